@@ -6,32 +6,35 @@ import type { CompItem } from "../model/media-item";
 
 export type DropItem = MediaItem | CompItem;
 
-/** What a timeline has to know of a thing to mark its place before it is let go. */
+/** What a timeline needs to know about a dragged item to show where it would be placed. */
 export type DropShape = Pick<DropItem, "kind" | "duration"> & { begin?: number };
 
-/** Where something was let go. */
+/** Where the user has dropped something. */
 export interface DropPlace {
-  /** On the picture, in coordinates of the edited composition. */
+  /** Point on the picture, in pixels of the edited composition. */
   point?: Point;
-  /** On a timeline: puts items where it has marked their place, also after they had to be read first. */
+  /**
+   * Set when the drop was on a timeline: adds the items at the place that was marked during the drag. Works later
+   * too, after dropped files have been read.
+   */
   place?(items: readonly DropItem[]): Layer[];
 }
 
-/** A kind of thing that can be dragged onto the picture and the timelines. */
+/** A kind of item that can be dragged onto the picture and the timelines. */
 export interface DropKind extends Ordered {
-  /** The type under which a drag carries the data. */
+  /** Data type that identifies this kind in a browser drag. */
   type: string;
-  /** What is under way now. Timelines mark no place for what has none of its own. */
+  /** Describes the item being dragged now; null if timelines can't mark a place for it. */
   shape(): DropShape | null;
   drop(data: string, place: DropPlace): void;
 }
 export const dropKinds = new OrderedList<DropKind>("Thả");
 
-/** What the drag carries, if it is known here. */
+/** Returns the kind of the dragged item; undefined if no kind is registered for its data. */
 export const dropKindOf = ({ dataTransfer }: DragEvent): DropKind | undefined =>
   dropKinds.sorted().find(({ type }) => dataTransfer?.types.includes(type));
 
-/** Entries of the menu on a medium of the project whose file is there. */
+/** Adds entries to the menu of a media file in the project panel. Media without a readable file have no menu. */
 export interface MediaMenuItems extends Ordered {
   items(item: MediaItem): PopupMenuItem[];
 }

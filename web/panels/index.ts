@@ -1,4 +1,4 @@
-/** The panels, in load order. */
+/** Loads all panels. The order matters. */
 import "./viewer";
 import "./timeline";
 import "./tools";

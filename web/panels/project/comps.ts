@@ -11,12 +11,12 @@ const { h } = util;
 
 declare module "../../core/app" {
   interface Namespaces {
-    /** Adds a composition to the open one as a layer, at the playhead unless a time is given. */
+    /** Adds a composition to the open one as a layer. Without `time`, it starts at the playhead. */
     addCompLayer?(compId: string, time?: number): Layer | null;
   }
 }
 
-/** How many layers show each composition. */
+/** Counts for each composition how many layers show it. */
 function countUses(): Map<string, number> {
   const uses = new Map<string, number>();
   for (const id of Project.allLayers().map(hostedComp)) {
@@ -71,7 +71,7 @@ function writeFacts(row: Element, text: string): void {
   if (hint && hint.textContent !== text) hint.textContent = text;
 }
 
-/** Layers come and go without the list being put together anew: only their counts are written again. */
+/** Updates only the texts of the rows. Building the whole list again after each change of a layer would be slow. */
 export function refreshFacts(list: HTMLElement): void {
   const uses = countUses();
   for (const row of list.querySelectorAll<HTMLElement>(".comp-item")) {
@@ -82,7 +82,7 @@ export function refreshFacts(list: HTMLElement): void {
 }
 
 export function compList({ rows }: ListState): HTMLElement[] {
-  // The pictures of switch layers are edited from the timeline.
+  // Pictures of a switch layer are compositions too, but they are edited from the timeline.
   const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
   const uses = countUses();
   const create = () => void App.runCommand("comp.new");

@@ -5,7 +5,7 @@ import { Inplace } from "../../model/inplace/api";
 import { setChildren } from "../../ui/children";
 import { iconEl } from "../../ui/icons";
 import { compList, refreshFacts } from "./comps";
-import { KeptRows } from "./kept-rows";
+import { ReusedRows } from "./kept-rows";
 import { mediaList } from "./media";
 import { compFacts, smallButton } from "./parts";
 import type { ListState } from "./state";
@@ -21,8 +21,8 @@ const COMMANDS = [
   ["+ Nền", "layer.new.solid"],
 ] as const;
 
-/** Presses there are meant for what lies under them. */
-const OCCUPIED =
+/** A double click on these elements doesn't open the import dialog, unlike one on empty space. */
+const NOT_EMPTY_SPACE =
   ".media-item, .media-group, .pj-head, .pj-comp, .pj-tools, button, input, select, textarea, a";
 
 function toolbar(): HTMLElement {
@@ -51,13 +51,13 @@ function openCompBox(): HTMLElement {
 function create(body: HTMLElement): void {
   const box = h("div");
   const list = h("div", { class: "pj-list" });
-  const state: ListState = { folded: new Map(), rows: new KeptRows(), render };
+  const state: ListState = { folded: new Map(), rows: new ReusedRows(), render };
 
   const showEdited = () => box.replaceChildren(openCompBox());
 
   function render(): void {
     showEdited();
-    // While a nested composition is edited in place, the list stays as it was.
+    // `asHost` lists the uses in the outer composition, also while a nested composition is edited in place.
     setChildren(list, [...Inplace.asHost(() => compList(state)), ...mediaList(state)]);
     state.rows.end();
   }
@@ -67,8 +67,8 @@ function create(body: HTMLElement): void {
   body.addEventListener("pointerdown", (event) => {
     const target = event.target as Element;
     const onScrollbar = target === list && event.offsetX >= list.clientWidth;
-    if (event.button !== 0 || onScrollbar || target.closest(OCCUPIED)) return;
-    // The file dialog may only open within the user's own press.
+    if (event.button !== 0 || onScrollbar || target.closest(NOT_EMPTY_SPACE)) return;
+    // The browser opens a file dialog only during a click, so this can't wait.
     if (util.isDouble("pj-empty", event.clientX, event.clientY)) App.runCommand("project.import");
   });
   for (const event of ["media:changed", "comps:changed", "nav:changed", "comp:changed"])

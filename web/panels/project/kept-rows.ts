@@ -3,12 +3,15 @@ interface Kept {
   row: HTMLElement;
 }
 
-/** The rows of a list. One is built anew only when something that it shows has changed. */
-export class KeptRows {
+/** Keeps the rows of a list, so that only changed rows are built again. */
+export class ReusedRows {
   #before = new Map<string, Kept>();
   #now = new Map<string, Kept>();
 
-  /** Returns the row of the last time when `look`, everything that the row shows or works on, is still the same. */
+  /**
+   * Returns the row for `id`. The existing row is reused if all values in `look` are unchanged; `look` must contain
+   * everything that the row shows or uses.
+   */
   row(id: string, look: readonly unknown[], build: () => HTMLElement): HTMLElement {
     const known = this.#before.get(id);
     const kept = known?.look.every((part, i) => part === look[i]) ? known : { look, row: build() };
@@ -16,7 +19,7 @@ export class KeptRows {
     return kept.row;
   }
 
-  /** Call it when the list is complete. Rows that were not asked for since the last call are forgotten. */
+  /** Call this after all rows of the list were requested. Rows that were not requested are dropped. */
   end(): void {
     this.#before = this.#now;
     this.#now = new Map();

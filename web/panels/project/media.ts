@@ -71,15 +71,18 @@ function openMenu(event: MouseEvent, item: MediaItem): void {
   UI.popupMenu(items, event.clientX, event.clientY);
 }
 
-/** In a group the file that all have come from says nothing, and with a long name it would be all that is read. */
+/**
+ * Shortens the name of an item in a group. All items of a group share the name of their source file, which would hide
+ * the rest.
+ */
 function shortName({ name, group }: MediaItem): string {
   if (!group) return name;
   const own = name.startsWith(`${group}/`) ? name.slice(group.length + 1) : name;
   return own.replace(/^[^/]+\.\w{3,4}\//, "");
 }
 
-/** All that the item's row shows. */
-const lookOf = (item: MediaItem): unknown[] => {
+/** Lists every value that the item's row shows. */
+const shownValues = (item: MediaItem): unknown[] => {
   const { name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai } = item;
   return [item, name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai];
 };
@@ -149,7 +152,7 @@ export function mediaList(state: ListState): HTMLElement[] {
     if (group && !headed.has(group)) rows.push(groupHead(group, sizes.get(group)!, state));
     if (group) headed.add(group);
     if (!group || !isFolded(group, state))
-      rows.push(state.rows.row(item.id, lookOf(item), () => mediaRow(item)));
+      rows.push(state.rows.row(item.id, shownValues(item), () => mediaRow(item)));
   }
   return rows;
 }

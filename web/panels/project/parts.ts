@@ -13,14 +13,14 @@ export function smallButton(label: string, title: string | undefined, run: () =>
   return h("button", { type: "button", class: "btn small", title, onclick: run }, label);
 }
 
-/** Shown while the pointer is over the row. */
+/** Creates a delete button that is visible only while the pointer is over the row. */
 export function deleteButton(title: string, onclick: () => void): HTMLButtonElement {
   const button = iconButton("close", title, onclick, 12);
   button.classList.add("mi-del");
   return button;
 }
 
-/** The ＋ at the end of a row. */
+/** Creates the ＋ button at the end of a row. */
 export function addButton(title: string): HTMLButtonElement {
   const button = iconButton("plus", title, undefined, 14);
   button.classList.add("mi-add");
@@ -35,7 +35,7 @@ export function dragAs(row: HTMLElement, id: string, name: string): void {
     event.dataTransfer?.setData(DRAGGED_ITEM, id);
     if (!event.dataTransfer) return;
     event.dataTransfer.effectAllowed = "copy";
-    // The row itself would hide the place where it is let go.
+    // Drags a small label instead of an image of the row, which would hide the drop position.
     const sign = h("div", { class: "mi-dragged", text: name });
     document.body.append(sign);
     event.dataTransfer.setDragImage(sign, -14, sign.offsetHeight + 10);

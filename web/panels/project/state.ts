@@ -1,9 +1,9 @@
-import type { KeptRows } from "./kept-rows";
+import type { ReusedRows } from "./kept-rows";
 
-/** What one panel remembers while it is open. */
+/** State of one project panel while it is open. */
 export interface ListState {
-  /** Media groups that were folded (true) or opened (false) by hand. */
+  /** Media groups that the user has folded (true) or unfolded (false). */
   folded: Map<string, boolean>;
-  rows: KeptRows;
+  rows: ReusedRows;
   render(): void;
 }

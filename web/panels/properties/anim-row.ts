@@ -11,7 +11,9 @@ const ICON_SIZE = 14;
 const DIAMOND = '<path d="M12 4l8 8-8 8-8-8z" fill="currentColor"/>';
 App.registerIcon("keyframe", DIAMOND);
 
-/** The row of an animated property, with the property's expression editor below it while that is open. */
+/**
+ * Builds the row of an animated property. While the property's expression editor is open, it is shown below the row.
+ */
 export function animRow(
   port: SectionPort,
   container: HTMLElement,

@@ -3,7 +3,7 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import type { Field, UIApi } from "../../ui/api";
 
-/** What shows a value of the layer and can read it again. */
+/** A control that shows a value of the layer and can read it again. */
 export interface Refreshable {
   refresh(): void;
 }
@@ -14,45 +14,53 @@ declare module "../../core/defs" {
   interface SectionPort {
     UI: UIApi;
     field: UIApi["field"];
-    /** Lets the panel refresh the control whenever the layer or the time changes; answers the control. */
+    /** Refreshes the control whenever the layer or the time changes. Returns the control. */
     add<T extends Refreshable>(control: T): T;
-    /** The layer on show, looked up anew: undo may have replaced the object. */
+    /** Returns the displayed layer. Call this each time: undo replaces layer objects. */
     getLayer(): Layer | null;
-    /** One undoable edit of the layer on show. Quick successive ones with the same key become one step. */
+    /**
+     * Changes the displayed layer as one undo step. Quick successive edits with the same `key` become a single step.
+     */
     edit(label: string, key: string, change: (layer: Layer) => void): void;
-    /** An undoable edit after which the layer has other controls: the panel is built anew. */
+    /** Changes the layer as one undo step and rebuilds the panel, because the layer has other controls afterwards. */
     restructure(label: string, change: (layer: Layer) => void): void;
-    /** A row with stopwatch, label, controls, key button and expression; fields among the controls are added. */
+    /**
+     * Builds a row with stopwatch, label, controls, keyframe button and expression button. Fields among the controls
+     * are refreshed automatically.
+     */
     animRow(
       container: HTMLElement,
       prop: string,
       controls: readonly Control[],
       texts?: AnimRowTexts,
     ): HTMLElement;
-    /** A number of this layer alone that can be animated. The label also names its undo step. */
+    /** Builds a row for an animated number of this layer. `label` is also the name of the undo step. */
     numberRow(container: HTMLElement, prop: string, label: string, options?: NumOptions): HTMLElement;
     /**
-     * A part of the section with a head that stays and a body that folds, which is answered. Folded parts are
-     * remembered by their key for all layers. `title` is the tooltip of the fold button.
+     * Adds a foldable card with a fixed header, and returns its body. All layers share the folded state, which is
+     * stored under `key`. `title` is the tooltip of the fold button.
      */
     card(container: HTMLElement, key: string, title: string, head: readonly HTMLElement[]): HTMLElement;
-    /** A number field for a property at the playhead, or for one component of it. */
+    /**
+     * Creates a number field for a property at the playhead. `index` selects one component of a vector; null for a
+     * plain number.
+     */
     numField(prop: string, index: number | null, options?: NumOptions): Field;
   }
 }
 
-/** Properties computed by expressions. */
+/** Expressions that compute the values of properties. */
 export interface ExprApi {
   has(layer: Layer, prop: string): boolean;
   isOn(layer: Layer, prop: string): boolean;
-  /** Why the expression fails; empty while it works. */
+  /** Error message of the expression; empty while the expression works. */
   error(layer: Layer, prop: string): string | null | undefined;
-  /** Opens or closes the property's editor, which its row then shows or hides. */
+  /** Opens or closes the expression editor of the property. */
   open(layerId: string, prop: string): void;
   isOpen(layerId: string, prop: string): boolean;
-  /** The badge beside a property; it calls `open`. */
+  /** Creates the button beside a property that calls `open`. */
   button(layerId: string, prop: string): HTMLElement;
-  /** The editor that stands under the row while it is open. */
+  /** Creates the expression editor, which is shown below the property's row. */
   editor(layerId: string, prop: string): HTMLElement;
 }
 
@@ -62,7 +70,7 @@ declare module "../../core/app" {
   }
 }
 
-/** What a row says instead of the property's own name and the usual tooltips. */
+/** Texts that replace the property's own name and the usual tooltips in a row. */
 export interface AnimRowTexts {
   label?: string;
   watch?: string;

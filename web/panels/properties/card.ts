@@ -4,7 +4,7 @@ import { iconButton } from "../../ui/icons";
 
 const { h } = util;
 
-/** Only the button folds: the head has controls of its own. */
+/** Creates a foldable card. A click on the header doesn't fold it, because the header has controls of its own. */
 export function card(
   container: HTMLElement,
   key: string,

@@ -17,7 +17,7 @@ function buildComp(body: HTMLElement): void {
   );
 }
 
-/** What stands in the panel while no layer is selected. */
+/** Shows the settings of the composition while no layer is selected. */
 export function buildCompSummary(root: HTMLElement): void {
   const hint = ["Chưa chọn lớp nào.", "Bấm vào một lớp trong timeline hoặc trên khung xem."];
   root.append(

@@ -30,7 +30,7 @@ function create(body: HTMLElement): void {
   };
 
   const rebuild = () => {
-    // What is being typed still belongs to the layer that was on show.
+    // Leaving the field commits the typed value to the previous layer before another layer is shown.
     typedIn()?.blur();
     const layer = App.getSelectedLayer();
     outdated = due = false;
@@ -43,8 +43,11 @@ function create(body: HTMLElement): void {
     for (const control of controls) control.refresh();
   };
 
-  /** One edit may select and change many layers in turn: then the panel is built once, for the last of them. */
-  const follow = () => {
+  /**
+   * Rebuilds the panel. An open edit may select and change many layers one after the other, so the rebuild then waits
+   * until the edit is complete.
+   */
+  const rebuildAfterEdit = () => {
     if (!History.open) {
       rebuild();
       return;
@@ -65,14 +68,14 @@ function create(body: HTMLElement): void {
     if (outdated) queueMicrotask(() => outdated && !typedIn() && rebuild());
   });
 
-  App.on("selection:changed", follow);
+  App.on("selection:changed", rebuildAfterEdit);
   App.on("comp:changed", () => {
     if (!state.layerId) rebuild();
   });
   App.on("project:changed", ({ restored, reset, structure }) => {
-    // Someone who is typing keeps the field; the panel is built anew when they leave it.
+    // While the user is typing, the panel keeps the text field and is rebuilt afterwards.
     outdated ||= !!structure && !!typedIn() && App.getSelectedLayer()?.id === state.layerId;
-    if (restored || reset || (structure && !outdated)) follow();
+    if (restored || reset || (structure && !outdated)) rebuildAfterEdit();
     else refresh();
   });
   App.on("time:changed", () => {
@@ -86,7 +89,8 @@ function create(body: HTMLElement): void {
     UI.revealPanel("properties");
     const content = area.closest<HTMLElement>(".psec-body");
     if (content?.hidden) (content.previousElementSibling as HTMLElement).click();
-    // The press that asked for this takes the focus away once more when it ends.
+    // The click that opened this editor moves the focus once more when the button is released, so focus the editor
+    // after that.
     setTimeout(() => {
       area.focus();
       area.select();

@@ -60,7 +60,7 @@ function buildTypeOptions(body: HTMLElement, layer: Layer, port: SectionPort): v
   fields.forEach(port.add);
 }
 
-/** Everything about one layer: its own sections, then those of other modules. */
+/** Builds the panel for one layer: first the layer's own sections, then those of other modules. */
 export function buildLayer(root: HTMLElement, layer: Layer, port: SectionPort, state: NumState): void {
   const type = App.layerType(layer);
   const { length: selected } = App.getSelectedLayers();

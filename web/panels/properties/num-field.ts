@@ -7,40 +7,47 @@ import { Anim } from "../../model/anim/api";
 import { type Field, UI } from "../../ui/api";
 import type { NumOptions } from "./api";
 
-/** What the number fields of one panel share. */
+/** State that the number fields of one panel share. */
 export interface NumState {
-  /** The id of the layer on show. */
+  /** Id of the displayed layer. */
   layerId: string | null;
-  /** Changing one side of the scale changes the other in proportion. */
+  /** Whether changing the width changes the height in proportion, and the other way round. */
   linked: boolean;
-  /** The values of all edited layers when the drag of a field began. */
+  /** Values of all edited layers when the user began to drag a field. */
   base: Map<string, PropValue> | null;
 }
 
-/** What only moves a layer, turns or scales it. */
-const PLACES = ["anchor", "pos", "scale", "rotation"];
+/** Properties that only move, rotate or scale a layer, so its own pixels needn't be drawn again. */
+const TRANSFORM_PROPS = ["anchor", "pos", "scale", "rotation"];
 
-const part = (value: PropValue | undefined, index: number | null): number =>
+const component = (value: PropValue | undefined, index: number | null): number =>
   Number(Array.isArray(value) && index !== null ? value[index] : value) || 0;
 
-const now = (layer: Layer, prop: string): PropValue => Anim.valueRaw(layer, prop, App.state.time) ?? 0;
+const currentValue = (layer: Layer, prop: string): PropValue =>
+  Anim.valueRaw(layer, prop, App.state.time) ?? 0;
 
-/** The anchor is stored from the layer's origin and shown from its top-left corner. */
-const offset = (layer: Layer, prop: string, index: number | null): number =>
+/**
+ * The anchor point is stored relative to the layer's origin, but shown relative to its top-left corner. Returns the
+ * difference.
+ */
+const shownOffset = (layer: Layer, prop: string, index: number | null): number =>
   prop === "anchor" && index !== null ? Renderer.layerOff(layer)[index]! : 0;
 
 export function numField(state: NumState, prop: string, index: number | null, options: NumOptions): Field {
   const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = options;
-  const places = PLACES.includes(prop);
+  const places = TRANSFORM_PROPS.includes(prop);
 
-  /** The value with one component exchanged; `from` gives the proportions of a linked scale. */
+  /**
+   * Returns the value with one component replaced by `v`. If the scale is linked, the other component keeps its
+   * proportion, which `from` defines.
+   */
   const replaced = (value: PropValue, from: PropValue, v: number): PropValue => {
     if (index === null || !Array.isArray(value)) return v;
     const next = [...value];
     next[index] = v;
     if (prop === "scale" && state.linked) {
       const other = 1 - index;
-      next[other] = v * (part(from, index) ? part(from, other) / part(from, index) : 1);
+      next[other] = v * (component(from, index) ? component(from, other) / component(from, index) : 1);
     }
     return next;
   };
@@ -52,15 +59,15 @@ export function numField(state: NumState, prop: string, index: number | null, op
     const many = targets.length > 1;
     if (!info.scrub) state.base = null;
     else if (info.first || !state.base) {
-      state.base = new Map(targets.map((layer) => [layer.id, now(layer, prop)]));
+      state.base = new Map(targets.map((layer) => [layer.id, currentValue(layer, prop)]));
     }
     const change = (layer: Layer) => {
-      const value = now(layer, prop);
+      const value = currentValue(layer, prop);
       const from = state.base?.get(layer.id) ?? value;
       const goal =
         many && info.scrub
-          ? util.clamp(part(from, index) + v - (info.v0 ?? 0), min, max)
-          : v - offset(layer, prop, index);
+          ? util.clamp(component(from, index) + v - (info.v0 ?? 0), min, max)
+          : v - shownOffset(layer, prop, index);
       Anim.setValue(layer, prop, replaced(value, from, goal));
     };
     const label = `Sửa ${Anim.propLabel(shown, prop)}`;
@@ -75,7 +82,7 @@ export function numField(state: NumState, prop: string, index: number | null, op
   const get = () => {
     const layer = App.getLayer(state.layerId);
     if (!layer) return 0;
-    return part(Anim.value(layer, prop, App.state.time), index) + offset(layer, prop, index);
+    return component(Anim.value(layer, prop, App.state.time), index) + shownOffset(layer, prop, index);
   };
   return UI.field.number({ ...options, get, set });
 }

@@ -8,7 +8,9 @@ import type { Refreshable } from "./api";
 import { card } from "./card";
 import { type NumState, numField } from "./num-field";
 
-/** What the sections of one panel build their controls with; `controls` takes what is to be refreshed. */
+/**
+ * Creates the functions with which sections build their controls. Controls to be refreshed are added to `controls`.
+ */
 export function sectionPort(state: NumState, controls: Refreshable[]): SectionPort {
   const port: SectionPort = {
     UI,

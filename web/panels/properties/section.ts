@@ -4,7 +4,7 @@ import { iconEl } from "../../ui/icons";
 
 const { h } = util;
 
-/** A section that folds. Its state is remembered for all layers. */
+/** Adds a foldable section. All layers share the folded state. */
 export function section(
   container: HTMLElement,
   title: string,

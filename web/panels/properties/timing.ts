@@ -5,7 +5,7 @@ import { Anim } from "../../model/anim/api";
 import { longestClip, shortestClip } from "../../model/project/timing";
 import { UI } from "../../ui/api";
 
-/** The wanted length on whole frames, as far as the medium reaches. */
+/** Rounds the wanted length to whole frames and limits it to the length of the medium. */
 const clipLength = (layer: Layer, wanted: number): number =>
   Math.min(longestClip(layer), Math.max(shortestClip(), util.snapTime(wanted)));
 
@@ -20,7 +20,7 @@ const fade = (layer: Layer, wanted: number) => util.clamp(util.snapTime(wanted),
 interface TimeField {
   label: string;
   key: string;
-  /** The name of its undo step. */
+  /** Name of the undo step. */
   edit: string;
   min?: number;
   step?: number;

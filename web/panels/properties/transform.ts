@@ -6,13 +6,13 @@ import { util } from "../../core/util";
 import { type NumOptions, transformRows } from "./api";
 import type { NumState } from "./num-field";
 
-/** The place of the transform itself among its `transformRows`. */
-const OWN = 50;
+/** Order number of the transform's own rows among `transformRows`. */
+const TRANSFORM_ORDER = 50;
 
 const POINT: NumOptions = { step: 1, decimals: 1 };
 const PERCENT: NumOptions = { step: 0.5, decimals: 1, suffix: "%" };
 
-/** Shows whether both sides of the scale change together. */
+/** Creates the button that links width and height of the scale. */
 function linkButton(state: NumState): HTMLElement {
   const title = "Khóa tỉ lệ ngang/dọc";
   const button = util.h("button", { type: "button", title, "aria-label": title });
@@ -41,7 +41,7 @@ function ownRows(body: HTMLElement, port: SectionPort, state: NumState): void {
 export function buildTransform(body: HTMLElement, layer: Layer, port: SectionPort, state: NumState): void {
   const others = (first: boolean) =>
     transformRows.each((rows) => {
-      if ((rows.order ?? DEFAULT_ORDER) < OWN === first) rows.build(body, layer, port);
+      if ((rows.order ?? DEFAULT_ORDER) < TRANSFORM_ORDER === first) rows.build(body, layer, port);
     });
   others(true);
   ownRows(body, port, state);

@@ -8,10 +8,10 @@ import type { Row } from "../../model/tracks/api";
 import type { DragFollower } from "../../ui/drag";
 import type { DropItem, DropShape } from "../api";
 
-/** 0 off, 1 edges snap, 2 magnetic: edges snap, and the gaps left by cuts and deletes close. */
+/** Snapping mode: 0 off, 1 clip edges snap, 2 magnetic (clip edges snap, and gaps left by cuts and deletes close). */
 export type SnapState = 0 | 1 | 2;
 
-/** The snapping state that all timelines share. */
+/** Snapping mode of all timelines. */
 export interface SnapApi {
   NAMES: readonly string[];
   state(): SnapState;
@@ -21,14 +21,14 @@ export interface SnapApi {
 }
 
 export interface TimelineSyncApi {
-  /** The time in `to` that belongs to a time in `from`; null when no nested layers link the two. */
+  /** Converts a time of the composition `from` to a time of `to`. Returns null if no nested layers connect them. */
   mapTime(from: string, to: string, t: number): number | null;
-  /** Brings the composition of an open timeline into the editor; false when none shows it. */
+  /** Makes the composition of an open timeline the edited one. Returns false if no timeline shows it. */
   focus(compId: string): boolean;
   instances(): TimelineInstance[];
 }
 
-/** Draws the open timelines with the next frame, also those of other compositions. */
+/** Redraws all open timelines with the next frame. */
 export function scheduleTimelines(): void {
   for (const { api } of App.TimelineSync.instances()) api.schedule();
 }
@@ -38,18 +38,18 @@ export interface SnapTarget {
   k: "playhead" | "comp" | "clip" | "key";
 }
 
-/** Where dropped media would go. */
+/** Place in the timeline where dropped media would be inserted. */
 export interface MediaDropTarget {
   t: number;
   snap: number | null;
   kind: "join" | "new";
   row?: string;
   above?: string;
-  /** Client y of the insertion line. */
+  /** Client y of the line that marks the insertion between two rows. */
   y?: number;
 }
 
-/** What the ruler showed when it was last drawn. Ticks and steps are in frames. */
+/** Values that the ruler was last drawn with. Ticks and steps are in frames. */
 export interface RulerInfo {
   fps: number;
   nom: number;
@@ -62,29 +62,29 @@ export interface RulerInfo {
   labels: { f: number; text: string; x: number }[];
 }
 
-/** What the layout keeps for a timeline's tab, filled by the timeline. */
+/** State of a timeline tab, stored with the panel layout. */
 export interface TimelineInstance extends PanelInstance {
-  /** Null: the timeline follows the open composition. */
+  /** Composition that this timeline always shows; null if the timeline follows the open composition. */
   compId: string | null;
   alive: boolean;
   api: TimelineApi;
-  /** A render was asked for while the tab was hidden. */
+  /** Whether the hidden tab needs a render when it is shown again. */
   stale: boolean;
-  /** Until then (`performance.now()`) renders wait, so that a pressed row stays under the pointer. */
+  /** Renders wait until this time (`performance.now()`), so that a pressed row stays under the pointer. */
   skipUntil: number;
   mediaDropTarget?(pointer: { clientX: number; clientY: number }, item: DropShape | null): MediaDropTarget;
   placeMedia?(items: readonly DropItem[], target: MediaDropTarget): Layer[];
 }
 
-/** What other modules may do with one timeline. */
+/** Functions of one timeline for other modules. */
 export interface TimelineApi {
   readonly compId: string | null;
   readonly inst: TimelineInstance;
   readonly playheadEl: HTMLElement;
-  /** A marquee over keyframes runs. */
+  /** Whether the user is selecting keyframes with a rectangle. */
   marquee: boolean;
   rulerInfo(): RulerInfo | null;
-  /** Zooms; the time at the client x stays in place. */
+  /** Sets the zoom in pixels per second. The time at client x `anchorX` stays in place. */
   setPps(pixelsPerSecond: number, anchorX?: number | null): void;
   getPps(): number;
   fit(): void;
@@ -97,14 +97,14 @@ export interface TimelineApi {
   snapEnabled(): boolean;
   snapState(): SnapState;
   snapTargets(excludedIds?: readonly string[]): SnapTarget[];
-  /** The clip that a row's switches act on. */
+  /** Returns the clip that the switches in the row's header act on. */
   activeClip(row: Row): Layer;
-  /** The layer rows of the composition being edited, top to bottom. */
+  /** Returns the layer rows of the edited composition, from top to bottom. */
   rowEls(): HTMLElement[];
-  /** x inside the scrolled content, on a frame and on a device pixel. */
+  /** Converts a time to an x position in the scrolled content, rounded to a frame and to a device pixel. */
   timeToX(t: number): number;
   timeToClientX(t: number): number;
-  /** Not snapped to a frame. */
+  /** Converts a client x to a time, without rounding to a frame. */
   xToTime(clientX: number): number;
   headW(): number;
   frameSnap(t: number): number;
@@ -115,94 +115,102 @@ export interface TimelineApi {
 
 export type SelectHow = "plain" | "toggle" | "range" | "addRange";
 
-/** A timeline as its own parts see it: elements, scale and what a gesture shows for the moment. */
+/** The parts of a timeline that its own modules work with: elements, scale, and the state of a running gesture. */
 export interface TimelineView {
   readonly inst: TimelineInstance;
   readonly api: TimelineApi;
-  /** The panel's body. */
+  /** Body of the panel. */
   readonly body: HTMLElement;
-  /** Scrolls in both directions and holds `inner`, in which guides are placed absolutely. */
+  /** Scroll container with `inner`, in which guides are positioned absolutely. */
   readonly scroll: HTMLElement;
   readonly inner: HTMLElement;
   readonly corner: HTMLElement;
   readonly ruler: HTMLElement;
-  /** Holds the layer rows and the lanes below them, each a `.tl-row`. */
+  /** Contains the layer rows and the lanes below them. Each one is a `.tl-row`. */
   readonly rows: HTMLElement;
   pps: number;
-  /** Clips that a drag shows on their way to another row: moved down by `dy` pixels. */
+  /** Clips that are being dragged to another row. They are shown `dy` pixels lower. */
   dragUI: { ids: readonly string[]; dy: number };
-  /** The pointer holds the playhead: the view stays still under it, also beyond its edges. */
+  /** Whether the user is dragging the playhead. The view doesn't scroll meanwhile, even beyond its edges. */
   scrubs: boolean;
-  /** From where a range of clips is selected. */
+  /** Id of the clip where a Shift selection starts. */
   anchor: string | null;
-  /** Rises with each render. */
+  /** Number of renders so far. */
   renders: number;
-  /** Listens for as long as the timeline is open. */
+  /** Adds an event listener that is removed when the timeline closes. */
   on<E extends EventName>(event: E, fn: (payload: Payload<E>) => void): void;
-  /** Runs with the timeline's composition open, without events; null when that composition is gone. */
+  /**
+   * Runs `work` with the timeline's composition open, without emitting events. Returns null if the composition no
+   * longer exists.
+   */
   inComp<T>(work: () => T): T | null;
-  /** Selects a clip as a press on it does. */
+  /** Selects a clip in the same way as a click on it. */
   select(layerId: string, how: SelectHow): void;
   /**
-   * The stretch of the tracks, in pixels from their left end, that is in or near the visible part. Only there
-   * content is made. It moves on in steps, so that a little scrolling changes nothing.
+   * Part of the tracks that is visible or nearly visible, in pixels from their left end. Content exists only there.
+   * The span changes in steps, so that a small scroll doesn't redraw anything.
    */
   readonly span: { from: number; to: number };
-  /** Whether something on the tracks lies there, in part at least. */
+  /** Whether an element at `left` overlaps `span`. */
   near(left: number, width?: number): boolean;
 }
 
-/** Something that belongs to every timeline: guides, drop targets, listeners on its elements. */
+/** A feature that every timeline has, such as guides, drop targets or extra event listeners. */
 export interface TimelinePart extends Ordered {
-  /** Called when a timeline is created; the answer is called when it closes. */
+  /** Called when a timeline is created. The returned function is called when the timeline closes. */
   attach(tl: TimelineView): (() => void) | void;
 }
 export const timelineParts = new OrderedList<TimelinePart>("Timeline");
 
 /**
- * Who sees a press in a timeline before the elements under the pointer do. Answering a follower takes the press and
- * owns the drag to its end; true takes it as well, with nothing to follow.
+ * Receives a press in a timeline before the elements under the pointer do. Return a follower to handle the whole
+ * drag, true to swallow the press, or false to pass it on.
  */
 export interface PressStep extends Ordered {
   press(tl: TimelineView, event: PointerEvent): DragFollower | boolean;
 }
 export const pressSteps = new OrderedList<PressStep>("Timeline");
 
-/** Opens the menu of what was hit by a right press on the rows; true when there was such a thing. */
+/** Opens the context menu for the element under the pointer. Returns false if there is none for it. */
 export interface RowMenu extends Ordered {
   open(tl: TimelineView, event: MouseEvent): boolean;
 }
 export const rowMenus = new OrderedList<RowMenu>("Timeline");
 
-/** A layer row on screen. `row` and `clip` follow each render: read them when something happens, don't keep them. */
+/** A layer row on screen. `row` and `clip` are replaced with each render, so read them only when needed. */
 export interface RowView {
   readonly tl: TimelineView;
   readonly el: HTMLElement;
   row: Row;
-  /** The clip that the head's cells show and change. */
+  /** The clip that the cells in the row's header show and change. */
   clip: Layer;
 }
 
-/** A cell of the row heads. */
+/** A cell in the header of each layer row. */
 export interface HeadCell extends Ordered {
-  /** What the cell shows, as a text: while it stays the same, so does the element. Without it: new at each render. */
+  /**
+   * Returns a text that changes whenever the cell must be rebuilt. If omitted, the cell is rebuilt with each render.
+   */
   shows?(view: RowView): string;
   build(view: RowView): HTMLElement | null;
 }
 export const headCells = new OrderedList<HeadCell>("Timeline");
 
 /**
- * One line below a layer row. Its element is made at once; its content only near the visible part,
- * so that a render costs what is on screen.
+ * A line below a layer row, for example with keyframes. The element always exists, but its content is created only
+ * near the visible part.
  */
 export interface Lane {
-  /** Unlike that of every other lane of the row. */
+  /** Unique among the lanes of the row. */
   key: string;
-  /** The element with the classes and data attributes by which others find it; the height comes from its class. */
+  /** Creates the empty element. Its CSS class defines its height. */
   make(): HTMLElement;
-  /** What the content shows, as a text: while it stays the same, the content does. Without it: filled at each render. */
+  /**
+   * Returns a text that changes whenever the content must be updated. If omitted, the content is updated with each
+   * render.
+   */
   shows?(): string;
-  /** Brings the element in line with the document; called again on the same element. */
+  /** Creates or updates the content. May be called again for the same element. */
   fill(el: HTMLElement): void;
 }
 
@@ -212,56 +220,59 @@ export interface LaneContext {
   /** In pixels. */
   trackWidth: number;
   pps: number;
-  /** Pixels by which the tracks of an unfolded composition start later. */
+  /** Pixels between the start of the timeline and the start of an unfolded nested composition. */
   shift: number;
 }
 
-/** Lanes of a whole row, right below it. */
+/** Adds lanes below a whole row. */
 export interface RowLanes extends Ordered {
   lanes(context: LaneContext): Lane[];
 }
 export const rowLanes = new OrderedList<RowLanes>("Timeline");
 
-/** Which of several clips of a row a lane belongs to. */
+/** Tells which of several clips in a row a lane belongs to. */
 export interface ClipHint {
-  /** Every clip of the row has the first one's name. */
+  /** Whether all clips of the row have the same name. */
   same: boolean;
-  /** Place in the row, from 1. */
+  /** Position of the clip in the row, starting at 1. */
   idx: number;
-  /** More than one clip of the row is expanded. */
+  /** Whether more than one clip of the row is expanded. */
   many: boolean;
 }
 
 export interface ClipLaneContext extends LaneContext {
   layer: Layer;
-  /** Null in a row with one clip. */
+  /** Null if the row has only one clip. */
   hint: ClipHint | null;
 }
 
-/** Lanes of an expanded clip. */
+/** Adds lanes below an expanded clip. */
 export interface ClipLanes extends Ordered {
   lanes(context: ClipLaneContext): Lane[];
 }
 export const clipLanes = new OrderedList<ClipLanes>("Timeline");
 
-/** Keeps keyframes out of the lanes, such as those of a motion that is shown as one bar. */
+/** Hides keyframes in the lanes, for example those of a motion that is shown as a single bar. */
 export interface KeyFilter extends Ordered {
   hides(key: Keyframe, layer: Layer): boolean;
 }
 
 export const keyFilters = new OrderedList<KeyFilter>("Timeline");
 
-/** The stretch of a clip bar, in pixels from its left end, that is in or near the visible part. */
+/** Part of a clip bar that is visible or nearly visible, in pixels from the bar's left end. */
 export interface BarPart {
   from: number;
   to: number;
-  /** The height of the bar. */
+  /** Height of the bar in pixels. */
   height: number;
 }
 
-/** Adds to a clip bar, whose label and tooltip exist already. */
+/** Adds content to a clip bar. The bar already has its label and tooltip. */
 export interface BarDecorator extends Ordered {
-  /** As for cells. */
+  /**
+   * Returns a text that changes whenever the bar must be decorated again. If omitted, it is decorated with each
+   * render.
+   */
   shows?(layer: Layer, part: BarPart): string;
   decorate(bar: HTMLElement, layer: Layer, pps: number, part: BarPart): void;
 }
@@ -269,10 +280,13 @@ export const barDecorators = new OrderedList<BarDecorator>("Timeline");
 
 export type DragMode = "move" | "trimIn" | "trimOut" | "fadeIn" | "fadeOut";
 
-/** What a press on rows and ruler starts; filled by the gestures. */
+/** Mouse gestures on rows and ruler. The gesture modules fill this object. */
 export interface GesturesApi {
   snapTargets(tl: TimelineView, excludedIds: readonly string[]): SnapTarget[];
-  /** When the pointer does not move, `isolateId` alone stays selected, and `click` is called. */
+  /**
+   * Starts dragging a clip or its edges. If the pointer doesn't move, only `isolateId` stays selected and `click` is
+   * called.
+   */
   startBarDrag(
     tl: TimelineView,
     press: PointerEvent,
@@ -281,18 +295,18 @@ export interface GesturesApi {
     isolateId: string | null,
     click?: () => void,
   ): void;
-  /** On the empty part of a layer row's track. */
+  /** Starts a selection rectangle on the empty part of a track. */
   startMarquee(tl: TimelineView, press: PointerEvent): void;
-  /** A press on the ruler. */
+  /** Starts moving the playhead after a press on the ruler. */
   startScrub(tl: TimelineView, press: PointerEvent): void;
 }
 export const Gestures: Partial<GesturesApi> = {};
 
-/** Selecting keyframes with a rectangle. */
+/** Selects keyframes with a rectangle. */
 export interface KeySelApi {
   /**
-   * Selects the keyframes of the scope's lanes in a rectangle of client pixels; null when there are
-   * none. `add` adds them to `base`, the keys selected before. Without a scope: the edited composition's lanes.
+   * Selects the keyframes inside a rectangle of client pixels. Returns null if `scope` has no keyframe lanes. Without
+   * `scope`, all lanes of the edited composition are searched. With `add`, the keyframes in `base` stay selected.
    */
   boxKeys(
     scope: HTMLElement | null | undefined,
@@ -305,9 +319,9 @@ export interface KeySelApi {
   ): { ids: string[]; finish(): void } | null;
 }
 
-/** Deleting the space between clips. */
+/** Deletes empty space between clips. */
 export interface TimelineGapsApi {
-  /** True when there was a gap, whose menu is open now. */
+  /** Opens the menu of the gap at time `t`. Returns false if there is no gap. */
   menu(rowId: string, t: number, x: number, y: number): boolean;
 }
 
@@ -315,7 +329,7 @@ declare module "../../core/app" {
   interface Namespaces {
     Snap: SnapApi;
     TimelineSync: TimelineSyncApi;
-    /** The timeline of the composition being edited. */
+    /** Timeline of the composition that is being edited. */
     Timeline?: TimelineApi | null;
     TimelineGaps?: TimelineGapsApi;
     KeySel?: KeySelApi;

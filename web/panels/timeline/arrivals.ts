@@ -5,40 +5,43 @@ import { type TimelineView, timelineParts } from "./api";
 import { seenWidth } from "./scale";
 import { START_PPS } from "./timeline";
 
-/** What the timeline shows: its composition, the ids of its clips and when the last one ends. */
-interface Known {
+/** State of a timeline before a change: its composition, the ids of its clips, and the end of the last clip. */
+interface TimelineContent {
   comp: string;
   clips: ReadonlySet<string>;
   end: number;
 }
 
-const look = (tl: TimelineView): Known =>
+const contentOf = (tl: TimelineView): TimelineContent =>
   tl.inComp(() => ({
     comp: App.project.comp.id,
     clips: new Set(App.project.layers.map(({ id }) => id)),
     end: Math.max(0, ...App.project.layers.map(({ start, dur }) => start + dur)),
   })) ?? { comp: "", clips: new Set(), end: 0 };
 
-/** Whether new clips are out of sight. Who saw the whole film goes on seeing all of it, others see something new. */
-function outOfSight(tl: TimelineView, clips: readonly Layer[], before: Known): boolean {
+/**
+ * Whether new clips are outside the visible part. If the whole film was visible before, it must be completely visible
+ * afterwards; otherwise one visible part of each clip is enough.
+ */
+function notFullyVisible(tl: TimelineView, clips: readonly Layer[], before: TimelineContent): boolean {
   const from = tl.scroll.scrollLeft / tl.pps;
   const to = from + seenWidth(tl) / tl.pps;
   const whole = from <= 0 && before.end <= to;
   return clips.some(({ start, dur }) => start >= to || start + dur <= from || (whole && start + dur > to));
 }
 
-/** Brings the row of a clip into view. */
-function reveal(tl: TimelineView, { row }: Layer): void {
+/** Scrolls until the clip's row is visible. */
+function scrollToRow(tl: TimelineView, { row }: Layer): void {
   const el = tl.api.rowEls().find((one) => one.dataset["row"] === row);
   el?.scrollIntoView({ block: "nearest", inline: "nearest" });
 }
 
-/** A timeline shows the whole film when it is opened, and whatever is added out of sight. */
+/** Zooms or scrolls a timeline so that new clips are visible, and so that an opened project is shown completely. */
 timelineParts.add({
   id: "arrivals",
   order: 50,
   attach(tl) {
-    let known = look(tl);
+    let known = contentOf(tl);
     let opened = false;
     let due = false;
 
@@ -46,17 +49,17 @@ timelineParts.add({
       due = false;
       if (!tl.inst.alive || tl.inst.stale || seenWidth(tl) <= 0) return;
       const before = known;
-      known = look(tl);
+      known = contentOf(tl);
       const added = tl.inComp(() => App.project.layers.filter(({ id }) => !before.clips.has(id))) ?? [];
       const other = before.comp !== known.comp;
       if (opened) tl.api.fit();
       else if (!other && added[0]) {
-        if (outOfSight(tl, added, before)) tl.api.fit();
-        reveal(tl, added[0]);
+        if (notFullyVisible(tl, added, before)) tl.api.fit();
+        scrollToRow(tl, added[0]);
       }
       opened = false;
     };
-    /** Several changes in a row are looked at once, when the rows have been drawn. */
+    /** Checks once after the rows were drawn, even if several changes follow each other. */
     const schedule = () => {
       if (!due) requestAnimationFrame(() => setTimeout(check));
       due = true;
@@ -66,8 +69,8 @@ timelineParts.add({
       schedule();
     });
     tl.on("project:changed", ({ structure, restored, reset }) => {
-      if (restored || reset) known = look(tl);
-      // What fitted the film before means nothing to an empty one.
+      if (restored || reset) known = contentOf(tl);
+      // The zoom of the previous film makes no sense for an empty project.
       if (reset && !known.clips.size) {
         tl.api.setPps(START_PPS);
         tl.scroll.scrollLeft = 0;

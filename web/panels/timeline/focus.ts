@@ -10,10 +10,10 @@ import { pressSteps, type TimelineSyncApi } from "./api";
 import { xToTime } from "./scale";
 import { activeComp, type Timeline } from "./timeline";
 
-/** For this long after a press has opened a composition its rows stay as they were pressed. */
-const SETTLE = 120;
+/** Milliseconds for which the rows are not redrawn after a press has opened their composition. */
+const SKIP_RENDER_MS = 120;
 
-/** The open timelines, the oldest first. */
+/** All open timelines, the oldest first. */
 export const timelines: Timeline[] = [];
 
 function warnLocked(): void {
@@ -23,7 +23,9 @@ function warnLocked(): void {
   );
 }
 
-/** Moves the playhead of the locked composition from the ruler of another one. */
+/**
+ * Moves the playhead of the locked composition when the user drags on the ruler of another composition's timeline.
+ */
 function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
   const move = ({ clientX }: { clientX: number }) => {
     const t = mapTime(tl.inst.compId!, activeComp(), xToTime(tl, clientX));
@@ -41,7 +43,10 @@ function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
   };
 }
 
-/** Makes the timeline's composition the edited one, unless the viewer is locked: then the press is taken. */
+/**
+ * Makes the timeline's composition the edited one. If the viewer is locked to another composition, the press is
+ * swallowed instead.
+ */
 export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolean {
   const { inst, api } = tl;
   if (!inst.alive) return false;
@@ -57,7 +62,7 @@ export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolea
     return true;
   }
   const time = mapTime(activeComp(), inst.compId, Inplace.hostTime());
-  inst.skipUntil = performance.now() + SETTLE;
+  inst.skipUntil = performance.now() + SKIP_RENDER_MS;
   Project.openComp(inst.compId, { time });
   App.Timeline = api;
   return false;
@@ -65,7 +70,7 @@ export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolea
 
 pressSteps.add({ id: "focus", order: 10, press: (tl, event) => focus(tl as Timeline, event) });
 
-/** The timeline in which the element stands; without one, that of the composition being edited. */
+/** Returns the timeline that contains the element; without an element, the timeline of the edited composition. */
 export const timelineAt = (element?: Element | null): Timeline | undefined =>
   timelines.find((tl) => (element ? tl.body.contains(element) : tl.api === App.Timeline));
 

@@ -30,11 +30,14 @@ function render(tl: Timeline): void {
   inst.stale = tl.hidden;
   if (inst.stale) tl.list.clear();
   else tl.inComp(() => drawRows(tl));
-  // Without its rows the view could not keep its place.
+  // The scroll position can only be restored after the rows were drawn.
   if (returns && !inst.stale) tl.scroll.scrollTo(tl.place);
 }
 
-/** At most one render for each animation frame; after a change of the composition the next one waits a moment. */
+/**
+ * Returns a function that schedules a render: at most one for each animation frame, and later while `skipUntil` has
+ * not passed.
+ */
 function scheduler(tl: Timeline): () => void {
   const run = () => {
     const wait = tl.inst.skipUntil - performance.now();
@@ -133,7 +136,8 @@ function follow(tl: Timeline): void {
 }
 
 function followSize(tl: Timeline): void {
-  // The rows of before an edit may stand for clips that are gone: the render that follows it shows the new ones.
+  // Between an edit and its render, the rows may contain clips that no longer exist. The render will update the view
+  // anyway.
   const refresh = () => {
     if (!tl.queued) refreshView(tl);
   };
@@ -144,7 +148,7 @@ function followSize(tl: Timeline): void {
   });
   const sizes = new ResizeObserver(refresh);
   sizes.observe(tl.scroll);
-  // The display scale may have changed, and with it where a pixel of the screen begins.
+  // The display scale may have changed, and lines are aligned to device pixels.
   window.addEventListener("resize", tl.api.schedule);
   tl.atEnd(() => {
     sizes.disconnect();
@@ -167,7 +171,7 @@ function close(tl: Timeline): void {
   }
 }
 
-/** Fills the body of a timeline's tab. */
+/** Builds a timeline in the body of its tab. */
 export function createTimeline(body: HTMLElement, given: PanelInstance | null): PanelApi {
   const record = given ?? { key: "" };
   const inst = Object.assign(record, {

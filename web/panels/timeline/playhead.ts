@@ -4,16 +4,19 @@ import { drawRuler } from "./ruler";
 import { trackX } from "./scale";
 import type { Timeline } from "./timeline";
 
-/** How near the playhead comes to the right edge before the view moves on, and where it stands then. */
-const EDGE = 30;
-const LEAD = 40;
+/**
+ * Pixels from the right edge at which the view scrolls on during playback, and the playhead's distance from the left
+ * edge afterwards.
+ */
+const RIGHT_MARGIN = 30;
+const LEFT_MARGIN = 40;
 
-/** Shows the current time of the composition that is open now. */
+/** Moves the playhead to the current time of the open composition. */
 export function movePlayhead(tl: Timeline): void {
   const { time } = App.state;
   const x = trackX(tl, time);
   tl.playhead.style.transform = `translateX(${x}px)`;
-  // It lies above the row heads, and must not run across them.
+  // The playhead is drawn above the row headers, so hide it where it would cross them.
   tl.playhead.classList.toggle("off", x < tl.seen.left - 1);
   tl.timeText.data = util.fmtT(time, App.project.comp.fps);
 }
@@ -22,7 +25,7 @@ export function refreshPlayhead(tl: Timeline): void {
   if (!tl.hidden) tl.inComp(() => movePlayhead(tl));
 }
 
-/** After scrolling, zooming and resizing. */
+/** Updates everything that depends on the visible part, after scrolling, zooming or resizing. */
 export function refreshView(tl: Timeline): void {
   if (tl.hidden || !tl.inst.alive) return;
   tl.inComp(() => {
@@ -32,10 +35,10 @@ export function refreshView(tl: Timeline): void {
   });
 }
 
-/** Keeps the playhead in view while playing, and brings it back when a command has sent it out of sight. */
+/** Scrolls so that the playhead stays visible during playback, or becomes visible after a command has moved it. */
 export function followPlayhead(tl: Timeline, playing: boolean): void {
   const { left, width } = tl.seen;
-  const edge = playing ? EDGE : 0;
+  const edge = playing ? RIGHT_MARGIN : 0;
   const x = (tl.inComp(() => App.state.time) ?? 0) * tl.pps;
-  if (x > left + width - edge || x < left) tl.scroll.scrollLeft = Math.max(0, x - LEAD);
+  if (x > left + width - edge || x < left) tl.scroll.scrollLeft = Math.max(0, x - LEFT_MARGIN);
 }

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { SAMPLE, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
+import { SAMPLE_LABELS, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
 import type { Timeline } from "./timeline";
 
 const RULER_HEIGHT = 28;
@@ -31,7 +31,7 @@ function readLook(canvas: HTMLElement): Look {
   };
 }
 
-/** Gives the surface a whole number of screen pixels, so that its lines stay sharp at every display scale. */
+/** Resizes the canvas to a whole number of device pixels, so that its lines are sharp at every display scale. */
 function size(canvas: HTMLCanvasElement, wanted: number): { ctx: CanvasRenderingContext2D; width: number } {
   const ratio = devicePixelRatio || 1;
   const pixels = Math.max(1, Math.floor(wanted * ratio));
@@ -48,7 +48,7 @@ function size(canvas: HTMLCanvasElement, wanted: number): { ctx: CanvasRendering
   return { ctx, width: pixels / ratio };
 }
 
-/** Vertical lines of one screen pixel, down to the lower edge. */
+/** Returns a function that draws vertical lines, one device pixel wide, down to the lower edge. */
 function liner(ctx: CanvasRenderingContext2D, hair: number) {
   return (x: number, top: number, color: string) => {
     ctx.fillStyle = color;
@@ -56,13 +56,13 @@ function liner(ctx: CanvasRenderingContext2D, hair: number) {
   };
 }
 
-/** Draws the visible stretch of the ruler of the composition that is open now. */
+/** Draws the visible part of the ruler for the open composition. */
 export function drawRuler(tl: Timeline): void {
   const { duration, fps = 30 } = App.project.comp;
   const { canvas, pps } = tl;
   const { left } = tl.seen;
   const mode = util.timeMode();
-  // Most renders change only the rows.
+  // Most renders don't change the ruler, so skip drawing it if nothing has changed.
   const shows = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
   if (shows === tl.rulerShows) return;
   tl.rulerShows = shows;
@@ -73,7 +73,7 @@ export function drawRuler(tl: Timeline): void {
   ctx.textBaseline = "top";
   const nom = Math.max(1, Math.round(fps));
   const pf = pps / fps;
-  const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE[mode]).width + LABEL_GAP);
+  const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE_LABELS[mode]).width + LABEL_GAP);
   const ticks = ticksIn(left, left + width, pf, minor || label);
   const hair = 1 / (devicePixelRatio || 1);
   const xOf = (t: number) => snapPx(t * pps - left) + hair / 2;

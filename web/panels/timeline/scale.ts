@@ -3,7 +3,7 @@ import { Inplace } from "../../model/inplace/api";
 import type { TimelineView } from "./api";
 import { snapPx } from "./ruler-ticks";
 
-/** When neither the page nor its styles tell the width of the row heads. */
+/** Width of the row headers in pixels if neither the page nor its styles define one. */
 const HEAD_WIDTH = 486;
 
 export function headW(tl: TimelineView): number {
@@ -12,10 +12,10 @@ export function headW(tl: TimelineView): number {
   return Number.parseFloat(getComputedStyle(tl.scroll).getPropertyValue("--tl-head-w")) || HEAD_WIDTH;
 }
 
-/** The visible width of the tracks, as the page is laid out now. */
+/** Returns the visible width of the tracks in pixels. Reading it may force the browser to lay out the page. */
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
-/** From the times of a composition edited in place to those of the ruler. */
+/** Returns the start time, on this ruler, of the composition that is edited in place; 0 if there is none. */
 function offset(tl: TimelineView): number {
   const { st } = Inplace;
   const host = tl.inst.compId ?? st?.hostId;
@@ -26,7 +26,7 @@ const rulerLeft = (tl: TimelineView): number => tl.ruler.getBoundingClientRect()
 
 export const frameSnap = (t: number): number => util.snapTime(t);
 
-/** From the left end of the tracks. */
+/** Returns the x position of a time, measured from the left end of the tracks. */
 export const trackX = (tl: TimelineView, t: number): number => snapPx((frameSnap(t) + offset(tl)) * tl.pps);
 
 export const timeToX = (tl: TimelineView, t: number): number =>

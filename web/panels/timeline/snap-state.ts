@@ -3,12 +3,12 @@ import { stored } from "../../core/stored";
 import { util } from "../../core/util";
 import type { SnapApi, SnapState } from "./api";
 
-const KEY = "svl.snap";
+const STORAGE_KEY = "svl.snap";
 
-const before = stored.read(KEY);
+const before = stored.read(STORAGE_KEY);
 let state: SnapState = before === 0 || before === 2 ? before : 1;
 
-/** The snapping state: one for all timelines. */
+/** The snapping mode that all timelines share. */
 export const Snap: SnapApi = {
   NAMES: ["Tắt", "Dính", "Hút dính"],
 
@@ -16,9 +16,9 @@ export const Snap: SnapApi = {
 
   set(value) {
     state = util.clamp(Math.trunc(Number(value)) || 0, 0, 2) as SnapState;
-    stored.write(KEY, state);
+    stored.write(STORAGE_KEY, state);
     App.emit("timeline:snap", { on: state > 0, state });
-    // Toolbars and menus show the state on the command.
+    // Toolbars and menus show the mode as the state of this command.
     App.emit("registry:changed", { kind: "command", id: "timeline.snap" });
   },
 

@@ -3,27 +3,27 @@ import { util } from "../../core/util";
 import type { SnapTarget } from "./api";
 
 export interface SnapHit {
-  /** What to add to the edge that snapped. */
+  /** Seconds to add to the edge so that it lands on the target. */
   delta: number;
-  /** Where it lands. */
+  /** Time of the target. */
   t: number;
 }
 
-/** Screen pixels within which a clip edge, and a keyframe, is drawn to a target. */
+/** Distances in pixels within which a clip edge and a keyframe snap to a target. */
 const EDGE_REACH = 8;
 export const KEY_REACH = 7;
 
 type Visit = (t: number, kind: SnapTarget["k"]) => void;
 
-/** The ids of the clips or keyframes that are being dragged: nothing snaps to itself. */
+/** Ids of the clips or keyframes being dragged. They must not snap to themselves. */
 interface Dragged {
   clips?: ReadonlySet<string>;
   keys?: ReadonlySet<string>;
 }
 
 /**
- * Visits everything that clips and keyframes snap to, except for the playhead, which may move during a drag. Of two
- * equally near targets the earlier one counts.
+ * Calls `visit` for each snap target except the playhead, which may move during a drag. If two targets are equally
+ * near, the one visited first wins.
  */
 function visitTargets({ clips, keys }: Dragged, visit: Visit): void {
   const { comp, layers } = App.project;
@@ -47,7 +47,7 @@ export function snapTargets(excludedIds: readonly string[] = []): SnapTarget[] {
   return targets;
 }
 
-/** The frames that are visited, each once: thousands of keyframes share few of them. */
+/** Returns the time of each visited frame once. Thousands of keyframes often share few frames. */
 function framesOf(walk: (visit: (t: number) => void) => void): number[] {
   const fps = util.fpsOf();
   const frames = new Set<number>();
@@ -55,7 +55,10 @@ function framesOf(walk: (visit: (t: number) => void) => void): number[] {
   return Array.from(frames, (frame) => util.timeOfFrame(frame, fps));
 }
 
-/** Where dragged keyframes snap to. Unlike for clips, other keyframes come before the edges of clips. */
+/**
+ * Returns the times to which dragged keyframes snap. Other keyframes come first, so they win against clip edges at
+ * the same distance.
+ */
 export function keySnapTimes(keys: ReadonlySet<string>): number[] {
   return framesOf((visit) => {
     visit(App.state.time);
@@ -64,7 +67,7 @@ export function keySnapTimes(keys: ReadonlySet<string>): number[] {
   });
 }
 
-/** The pair of target and edge that lie closest together, nearer than `reach` seconds. */
+/** Finds the target and the edge with the smallest distance, which must be less than `reach` seconds. */
 export function nearest(targets: readonly number[], edges: readonly number[], reach: number): SnapHit | null {
   let best = reach;
   let hit: SnapHit | null = null;
@@ -80,8 +83,8 @@ export function nearest(targets: readonly number[], edges: readonly number[], re
 }
 
 /**
- * Snaps clip edges for the length of one drag: other clips stand still meanwhile, so their targets are
- * collected once. Only the playhead may run on.
+ * Returns a function that snaps clip edges during one drag. The other clips don't move meanwhile, so their edges are
+ * collected only once; the playhead may move.
  */
 export function snapper(excludedIds: readonly string[] = []) {
   const others = framesOf((visit) => visitTargets({ clips: new Set(excludedIds) }, visit));

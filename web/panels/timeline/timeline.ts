@@ -10,13 +10,16 @@ import { select } from "./rows/select";
 
 const { h } = util;
 
-/** Content is made in steps of so many pixels, one step beyond the visible part: scrolling finds it there. */
-const STEP = 200;
+/**
+ * The part of the tracks with content grows in steps of this many pixels, and extends one step beyond the visible
+ * part.
+ */
+const SPAN_STEP = 200;
 
-/** Pixels for a second of an empty composition. */
+/** Initial zoom of an empty composition, in pixels per second. */
 export const START_PPS = 80;
 
-/** One open timeline: its elements, its scale and the composition it shows. */
+/** An open timeline: its elements, its zoom, and the composition that it shows. */
 export class Timeline implements TimelineView {
   readonly canvas = h("canvas", { class: "tl-rcanvas" });
   readonly corner = h("div", { class: "tl-corner" });
@@ -41,7 +44,7 @@ export class Timeline implements TimelineView {
     max: 100,
     title: "Phóng to/thu nhỏ timeline (Ctrl + cuộn chuột)",
   });
-  /** The text of the time display. */
+  /** Text node of the time display. */
   readonly timeText = document.createTextNode("");
   api!: TimelineApi;
   pps = START_PPS;
@@ -49,21 +52,23 @@ export class Timeline implements TimelineView {
   scrubs = false;
   anchor: string | null = null;
   renders = 0;
-  /** A render is on its way. */
+  /** Whether a render is scheduled. */
   queued = false;
   rulerInfo: RulerInfo | null = null;
-  /** What the ruler was drawn from. */
+  /** The values with which the ruler was last drawn, joined into a text. */
   rulerShows = "";
   /**
-   * The visible stretch of the tracks, in pixels from their left end. Measured where the rows are drawn: what
-   * follows the playhead reads it here, since asking the page would lay it out again at each step.
+   * Visible part of the tracks in pixels from their left end, and the height of clip bars. Measured once for each
+   * render, because measuring during playback would force the browser to lay out the page for each frame.
    */
   seen = { left: 0, width: 0, barHeight: 0 };
-  /** Where the next render scrolls to, once the content has its new width: the view could not go there before. */
+  /**
+   * Horizontal scroll position to set after the next render; null for none. The content must get its new width first.
+   */
   goTo: number | null = null;
-  /** How far the view was scrolled when it was last seen. */
+  /** Scroll position when the timeline was last visible. */
   place = { left: 0, top: 0 };
-  /** Set while the label colours are open. */
+  /** Closes the palette of label colours; null while no palette is open. */
   closePalette: (() => void) | null = null;
   readonly #ends: (() => void)[] = [];
 
@@ -80,7 +85,7 @@ export class Timeline implements TimelineView {
     );
   }
 
-  /** Called when the timeline closes. */
+  /** Registers a function to be called when the timeline closes. */
   atEnd(fn: () => void): void {
     this.#ends.push(fn);
   }
@@ -90,12 +95,12 @@ export class Timeline implements TimelineView {
     for (const fn of this.#ends.splice(0)) fn();
   }
 
-  /** Its tab is behind another one, or its panel is not in the page. */
+  /** Whether the timeline is in a background tab or not in the page. */
   get hidden(): boolean {
     return !this.body.isConnected || this.body.hidden === true;
   }
 
-  /** It shows the composition on which the user works. */
+  /** Whether the timeline shows the edited composition. */
   get active(): boolean {
     return !this.inst.compId || this.inst.compId === activeComp();
   }
@@ -123,7 +128,10 @@ export class Timeline implements TimelineView {
 
   get span(): { from: number; to: number } {
     const { left, width } = this.seen;
-    return { from: Math.floor(left / STEP - 1) * STEP, to: Math.ceil((left + width) / STEP + 1) * STEP };
+    return {
+      from: Math.floor(left / SPAN_STEP - 1) * SPAN_STEP,
+      to: Math.ceil((left + width) / SPAN_STEP + 1) * SPAN_STEP,
+    };
   }
 
   near(left: number, width = 0): boolean {
@@ -132,5 +140,5 @@ export class Timeline implements TimelineView {
   }
 }
 
-/** The composition on which the user works: the outer one while a nested one is edited in place. */
+/** Returns the id of the edited composition. While a nested composition is edited in place, this is the outer one. */
 export const activeComp = (): string => Inplace.dispComp().id;

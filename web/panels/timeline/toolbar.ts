@@ -36,7 +36,7 @@ function playButton(tl: Timeline): HTMLElement {
   return button;
 }
 
-/** All timelines play alike, so the buttons of all show it. */
+/** The loop setting applies to all timelines, so all their buttons are updated. */
 function loopButton(): HTMLElement {
   const show = (button: Element) => void button.classList.toggle("on", Engine.loop);
   const button = iconButton("loop", "Lặp lại khi phát", () => {
@@ -77,22 +77,23 @@ function addLayerButton(): HTMLElement {
   return button;
 }
 
-/** Brings a command's button up to date. */
-function dress(button: HTMLButtonElement, command: CommandDef): void {
+/** Updates a command's button. */
+function updateButton(button: HTMLButtonElement, command: CommandDef): void {
   const key = Keyboard.label(command.id);
   button.className = command.checked?.() ? "btn small on" : "btn small";
   button.title = (command.title?.() ?? command.label) + (key ? ` (${key})` : "");
   if (command.state) button.dataset.mode = String(command.state());
   const text = command.short ?? command.label;
   if (button.textContent === text) return;
-  // A narrow bar shows the icons alone; the state of a switch that has several gives way last.
+  // In a narrow toolbar the texts are hidden and only icons remain. The text of a switch with several states is
+  // hidden last.
   const short = h("span", { class: command.icon && (command.state ? "tl-state" : "tl-short") }, text);
   button.replaceChildren(iconEl(command.icon, 14) ?? "", short);
 }
 
 /**
- * The buttons of the commands that other modules register for the timeline. They stay the same elements: the
- * press on one of them may open the timeline's composition, and must still end as a click.
+ * Creates buttons for the commands that other modules register for the timeline. The elements are reused: a press may
+ * rebuild the toolbar, and its click must still reach the same button.
  */
 function commandButtons(tl: Timeline): HTMLElement {
   const bar = h("span", { class: "tl-commands" });
@@ -110,7 +111,7 @@ function commandButtons(tl: Timeline): HTMLElement {
     const entries = commands.sorted().filter((command) => command.toolbar === "timeline");
     const shown = entries.map((command) => {
       const button = buttons.get(command.id) ?? make(command);
-      dress(button, command);
+      updateButton(button, command);
       return button;
     });
     setChildren(bar, shown);
@@ -118,7 +119,7 @@ function commandButtons(tl: Timeline): HTMLElement {
   refresh();
   tl.on("keymap:changed", refresh);
   tl.on("timeline:snap", refresh);
-  // Some are switches of the open composition.
+  // Some commands switch a setting of the open composition.
   tl.on("comp:changed", refresh);
   tl.on("registry:changed", ({ kind }) => {
     if (kind === "command") refresh();
@@ -152,7 +153,7 @@ export function buildToolbar(tl: Timeline): HTMLElement {
   );
 }
 
-/** The cells above the row heads, each over its column. */
+/** Creates the header icons above the columns of the row headers. */
 export function fillCorner(tl: Timeline): void {
   const icon = (name: string, title: string) => h("span", { class: "tl-ib", title }, iconEl(name, 13));
   const shy = h("button", { class: "tl-ib tl-shy-master", type: "button" }, iconEl("shy", 13));

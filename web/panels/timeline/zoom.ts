@@ -5,36 +5,41 @@ import { pressSteps } from "./api";
 import { headW, seenWidth } from "./scale";
 import type { Timeline } from "./timeline";
 
-const MIN = 4;
-const MAX = 1200;
-const WHEEL = 1.15;
-/** Where the time stays in place that the slider zooms around, from the left end of the visible tracks. */
-const ANCHOR = 60;
+const MIN_PPS = 4;
+const MAX_PPS = 1200;
+const WHEEL_FACTOR = 1.15;
+/**
+ * The zoom slider keeps the time at this x position in place, measured in pixels from the left end of the visible
+ * tracks.
+ */
+const SLIDER_ANCHOR = 60;
 const FIT_MARGIN = 40;
-/** Long films have to fit too, though nobody works on clips so small. */
-const FIT_MIN = 0.001;
+/**
+ * Smallest zoom for showing a whole film. It is smaller than what the slider offers, since long films must fit too.
+ */
+const MIN_FIT_PPS = 0.001;
 
-/** The slider runs from 0 to 100 over the whole range, each step by the same factor. */
+/** Converts the zoom to a slider position from 0 to 100. Each step changes the zoom by the same factor. */
 export const toSlider = (pps: number): number =>
-  Math.round((Math.log(pps / MIN) / Math.log(MAX / MIN)) * 100);
-export const fromSlider = (value: number): number => MIN * (MAX / MIN) ** (value / 100);
+  Math.round((Math.log(pps / MIN_PPS) / Math.log(MAX_PPS / MIN_PPS)) * 100);
+export const fromSlider = (value: number): number => MIN_PPS * (MAX_PPS / MIN_PPS) ** (value / 100);
 
-export function setPps(tl: Timeline, value: number, anchorX?: number | null, least = MIN): void {
+export function setPps(tl: Timeline, value: number, anchorX?: number | null, least = MIN_PPS): void {
   const { scroll, ruler } = tl;
   const { left } = scroll.getBoundingClientRect();
-  const anchor = anchorX ?? left + headW(tl) + ANCHOR;
+  const anchor = anchorX ?? left + headW(tl) + SLIDER_ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
-  tl.pps = util.clamp(value, least, MAX) || tl.pps;
+  tl.pps = util.clamp(value, least, MAX_PPS) || tl.pps;
   tl.slider.value = String(toSlider(tl.pps));
   tl.goTo = left + headW(tl) + t * tl.pps - anchor;
   tl.api.render();
 }
 
-/** The whole composition in the visible width. */
+/** Zooms so that the whole composition is visible. */
 export function fitAll(tl: Timeline): void {
   tl.inComp(() => {
     const seconds = Math.max(0.5, App.project.comp.duration);
-    setPps(tl, (seenWidth(tl) - FIT_MARGIN) / seconds, null, FIT_MIN);
+    setPps(tl, (seenWidth(tl) - FIT_MARGIN) / seconds, null, MIN_FIT_PPS);
     tl.scroll.scrollLeft = 0;
   });
 }
@@ -44,12 +49,12 @@ export function zoomByWheel(tl: Timeline): void {
     if (!event.ctrlKey && !event.altKey && !event.metaKey) return;
     event.preventDefault();
     const way = event.deltaY || event.deltaX;
-    if (way) tl.api.setPps(tl.pps * (way < 0 ? WHEEL : 1 / WHEEL), event.clientX);
+    if (way) tl.api.setPps(tl.pps * (way < 0 ? WHEEL_FACTOR : 1 / WHEEL_FACTOR), event.clientX);
   };
   tl.scroll.addEventListener("wheel", onWheel, { passive: false });
 }
 
-/** Drags the view with the middle button, or with the hand's key held. */
+/** Scrolls the view by dragging with the middle button, or while the key for panning is held. */
 pressSteps.add({
   id: "pan",
   order: 20,
@@ -58,7 +63,7 @@ pressSteps.add({
     if (!wanted || !scroll.contains(event.target as Node)) return false;
     event.preventDefault();
     scroll.classList.add("panning");
-    // From the press on: steps of less than a pixel would each be rounded away.
+    // Compute from the start of the drag. Adding up small steps would lose fractions of pixels.
     const { scrollLeft, scrollTop } = scroll;
     return {
       move: (to) =>

@@ -29,7 +29,7 @@ function swap(): void {
   setColour("bg", fg);
 }
 
-/** Option values are shared by all tools that use the same key. */
+/** All tools with the same option key share one value. */
 const options = {
   get: (key: string) => App.state.toolOpts[key],
   set: (key: string, value: unknown) => {
@@ -40,7 +40,7 @@ const options = {
 
 function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
   const head = h("div", { class: "tool-head" });
-  // Two lines of it leave room for the colours on a small screen; a click shows the rest.
+  // Long hints are cut off after two lines, so that the colours fit on small screens. A click shows the whole text.
   const hint = h("div", { class: "hint tool-hint", onclick: () => hint.classList.toggle("whole") });
   const box = h("div", { class: "tool-options" });
   let fields: Field[] = [];
@@ -55,19 +55,19 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
     if (tool.options.length) fields = UI.buildSchema(box, tool.options, options);
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));
   };
-  // Gestures on the picture and the brush's own panel change the same values.
+  // Gestures in the viewer and the brush panel change the same option values.
   const refresh = () => {
     for (const field of fields) field.refresh();
   };
   App.on("brush:changed", refresh);
-  // What belongs to the layer also stands in its properties, and undo brings it back.
+  // Some options belong to the layer, so they also change in the properties panel and by undo.
   App.on("project:changed", () => {
     if (App.getTool()?.dynamicOptions) refresh();
   });
   return { parts: [head, hint, box], rebuild };
 }
 
-/** A swatch with the browser's colour chooser laid over it. */
+/** Creates a colour swatch that opens the browser's colour picker. */
 function chooser(which: Colour, title: string): { el: HTMLElement; refresh(): void } {
   const input = h("input", { type: "color", title });
   input.addEventListener("input", () => setColour(which, input.value));

@@ -6,7 +6,7 @@ import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
 
-/** A panel that floats over the stage: the edge at which it stands, and its box in pixels of the stage. */
+/** A panel that floats over the stage: the edge it belongs to, and its box in stage pixels. */
 export interface Floating {
   edge: "top" | "left" | "right";
   box: Box;
@@ -16,31 +16,34 @@ export type InputKind = "down" | "move" | "up" | "cancel";
 
 declare module "../../core/ports" {
   interface ViewerApi {
-    /** Stage pixels for each composition pixel. */
+    /** Stage pixels per composition pixel. */
     zoom: number;
-    /** Where the composition's top-left corner lies on the stage. */
+    /** Position of the composition's top-left corner on the stage. */
     panX: number;
     panY: number;
-    /** Rotation of the view about that corner, in degrees. */
+    /** Rotation of the view around the composition's top-left corner, in degrees. */
     rot: number;
-    /** The view is fitted again whenever the stage or the composition changes. */
+    /** Whether the view is fitted again whenever the size of the stage or composition changes. */
     fitMode: boolean;
     showGrid: boolean;
-    /** Where the pointer is on the stage; null while it is elsewhere. */
+    /** Position of the pointer on the stage; null while it is elsewhere. */
     pointer: Point | null;
-    /** The same in tool coordinates, also after the view or the edited composition has moved beneath it. */
+    /**
+     * Position of the pointer in tool coordinates (pixels of the edited composition). Always matches the current
+     * view.
+     */
     readonly mouse: Point | null;
     stageW: number;
     stageH: number;
     views: Map<string, SavedView>;
     curComp: string | null;
-    /** Asked first for every press, move and release; true means that the event was consumed. */
+    /** Called first for every press, move and release. Return true to keep the event from the viewer. */
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
-    /** Virtual modifier keys. */
+    /** Modifier keys that the touch interface holds down. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
-    /** Returns the panels that float over the stage. A fitted picture stands beside them. */
+    /** Returns the panels that float over the stage. A fitted picture is placed beside them. */
     floating: (() => Floating[]) | null;
-    /** The temporary hand is held. */
+    /** Whether the key for temporary panning is held. */
     tempPan: boolean;
     stage?: HTMLElement;
     wrap?: HTMLElement;
@@ -50,13 +53,13 @@ declare module "../../core/ports" {
 
     dispComp(): Composition;
     saveView(): void;
-    /** Restores the view of a newly shown composition; false when it is the one shown already. */
+    /** Restores the saved view of a newly shown composition. Returns false if that composition was shown already. */
     switchComp(): boolean;
     compToScreen(x: number, y: number): Point;
     screenToComp(sx: number, sy: number): Point;
-    /** From tool coordinates to stage pixels. */
+    /** Returns the transform from tool coordinates to stage pixels. */
     viewMatrix(): Matrix;
-    /** How large a pixel of the edited composition is on the stage. */
+    /** Returns the size of one pixel of the edited composition on the stage. */
     effZoom(): number;
     _c2s(x: number, y: number): Point;
     _s2c(sx: number, sy: number): Point;
@@ -72,13 +75,13 @@ declare module "../../core/ports" {
     _down(event: PointerEvent): void;
     _move(event: PointerEvent): void;
     _up(event: PointerEvent): void;
-    /** Breaks off the drag under way: its owner takes back what it did. */
+    /** Cancels the current drag. Its owner undoes what the drag has changed. */
     _cancel(): void;
-    /** Ends the drag under way and keeps what it has done, for example when the system cancels the pointer. */
+    /** Ends the current drag but keeps its changes, for example when the system cancels the pointer. */
     _interrupt(): void;
-    /** Somebody holds a press that may change the composition. */
+    /** Whether a running drag may change the composition. Moving the view doesn't count. */
     toolActive(): boolean;
-    /** Moves the view with the pointer, from this press on. */
+    /** Moves the view with the pointer until it is released. */
     grabView(press: ToolEvent): PressOwner;
   }
 }
@@ -92,7 +95,7 @@ export interface OverlayPainter {
 
 export const overlayPainters = new OrderedList<OverlayPainter>("Overlay");
 
-/** The cursor that the current tool wants. */
+/** Returns the cursor of the current tool. */
 export const toolCursor = (tool: ToolDef | undefined = App.getTool()): string => tool?.cursor ?? "default";
 
 const start = {
@@ -113,9 +116,9 @@ const start = {
   tempPan: false,
 } satisfies Partial<ViewerApi>;
 
-/** What is there before the files of this folder have loaded. */
+/** Members that exist before the other files of this folder have loaded. */
 export type ViewerStart = keyof typeof start;
 
-/** The view of the composition on screen; implemented by the files of this folder. */
+/** The view of the displayed composition. The other files of this folder add its functions. */
 export const Viewer = { ...start } as Partial<ViewerApi> as ViewerApi;
 App.Viewer = Viewer;

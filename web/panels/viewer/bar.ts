@@ -21,7 +21,7 @@ const LOCK_TIP =
 const RECORD_TIP =
   "Ghi chuyển động: bật nút này rồi NHẤN GIỮ trong khi kéo clip hoặc ghim rối. Thời gian chạy thật trong lúc giữ, thả ra là dừng ghi.";
 
-/** A button that shows an icon and runs a command; a command that is not there leaves it out. */
+/** Creates an icon button for a command; returns null if the command doesn't exist. */
 function commandButton(id: string, icon: string, title: string, size?: number): HTMLButtonElement | null {
   if (!commands.has(id)) return null;
   return iconButton(icon, title, () => App.runCommand(id), size);
@@ -29,7 +29,10 @@ function commandButton(id: string, icon: string, title: string, size?: number): 
 
 let levels: HTMLSelectElement | undefined;
 
-/** Keeps the bar in step with the view, whoever changed it. Between its levels the list shows a dash. */
+/**
+ * Updates the displayed zoom after any change of the view. If the zoom is none of the listed levels, the list shows a
+ * dash.
+ */
 export function showZoom(): void {
   if (Viewer.zoomLabel) Viewer.zoomLabel.textContent = `${Math.round(Viewer.zoom * 100)}%`;
   const level = Viewer.fitMode ? "fit" : String(Viewer.zoom);

@@ -7,40 +7,43 @@ import { UI } from "../../ui/api";
 import { holdDrag } from "../../ui/drag";
 import { inOrder, isBusy } from "../../ui/input-order";
 import { type InputKind, Viewer } from "./api";
-import { fitLate } from "./view";
+import { fitIfDelayed } from "./view";
 
-/** Displaced samples further away than this are moved under the pointer. */
-const DISPLACED = 0.75;
+/**
+ * Tolerance in pixels. Some screens report the earlier samples of a move at an offset; samples that are off by more
+ * are corrected.
+ */
+const MAX_OFFSET = 0.75;
 
-/** The press under way. */
-interface Held {
+/** The current press and the module that handles it. */
+interface ActivePress {
   pointerId: number;
   button: number;
   owner: PressOwner;
-  /** Ends it as a drag. */
+  /** Ends the drag of the pointer. */
   release(): void;
 }
 
-let held: Held | null = null;
+let currentPress: ActivePress | null = null;
 
-/** Layout size over size on screen, so that scaled parents do not shift the pointer. */
+/** Returns the factor that corrects pointer positions if a parent element is scaled by CSS. */
 function correction(layout: number, shown: number): number {
   const factor = shown > 0.5 && layout > 0 ? layout / shown : 1;
   return Math.abs(factor - 1) < 0.001 ? 1 : factor;
 }
 
-/** The samples of a move that lie before its own point; some screens report them displaced. */
+/** Returns the intermediate samples of a pointer move, corrected if the screen reports them at an offset. */
 function earlierSamples(event: PointerEvent): ToolEvent[] {
   const samples = event.getCoalescedEvents?.() ?? [];
   if (samples.length < 2) return [];
   const last = samples[samples.length - 1];
   let [dx, dy] = [event.clientX - last.clientX, event.clientY - last.clientY];
-  const close = Math.abs(dx) <= DISPLACED && Math.abs(dy) <= DISPLACED;
+  const close = Math.abs(dx) <= MAX_OFFSET && Math.abs(dy) <= MAX_OFFSET;
   if (close || !Number.isFinite(dx) || !Number.isFinite(dy)) dx = dy = 0;
   return samples.slice(0, -1).map((sample) => Viewer._mkEvent(sample, dx, dy));
 }
 
-/** The first who wants the press; the current tool comes last. */
+/** Returns the first module that wants to handle the press. The current tool is asked last. */
 function ownerOf(press: ToolEvent): PressOwner {
   const asked = (def: PressDef) => !def.tools || def.tools.includes(App.state.tool);
   return presses.first((def) => asked(def) && def.press(press)) || pressTool(press);
@@ -57,21 +60,21 @@ function pressTool(press: ToolEvent): PressOwner {
   };
 }
 
-/** A move without a press sets the cursor and marks what lies under the pointer. */
+/** Handles pointer moves without a pressed button: sets the cursor and highlights what is under the pointer. */
 function hover(event: ToolEvent): void {
   const { tool } = App.state;
   const taken = presses.first((def) => (!def.tools || def.tools.includes(tool)) && def.hover?.(event));
   if (!taken) App.getTool()?.onPointerMove?.(event);
 }
 
-/** Ends the press under way, if there is one. */
-function letGo(use: (owner: PressOwner) => void): void {
-  const ended = held;
-  held = null;
+/** Ends the current press, if there is one. */
+function endPress(use: (owner: PressOwner) => void): void {
+  const ended = currentPress;
+  currentPress = null;
   if (!ended) return;
   ended.release();
   use(ended.owner);
-  fitLate();
+  fitIfDelayed();
   Viewer.drawOverlay();
 }
 
@@ -79,12 +82,12 @@ function hold(pointerId: number): void {
   try {
     Viewer.overlay?.setPointerCapture(pointerId);
   } catch {
-    // A pointer that is already gone cannot be captured; its release still comes.
+    // A pointer that has just disappeared can't be captured. Its release event still arrives.
   }
 }
 
 export const input = {
-  toolActive: () => !!held && !held.owner.viewOnly,
+  toolActive: () => !!currentPress && !currentPress.owner.viewOnly,
 
   clientToStage(x, y) {
     const overlay = Viewer.overlay!;
@@ -117,19 +120,20 @@ export const input = {
 
   _down(event) {
     hold(event.pointerId);
-    const release = holdDrag(event, (why) => letGo((owner) => owner.end?.(why)));
+    const release = holdDrag(event, (why) => endPress((owner) => owner.end?.(why)));
     if (!release) return;
-    // Who is asked may already play, open another composition or change the tool.
-    const press: Held = { pointerId: event.pointerId, button: event.button, owner: {}, release };
-    held = press;
+    // Asking the modules may already start playback, open another composition or change the tool, and this may end
+    // the press.
+    const press: ActivePress = { pointerId: event.pointerId, button: event.button, owner: {}, release };
+    currentPress = press;
     press.owner = ownerOf(Viewer._mkEvent(event));
-    if (held !== press) press.owner.end?.("interrupt");
+    if (currentPress !== press) press.owner.end?.("interrupt");
     Viewer.drawOverlay();
   },
 
   _move(event) {
     const own = Viewer._mkEvent(event);
-    const owner = held?.owner;
+    const owner = currentPress?.owner;
     Viewer.pointer = { x: own.sx, y: own.sy };
     if (!owner) hover(own);
     else if (owner.viewOnly) owner.move?.(own);
@@ -137,15 +141,15 @@ export const input = {
     Viewer.drawOverlay();
   },
 
-  _up: (event) => letGo((owner) => owner.up?.(Viewer._mkEvent(event))),
-  _cancel: () => letGo((owner) => owner.end?.("cancel")),
-  _interrupt: () => letGo((owner) => owner.end?.("interrupt")),
+  _up: (event) => endPress((owner) => owner.up?.(Viewer._mkEvent(event))),
+  _cancel: () => endPress((owner) => owner.end?.("cancel")),
+  _interrupt: () => endPress((owner) => owner.end?.("interrupt")),
 } satisfies Partial<ViewerApi>;
 
 function openMenu(event: MouseEvent): void {
   event.preventDefault();
-  // The right button's own press may still be down.
-  if (held && held.button !== 2) return;
+  // The press of the right button itself may still be active; any other press blocks the menu.
+  if (currentPress && currentPress.button !== 2) return;
   const { x, y } = Viewer._mkEvent(event);
   const layer = Renderer.hitTest(x, y, App.state.time);
   if (!layer) return;
@@ -162,34 +166,35 @@ function wheel(event: WheelEvent): void {
   else Viewer.panBy(-event.deltaX, -event.deltaY);
 }
 
-/** How many presses of a pointer wait in line, with all that follows them, until something else is finished. */
-const late = new Map<number, number>();
+/** Number of delayed presses by pointer id. Their events wait until other work is finished. */
+const delayedPresses = new Map<number, number>();
 
-function inLine(event: PointerEvent, kind: InputKind, run: () => void): void {
+function runOrDelay(event: PointerEvent, kind: InputKind, run: () => void): void {
   const { pointerId } = event;
   if (kind === "down" && isBusy()) {
-    late.set(pointerId, (late.get(pointerId) ?? 0) + 1);
+    delayedPresses.set(pointerId, (delayedPresses.get(pointerId) ?? 0) + 1);
     hold(pointerId);
   }
-  if (!late.get(pointerId)) {
+  if (!delayedPresses.get(pointerId)) {
     run();
     return;
   }
   inOrder(() => {
-    if (kind === "up" || kind === "cancel") late.set(pointerId, late.get(pointerId)! - 1);
+    if (kind === "up" || kind === "cancel") delayedPresses.set(pointerId, delayedPresses.get(pointerId)! - 1);
     run();
   });
 }
 
-/** Listens on the overlay; the input hook is offered every event first. */
+/** Listens to pointer events on the overlay. `Viewer.inputHook` receives each event first. */
 export function listen(overlay: HTMLCanvasElement): void {
   const follow = (name: string, kind: InputKind, route: "_down" | "_move" | "_up" | "_interrupt") => {
     overlay.addEventListener(name, (given) => {
       const event = given as PointerEvent;
       if (Viewer.inputHook?.(kind, event)) return;
-      inLine(event, kind, () => {
-        // The hand that lies down beside the pen moves nothing.
-        if (!held || held.pointerId === event.pointerId || kind === "down") Viewer[route](event);
+      runOrDelay(event, kind, () => {
+        // Only the pressed pointer is followed: the palm that rests beside a pen must not move anything.
+        if (!currentPress || currentPress.pointerId === event.pointerId || kind === "down")
+          Viewer[route](event);
       });
     });
   };
@@ -198,8 +203,8 @@ export function listen(overlay: HTMLCanvasElement): void {
   follow("pointerup", "up", "_up");
   follow("pointercancel", "cancel", "_interrupt");
   overlay.addEventListener("lostpointercapture", (event) => {
-    // The release will go elsewhere, for example because the panel was moved.
-    if (event.pointerId === held?.pointerId) Viewer._interrupt();
+    // The release event will go to another element, for example because the panel was moved.
+    if (event.pointerId === currentPress?.pointerId) Viewer._interrupt();
   });
   overlay.addEventListener("pointerleave", () => {
     Viewer.pointer = null;

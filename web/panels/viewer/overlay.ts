@@ -20,8 +20,8 @@ function line(ctx: CanvasRenderingContext2D, x1: number, y1: number, x2: number,
 
 const crisp = (v: number) => Math.round(v) + 0.5;
 
-/** The layers of the edited composition that can be pointed at now. */
-function seen(layer: Layer | null): layer is Layer {
+/** Whether the layer can be seen and selected in the viewer at the current time. */
+function isVisibleNow(layer: Layer | null): layer is Layer {
   const t = App.state.time;
   return !!layer?.visible && Renderer.isActive(layer, t) && Renderer.layerSize(layer, t).w > 0;
 }
@@ -72,7 +72,7 @@ function drawGrid(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ctx.stroke();
 }
 
-/** The frame of a nested composition that is edited while the one around it is on show. */
+/** Draws the frame of a nested composition while it is edited inside the outer one. */
 function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const comp = App.project.comp;
   if (Inplace.st?.childId !== comp.id) return;
@@ -84,11 +84,11 @@ function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ].map(([x, y]) => viewer.compToScreen(x, y));
   const label = `▾ ${comp.name}`;
   ctx.font = "11px sans-serif";
-  // A frame that reaches beyond the stage keeps its name in sight.
+  // If the frame extends beyond the stage, its name is moved so that it stays visible.
   const x = util.clamp(corners[0].x + 4, 4, Math.max(4, viewer.stageW - ctx.measureText(label).width - 4));
   const y = util.clamp(corners[0].y - 5, 12, viewer.stageH - 5);
   polygon(ctx, corners);
-  // Dark below light can be seen on any picture.
+  // A dark line below a light one is visible on any picture.
   ctx.strokeStyle = "rgba(0, 0, 0, 0.45)";
   ctx.lineWidth = 3;
   ctx.stroke();
@@ -106,7 +106,7 @@ function drawGuides(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
     if (!type?.drawGuide) continue;
     ctx.save();
     try {
-      if (seen(layer)) type.drawGuide(ctx, layer, viewer, screenCorners(layer, viewer));
+      if (isVisibleNow(layer)) type.drawGuide(ctx, layer, viewer, screenCorners(layer, viewer));
     } catch (error) {
       console.error("[Guide]", error);
     }
@@ -116,7 +116,7 @@ function drawGuides(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
 
 function drawAnchors(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   for (const layer of App.getSelectedLayers()) {
-    if (!seen(layer)) continue;
+    if (!isVisibleNow(layer)) continue;
     const anchor = Renderer.anchorWorld(layer, App.state.time);
     const { x, y } = viewer.compToScreen(anchor.x, anchor.y);
     ctx.beginPath();
@@ -132,10 +132,10 @@ function drawAnchors(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   }
 }
 
-/** Which layer is selected; the select tool draws frames of its own. */
+/** Draws a frame around the selected layer. The select tool draws its own frames instead. */
 function drawOutline(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const layer = App.getSelectedLayer();
-  if (App.state.tool === "select" || !seen(layer)) return;
+  if (App.state.tool === "select" || !isVisibleNow(layer)) return;
   ctx.setLineDash([4, 4]);
   ctx.lineWidth = 1;
   ctx.strokeStyle = "rgba(90, 160, 255, 0.55)";
@@ -157,7 +157,7 @@ overlayPainters.add({ id: "outline", order: 120, draw: drawOutline });
 
 const device = (size: number) => Math.max(1, Math.round(size * devicePixelRatio));
 
-/** Gives the overlay the pixels of the screen; true when it had others. */
+/** Resizes the overlay's canvas to the stage in device pixels. Returns whether the size has changed. */
 export function sizeOverlay(): boolean {
   const { overlay, stageW, stageH } = Viewer;
   if (!overlay || (overlay.width === device(stageW) && overlay.height === device(stageH))) return false;
@@ -172,7 +172,7 @@ export function drawOverlay(): void {
   sizeOverlay();
   ctx.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0);
   ctx.clearRect(0, 0, Viewer.stageW, Viewer.stageH);
-  // Other joins draw spikes at the corners of outlined letters and at sharp turns of paths.
+  // Other line joins would draw spikes at sharp corners of paths and letters.
   ctx.lineJoin = "round";
   overlayPainters.each((painter) => {
     ctx.save();

@@ -45,7 +45,7 @@ presses.add({
   },
 });
 
-/** The menu comes with an event of its own. */
+/** Ignores presses of the right button: the context menu has its own event. */
 presses.add({
   id: "menu",
   order: -20,

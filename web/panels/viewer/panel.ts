@@ -14,7 +14,7 @@ import { reducedPicture, refreshReduced } from "./reduced";
 
 const { h } = util;
 
-/** Measures the stage and brings the view in line with it. */
+/** Measures the stage and updates the view. */
 function resize(): void {
   const stage = Viewer.stage!;
   Viewer.stageW = stage.clientWidth;
@@ -25,19 +25,22 @@ function resize(): void {
   else Viewer.applyView();
 }
 
-/** Display scaling and page zoom change the screen's pixels without changing the stage. */
+/**
+ * Watches the display scale and the page zoom. They change the number of device pixels, but not the size of the
+ * stage.
+ */
 function watchResolution(): void {
   const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
   const changed = () => {
     resize();
-    // Ruler, sound waves and whatever else is drawn for the screen's own pixels.
+    // The ruler, waveforms and other canvases are drawn in device pixels too.
     notifyResize();
     watchResolution();
   };
   query.addEventListener("change", changed, { once: true });
 }
 
-/** A restart of the browser's graphics process leaves every canvas of the page blank: all are drawn anew. */
+/** Redraws every canvas after the browser's graphics process has restarted, which leaves them blank. */
 function watchGraphics(): void {
   const redraw = () => {
     Renderer.request();
@@ -47,7 +50,7 @@ function watchGraphics(): void {
   window.addEventListener("contextrestored", redraw, true);
 }
 
-/** Focus moving into the stage must not scroll the picture away. */
+/** Browsers scroll an element into view when it gets the focus. This undoes such scrolling of the stage. */
 function keepInPlace(stage: HTMLElement): void {
   stage.addEventListener("scroll", () => {
     if (!stage.scrollLeft && !stage.scrollTop) return;

@@ -3,33 +3,39 @@ import { hasCard } from "../../engine/gpu";
 import { Engine } from "../../engine/playback/api";
 import { Viewer } from "./api";
 
-/** Below this part of its size browsers shrink a canvas without averaging: thin lines vanish, letters break up. */
-const LEAST = 0.5;
-/** Milliseconds of rest before a picture is reduced that was too much in a hurry. */
-const REST = 200;
+/**
+ * Below this scale, browsers shrink a canvas without averaging its pixels: thin lines vanish and letters become
+ * ragged.
+ */
+const MIN_BROWSER_SCALE = 0.5;
+/** Milliseconds to wait before trying again to shrink the picture, if there was no time for it. */
+const RETRY_MS = 200;
 
 const canvas = util.h("canvas", { class: "viewer-reduced", hidden: true });
 const ctx = canvas.getContext("2d", { alpha: false })!;
 
-/** Stands over the picture and shows it instead, where that is much larger than what is seen of it. */
+/** A smaller copy of the picture, shown in its place when the view is zoomed out far. */
 export const reducedPicture = canvas;
 
-/** The copy holds the last frame. */
+/** Whether the copy shows the newest frame. */
 let isFresh = false;
 
-/** Reducing takes a part of each frame's time. Exports need it, and without a graphics card playing and painting too. */
+/**
+ * Whether there is no time to shrink the picture: during an export, and without a graphics card also while playing or
+ * drawing.
+ */
 const isHurried = () => Engine.exporting || ((Engine.playing || Viewer.toolActive()) && !hasCard());
 
-const later = util.debounce(() => fitReduced(), REST);
+const retryLater = util.debounce(() => fitReduced(), RETRY_MS);
 
 function show(isReduced: boolean): void {
   if (isReduced !== canvas.hidden) return;
   canvas.hidden = !isReduced;
-  // What lies below costs nothing as long as it is not shown, however large it is.
+  // Hidden canvases cost the browser no time, however large they are.
   Engine.canvas.style.visibility = isReduced ? "hidden" : "";
 }
 
-/** To the pixels of the screen, each for one of its own. */
+/** Resizes the copy so that each of its pixels is one device pixel. */
 function size(width: number, height: number, scale: number): void {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   Object.assign(canvas.style, { width: `${w / scale}px`, height: `${h / scale}px` });
@@ -39,13 +45,13 @@ function size(width: number, height: number, scale: number): void {
   isFresh = false;
 }
 
-/** Brings it in line with the view. */
+/** Shows or hides the copy depending on the zoom, and updates its size. */
 export function fitReduced(): void {
   const { width, height } = Viewer.dispComp();
   const scale = Viewer.zoom * devicePixelRatio;
-  const isSmall = (width * scale) / Engine.canvas.width < LEAST;
+  const isSmall = (width * scale) / Engine.canvas.width < MIN_BROWSER_SCALE;
   const waits = isSmall && isHurried();
-  if (waits) later();
+  if (waits) retryLater();
   if (isSmall && !waits) {
     size(width, height, scale);
     if (!isFresh) ctx.drawImage(Engine.canvas, 0, 0, canvas.width, canvas.height);
@@ -54,7 +60,7 @@ export function fitReduced(): void {
   show(isSmall && !waits);
 }
 
-/** A new frame has been drawn. */
+/** Call this after a new frame was drawn. */
 export function refreshReduced(): void {
   isFresh = false;
   fitReduced();

@@ -15,21 +15,21 @@ const SMALL_STAGE = 200;
 /** Panels over the stage take at most this share of its width or height from the picture. */
 const MAX_COVERED_SHARE = 1 / 3;
 
-/** The view in which the picture fills `room`, a part of the stage, and stands in its middle. */
+/** Returns the view in which the picture fills `room` (a part of the stage) and is centred in it. */
 function viewIn({ x0, y0, x1, y1 }: Box, { width, height }: Composition) {
   const zoom = clampZoom(Math.min((x1 - x0) / width, (y1 - y0) / height));
   return { zoom, panX: (x0 + x1 - width * zoom) / 2, panY: (y0 + y1 - height * zoom) / 2 };
 }
 
-/** Whether a panel with this box covers a part of the picture that fills `room`. */
+/** Whether a panel with this box would cover a part of the picture that fills `room`. */
 function covers(box: Box, room: Box, comp: Composition): boolean {
   const { zoom, panX: x, panY: y } = viewIn(room, comp);
   return overlap(boxAt({ x, y, w: comp.width * zoom, h: comp.height * zoom }), box) !== null;
 }
 
 /**
- * The view that shows the whole picture, as large as possible. The picture stands beside the panels that float over
- * the stage, because no stroke can begin below them.
+ * Returns the view that shows the whole picture as large as possible. Floating panels must not cover the picture,
+ * because no stroke can begin below them.
  */
 export function fittedView(comp: Composition): { zoom: number; panX: number; panY: number } {
   const { stageW, stageH } = Viewer;

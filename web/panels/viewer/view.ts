@@ -7,23 +7,23 @@ import { showZoom } from "./bar";
 import { fitReduced } from "./reduced";
 import { clampZoom, fittedView } from "./room";
 
-/** A stage narrower than this is hidden or not laid out yet: its views mean nothing. */
+/** A stage that is narrower than this many pixels is hidden or not laid out yet, so its view isn't saved. */
 const SMALLEST_STAGE = 10;
 
 const round = (v: number, digits: number) => Math.round(v * 10 ** digits) / 10 ** digits;
 
-function turn(x: number, y: number, degrees: number): Point {
+function rotated(x: number, y: number, degrees: number): Point {
   if (!degrees) return { x, y };
   const r = (degrees * Math.PI) / 180;
   return { x: Math.cos(r) * x - Math.sin(r) * y, y: Math.sin(r) * x + Math.cos(r) * y };
 }
 
-/** So much of the picture stays on the stage each way, in pixels of the screen. */
-const CORNER = 40;
+/** Pixels of the picture that must stay visible in each direction. */
+const MIN_VISIBLE = 40;
 
-/** How far a picture from `low` to `high` has to go back to be seen on a stage of that size. */
-function wayBack(low: number, high: number, size: number): number {
-  const part = Math.min(CORNER, high - low, size);
+/** Returns by how much a picture from `low` to `high` must move to be visible on a stage of the given size. */
+function shiftIntoView(low: number, high: number, size: number): number {
+  const part = Math.min(MIN_VISIBLE, high - low, size);
   return Math.max(0, part - high) - Math.max(0, low - (size - part));
 }
 
@@ -31,8 +31,8 @@ function keepInSight(): void {
   const { width, height } = Viewer.dispComp();
   const corners = [0, width].flatMap((x) => [0, height].map((y) => Viewer._c2s(x, y)));
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
-  Viewer.panX += wayBack(Math.min(...xs), Math.max(...xs), Viewer.stageW);
-  Viewer.panY += wayBack(Math.min(...ys), Math.max(...ys), Viewer.stageH);
+  Viewer.panX += shiftIntoView(Math.min(...xs), Math.max(...xs), Viewer.stageW);
+  Viewer.panY += shiftIntoView(Math.min(...ys), Math.max(...ys), Viewer.stageH);
 }
 
 function currentView(): SavedView {
@@ -44,7 +44,7 @@ function currentView(): SavedView {
   };
 }
 
-/** A saved view from a file: numbers may be texts, anything unreadable is dropped. */
+/** Reads a saved view from a project file. Numbers may be stored as texts. Returns null if a value is unreadable. */
 function readView(raw: unknown): SavedView | null {
   const view = (raw ?? {}) as Record<keyof SavedView, unknown>;
   const [zoom, cx, cy] = [view.zoom, view.cx, view.cy].map((v) =>
@@ -54,15 +54,15 @@ function readView(raw: unknown): SavedView | null {
   return { zoom: clampZoom(zoom), cx, cy, fit: !!view.fit };
 }
 
-/** To whole pixels of the screen, as the stage itself lies on them: between two of them a picture is blurred. */
+/** Rounds a position to a whole device pixel. Between two of them, the picture would look blurred. */
 const onPixel = (at: number) => Math.round(at * devicePixelRatio) / devicePixelRatio;
 
-/** The stage has changed while a tool was at work: the picture is fitted again once the tool has finished. */
-let fitsLater = false;
+/** Whether the picture must be fitted when the current tool has finished, because the stage has changed meanwhile. */
+let isFitDelayed = false;
 
-export function fitLate(): void {
-  if (fitsLater && Viewer.fitMode) Viewer.fit();
-  fitsLater = false;
+export function fitIfDelayed(): void {
+  if (isFitDelayed && Viewer.fitMode) Viewer.fit();
+  isFitDelayed = false;
 }
 
 export const view = {
@@ -123,7 +123,7 @@ export const view = {
   },
 
   viewMatrix(): Matrix {
-    const { x: a, y: b } = turn(Viewer.zoom, 0, Viewer.rot);
+    const { x: a, y: b } = rotated(Viewer.zoom, 0, Viewer.rot);
     const matrix: Matrix = [a, b, -b, a, Viewer.panX, Viewer.panY];
     const inner = Inplace.matrix();
     return inner ? mulMat(matrix, inner.m) : matrix;
@@ -135,19 +135,19 @@ export const view = {
   },
 
   _c2s(x, y) {
-    const point = turn(x * Viewer.zoom, y * Viewer.zoom, Viewer.rot);
+    const point = rotated(x * Viewer.zoom, y * Viewer.zoom, Viewer.rot);
     return { x: point.x + Viewer.panX, y: point.y + Viewer.panY };
   },
 
   _s2c(sx, sy) {
-    const point = turn(sx - Viewer.panX, sy - Viewer.panY, -Viewer.rot);
+    const point = rotated(sx - Viewer.panX, sy - Viewer.panY, -Viewer.rot);
     return { x: point.x / Viewer.zoom, y: point.y / Viewer.zoom };
   },
 
   setViewAt(zoom, rot, px, py, sx, sy) {
     Viewer.zoom = clampZoom(zoom);
     Viewer.rot = rot || 0;
-    const point = turn(px * Viewer.zoom, py * Viewer.zoom, Viewer.rot);
+    const point = rotated(px * Viewer.zoom, py * Viewer.zoom, Viewer.rot);
     Viewer.panX = sx - point.x;
     Viewer.panY = sy - point.y;
     Viewer.fitMode = false;
@@ -155,7 +155,7 @@ export const view = {
   },
 
   setZoom(zoom, sx = Viewer.stageW / 2, sy = Viewer.stageH / 2) {
-    // If the picture moved below the pen, the line of its stroke would jump.
+    // Moving the picture during a stroke would make the line jump.
     if (Viewer.toolActive()) {
       showZoom();
       return;
@@ -167,7 +167,7 @@ export const view = {
   fit() {
     const comp = Viewer.dispComp();
     if (!comp || Viewer.stageW < SMALLEST_STAGE) return;
-    if (Viewer.toolActive()) fitsLater = true;
+    if (Viewer.toolActive()) isFitDelayed = true;
     else Object.assign(Viewer, fittedView(comp), { rot: 0, fitMode: true });
     Viewer.applyView();
   },

@@ -11,7 +11,7 @@ import { mediaDropTarget } from "./target";
 
 const ELSEWHERE = "Đã nhập tệp vào Dự án. Bố cục nhận tệp không còn mở nên chưa đặt lên timeline.";
 
-/** From the start of the marked place to the note about it. */
+/** Pixels between the marked place and the text above it. */
 const TIP_GAP = 4;
 
 function show(tl: TimelineView, target: MediaDropTarget | null): void {
@@ -30,10 +30,12 @@ function show(tl: TimelineView, target: MediaDropTarget | null): void {
 
 const isEdited = (tl: TimelineView): boolean => App.Timeline === tl.api;
 
-/** A timeline that the viewer's lock keeps from being edited takes no drops either. */
+/**
+ * Whether media can be dropped here. The viewer's lock also blocks drops on timelines that it protects from editing.
+ */
 const takesDrops = (tl: TimelineView): boolean => isEdited(tl) || !App.state.viewerLock;
 
-/** The target in the timeline's own composition, which a drag from outside has not opened. */
+/** Finds the drop target in the timeline's own composition, which need not be the open one. */
 function targetAt(tl: TimelineView, event: DragEvent, item: DropShape | null): MediaDropTarget | null {
   const find = () => mediaDropTarget(tl, event, item);
   return isEdited(tl) ? find() : tl.inComp(find);
@@ -51,7 +53,10 @@ function dragOver(tl: TimelineView, event: DragEvent): void {
   show(tl, kind && !shape ? null : targetAt(tl, event, shape));
 }
 
-/** Reading files takes a while: they go where they were let go, if that place is still there. */
+/**
+ * Returns a function that inserts the items at the target. Reading dropped files takes a while, so the composition
+ * may have been closed by then.
+ */
 function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
   const { openId } = App.project;
   return (items: readonly DropItem[]) => {

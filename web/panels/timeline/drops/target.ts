@@ -10,21 +10,27 @@ import { snapper } from "../snap";
 
 const BOTTOM = "__bottom";
 
-/** So far above the end of the last row a drop opens a new one below it. */
+/** A drop within this many pixels above the end of the last row opens a new row below it. */
 const BOTTOM_MARGIN = 4;
 const DEFAULT_DURATION = 5;
 
-/** How long the item itself is; pictures have no length of their own. */
+/** Returns the length of the item in seconds; 0 for pictures, which have no length of their own. */
 const lengthOf = (item: DropShape | null): number => (item && item.kind !== "image" ? shownLength(item) : 0);
 
-/** An end that lands on a clip must not reach into it when the start goes onto a frame. */
+/**
+ * Rounds down to a frame. An item that snaps with its end to the start of a clip must not overlap that clip by a part
+ * of a frame.
+ */
 function frameBefore(t: number): number {
   const fps = util.fpsOf();
   return Math.floor(t * fps + 1e-6) / fps;
 }
 
-/** Whether a row can take the item at a time. What files hold is not known before they are read. */
-function takes(rowId: string, item: DropShape | null, t: number): boolean {
+/**
+ * Whether the row has free space for the item at time `t`. Dropped files are not read yet, so their kind and length
+ * are unknown.
+ */
+function hasSpace(rowId: string, item: DropShape | null, t: number): boolean {
   const row = Tracks.rowById(rowId);
   if (!row || row.clips.some((clip) => clip.locked)) return false;
   if (!item) return true;
@@ -41,17 +47,17 @@ function placeOn(
 ): Omit<MediaDropTarget, "t" | "snap"> {
   const hit = rowAt(rows, clientY, rows.at(-1)!.bottom, BOTTOM_MARGIN);
   if (hit.kind === "new") return { kind: "new", above: hit.above ?? BOTTOM, y: hit.y };
-  if (takes(hit.row, item, t)) return { kind: "join", row: hit.row };
+  if (hasSpace(hit.row, item, t)) return { kind: "join", row: hit.row };
   return { kind: "new", above: hit.row, y: rows.find(({ id }) => id === hit.row)!.top };
 }
 
-/** The top of the first row of a composition without any. */
+/** Returns the client y at which the first row of an empty composition would start. */
 function emptyPlace({ rows }: TimelineView): number {
   const nested = [...rows.querySelectorAll<HTMLElement>(".ipempty")].find(Inplace.rowInCtx);
   return (nested ?? rows).getBoundingClientRect().top;
 }
 
-/** Where media let go at a point would stand. They always snap, whatever the snapping of clips is set to. */
+/** Finds the place for media dropped at this point. Dropped media always snap, even if snapping is off for clips. */
 export function mediaDropTarget(
   tl: TimelineView,
   { clientX, clientY }: { clientX: number; clientY: number },

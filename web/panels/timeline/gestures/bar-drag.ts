@@ -7,14 +7,14 @@ import { moveClips } from "./move";
 import { trimClip } from "./trim";
 import { trimClips } from "./trim-many";
 
-/** Pixels on either axis. */
-const BEGINS = 2;
+/** Pixels that the pointer must move before a drag begins. */
+const DRAG_THRESHOLD = 2;
 
 const sides = { trimIn: "in", trimOut: "out", fadeIn: "in", fadeOut: "out" } as const;
 
 const trims = (mode: DragMode): boolean => mode === "trimIn" || mode === "trimOut";
 
-/** The clips that a drag on one of them takes along. */
+/** Returns the clips that move together with the dragged one. */
 function groupOf(layer: Layer, mode: DragMode): Layer[] {
   const selected = App.getSelectedLayers();
   const alone = mode.startsWith("fade") || !selected.includes(layer);
@@ -40,12 +40,12 @@ Gestures.startBarDrag = (tl, press, layerId, mode, isolateId, click) => {
   const group = groupOf(layer, mode);
   const levelOnly = trims(mode) && group.length > 1;
   dragEdit(tl, press, {
-    begins: (dx, dy) => Math.abs(dx) >= BEGINS || (!levelOnly && Math.abs(dy) >= BEGINS),
+    begins: (dx, dy) => Math.abs(dx) >= DRAG_THRESHOLD || (!levelOnly && Math.abs(dy) >= DRAG_THRESHOLD),
     plan: () => planFor(tl, press, mode, layer, group),
     click() {
       if (isolateId) {
         tl.anchor = isolateId;
-        // Delete and copy mean the clip now.
+        // Delete and copy act on selected keyframes first, so clear them: the user means the clip now.
         App.state.selectedKeys = [];
         App.setSelection([isolateId]);
       }

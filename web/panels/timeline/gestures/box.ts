@@ -2,7 +2,7 @@ import { util } from "../../../core/util";
 import { type DragEnding, followPointer } from "../../../ui/drag";
 import type { TimelineView } from "../api";
 
-/** In client pixels. */
+/** Rectangle in client pixels. */
 export interface Box {
   left: number;
   top: number;
@@ -12,39 +12,45 @@ export interface Box {
 
 export interface BoxFollower {
   begins(dx: number, dy: number): boolean;
-  /** Called whenever the rectangle has changed on the content. */
+  /** Called whenever the rectangle has changed. */
   move(box: Box): void;
   end(how: DragEnding, moved: boolean): void;
-  /** The view scrolls while the pointer stands at its edge. */
+  /** Whether the view scrolls while the pointer is at its edge. */
   scrolls?: boolean;
 }
 
-const SCROLL_MS = 30;
-const EDGE = 28;
-/** The ruler covers the upper end of the view. */
-const TOP_EDGE = 54;
-const FASTEST = 24;
-/** Further left than this the pointer has gone elsewhere. */
-const LEFT_REACH = 400;
+const SCROLL_INTERVAL_MS = 30;
+const SCROLL_ZONE = 28;
+/** Height in pixels of the upper scroll zone. The ruler covers a part of it. */
+const TOP_SCROLL_ZONE = 54;
+const MAX_SCROLL_STEP = 24;
+/** If the pointer is this many pixels left of the view, the user isn't trying to scroll. */
+const MAX_LEFT_DISTANCE = 400;
 
-/** Pixels for one step, more the further the pointer is beyond the edge. */
-const pace = (beyond: number): number => Math.min(FASTEST, beyond / 2 + 3);
+/**
+ * Returns the pixels to scroll in one step. The farther the pointer is beyond the edge, the faster the view scrolls.
+ */
+const scrollSpeed = (beyond: number): number => Math.min(MAX_SCROLL_STEP, beyond / 2 + 3);
 
-/** How far the view scrolls in one step with the pointer there. */
+/** Returns how far the view scrolls in one step for this pointer position. */
 function scrollStep(
   { left, top, right, bottom }: Box,
   { clientX: x, clientY: y }: { clientX: number; clientY: number },
   scrolled: boolean,
 ): { dx: number; dy: number } {
   let [dx, dy] = [0, 0];
-  if (y > bottom - EDGE) dy = pace(y - (bottom - EDGE));
-  else if (y < top + TOP_EDGE) dy = -pace(top + TOP_EDGE - y);
-  if (x > right - EDGE) dx = pace(x - (right - EDGE));
-  else if (x < left + EDGE && scrolled && x > left - LEFT_REACH) dx = -pace(left + EDGE - x);
+  if (y > bottom - SCROLL_ZONE) dy = scrollSpeed(y - (bottom - SCROLL_ZONE));
+  else if (y < top + TOP_SCROLL_ZONE) dy = -scrollSpeed(top + TOP_SCROLL_ZONE - y);
+  if (x > right - SCROLL_ZONE) dx = scrollSpeed(x - (right - SCROLL_ZONE));
+  else if (x < left + SCROLL_ZONE && scrolled && x > left - MAX_LEFT_DISTANCE)
+    dx = -scrollSpeed(left + SCROLL_ZONE - x);
   return { dx, dy };
 }
 
-/** The rectangle from the press to the pointer; its first corner stays on the content when the view scrolls. */
+/**
+ * Returns a function that computes the rectangle from the press to the pointer. The first corner moves with the
+ * content when the view scrolls.
+ */
 function boxFrom(tl: TimelineView, press: PointerEvent): (event: PointerEvent) => Box {
   const { scrollLeft, scrollTop } = tl.scroll;
   return ({ clientX, clientY }) => {
@@ -70,7 +76,7 @@ function show(tl: TimelineView, frame: HTMLElement, { left, top, right, bottom }
   });
 }
 
-/** Draws a rectangle from a press to the pointer until it is let go. */
+/** Draws a selection rectangle until the pointer is released. */
 export function dragBox(tl: TimelineView, press: PointerEvent, follower: BoxFollower): void {
   const boxAt = boxFrom(tl, press);
   const frame = util.h("div", { class: "tl-marquee" });
@@ -92,7 +98,7 @@ export function dragBox(tl: TimelineView, press: PointerEvent, follower: BoxFoll
     begins: follower.begins,
     move(event) {
       last = event;
-      if (follower.scrolls) timer ??= setInterval(scroll, SCROLL_MS);
+      if (follower.scrolls) timer ??= setInterval(scroll, SCROLL_INTERVAL_MS);
       update();
     },
     end(how, moved) {

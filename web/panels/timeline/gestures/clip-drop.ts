@@ -1,20 +1,20 @@
 import type { Layer } from "../../../core/records";
 import { type Row, Tracks } from "../../../model/tracks/api";
 import type { TimelineView } from "../api";
-import type { HeldClip } from "./held";
+import type { ClipBefore } from "./held";
 import { rowAt, rowBoxes, rowsEnd } from "./rows-at";
 
-/** Where dragged clips go at the release. */
+/** Where dragged clips go when they are released. */
 export type ClipDropTarget =
   { kind: "same" } | { kind: "join"; row: string } | { kind: "new"; above: string | null; y: number };
 
-/** Less vertical motion than this keeps clips in their row. */
-const LEAVES_ROW = 8;
+/** Clips stay in their row if the pointer moves vertically by less than this many pixels. */
+const MIN_ROW_CHANGE = 8;
 
-export const SAME: ClipDropTarget = { kind: "same" };
+export const SAME_ROW: ClipDropTarget = { kind: "same" };
 
-/** Whether clips shifted by `delta` may join a row of another place. */
-function fits(clips: readonly HeldClip[], delta: number, row: Row | null): row is Row {
+/** Whether the clips, shifted by `delta` seconds, fit into the row. */
+function fits(clips: readonly ClipBefore[], delta: number, row: Row | null): row is Row {
   if (!row || row.clips.some((clip) => clip.locked)) return false;
   const ids = clips.map(({ layer }) => layer.id);
   return clips.every(
@@ -23,36 +23,42 @@ function fits(clips: readonly HeldClip[], delta: number, row: Row | null): row i
   );
 }
 
-/** A new row beside the one that the clips fill alone: it would only take its name and links from them. */
-function isOwnPlace(clips: readonly HeldClip[], above: string | null): boolean {
+/**
+ * Whether a new row at this place would replace the clips' own row. Clips that fill a row alone then stay in it, so
+ * that the row's name and links aren't lost.
+ */
+function replacesOwnRow(clips: readonly ClipBefore[], above: string | null): boolean {
   const rows = Tracks.rows();
   const index = rows.findIndex(({ id }) => id === clips[0]?.layer.row);
   const here = above === rows[index]?.id || above === (rows[index + 1]?.id ?? null);
   return here && rows[index]?.clips.length === clips.length;
 }
 
-/** Where clips of one row go that were pressed at `pressY` and shifted by `delta` since. */
+/**
+ * Finds the target for clips of one row. `delta` is their shift in seconds, `pressY` the client y where the drag
+ * started.
+ */
 export function findDrop(
   tl: TimelineView,
   pointer: { clientY: number },
-  clips: readonly HeldClip[],
+  clips: readonly ClipBefore[],
   delta: number,
   sourceRow: string,
   pressY: number,
 ): ClipDropTarget {
   const y = pointer.clientY;
-  const rows = Math.abs(y - pressY) > LEAVES_ROW ? rowBoxes(tl.api.rowEls()) : [];
-  if (!rows.length) return SAME;
+  const rows = Math.abs(y - pressY) > MIN_ROW_CHANGE ? rowBoxes(tl.api.rowEls()) : [];
+  if (!rows.length) return SAME_ROW;
   const opens = (above: string | null, at: number): ClipDropTarget =>
-    isOwnPlace(clips, above) ? SAME : { kind: "new", above, y: at };
+    replacesOwnRow(clips, above) ? SAME_ROW : { kind: "new", above, y: at };
   const hit = rowAt(rows, y, Math.max(rowsEnd(tl), rows.at(-1)!.bottom));
   if (hit.kind === "new") return opens(hit.above, hit.y);
-  if (hit.row === sourceRow) return SAME;
+  if (hit.row === sourceRow) return SAME_ROW;
   if (fits(clips, delta, Tracks.rowById(hit.row))) return { kind: "join", row: hit.row };
   return opens(hit.row, rows.find(({ id }) => id === hit.row)!.top);
 }
 
-/** Puts clips where they were let go. */
+/** Moves the clips to their target row. */
 export function dropClips(clips: Layer[], target: ClipDropTarget): void {
   if (!clips.length || target.kind === "same") return;
   if (target.kind === "join") Tracks.moveToRow(clips, target.row);

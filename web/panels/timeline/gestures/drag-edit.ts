@@ -7,35 +7,35 @@ import { type DragEnding, followPointer } from "../../../ui/drag";
 import type { TimelineView } from "../api";
 import { type DropPlace, guidesOf } from "./guides";
 
-/** What one step shows. */
+/** Guides to show after one step of a drag. */
 export interface StepGuides {
-  /** The time on which an edge has landed. */
+  /** The time to which a clip edge has snapped; null if none has. */
   guide: number | null;
   drop?: DropPlace | null;
 }
 
-/** A drag that changes the document while it runs and ends as one undo step. */
+/** A drag that changes the document while the pointer moves. The whole drag becomes one undo step. */
 export interface DragPlan {
   label: string;
-  /** Where the drag took hold: nothing happens once it is gone. */
+  /** The layer that the user has grabbed. The drag does nothing once this layer is deleted. */
   layer: Layer;
-  /** Applies the pointer's position, computed from the state at the press. */
+  /** Applies the pointer's position. Computed from the state at the press, so that rounding errors don't add up. */
   step(event: PointerEvent): StepGuides;
-  /** The time that the drag has set, to stand beside the pointer. */
+  /** Returns the text to show beside the pointer, usually the new time. */
   note(): string;
-  /** Back to the state at the press. */
+  /** Restores the state at the press. */
   revert(): void;
-  /** Last changes before the step is recorded. */
+  /** Makes final changes before the undo step is recorded. */
   drop?(): void;
-  /** Called at the end in any case. */
+  /** Called at the end, whether the drag was completed or cancelled. */
   done?(): void;
 }
 
 export interface DragOptions {
   begins(dx: number, dy: number): boolean;
-  /** Makes the plan when the drag begins: a click costs nothing and records nothing. */
+  /** Creates the plan when the pointer has moved far enough. A simple click never calls this. */
   plan(): DragPlan;
-  /** The pointer was let go without having moved. */
+  /** Called if the pointer was released without moving. */
   click?(): void;
 }
 
@@ -45,7 +45,7 @@ function changed(): void {
   Renderer.request();
 }
 
-/** Runs a drag on clips or keyframes. */
+/** Runs a drag of clips or keyframes. */
 export function dragEdit(tl: TimelineView, press: PointerEvent, options: DragOptions): void {
   press.preventDefault();
   const guides = guidesOf(tl);

@@ -2,11 +2,11 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import type { TimelineView } from "../api";
 import type { DragPlan } from "./drag-edit";
-import { hold, putBack } from "./held";
+import { putBack, stateOf } from "./held";
 
-/** Drags the end of a fade: it stands where the pointer is. */
+/** Changes the length of a fade, whose end follows the pointer. */
 export function dragFade(tl: TimelineView, layer: Layer, side: "in" | "out"): DragPlan {
-  const clip = hold(layer);
+  const clip = stateOf(layer);
   const field = side === "in" ? "fadeIn" : "fadeOut";
   const most = clip.dur - (side === "in" ? clip.fadeOut : clip.fadeIn);
   return {

@@ -2,13 +2,13 @@ import { util } from "../../../core/util";
 import { type TimelineView, timelineParts } from "../api";
 import "./guides.css";
 
-/** Where clips go when they are let go: between rows, or onto one. Client pixels. */
+/** Where dropped clips would go: into a new row at client y, or into an existing row. */
 export type DropPlace = { kind: "new"; y: number } | { kind: "join"; row: string };
 
-/** Pixels from the pointer to its note. */
-const BESIDE = 12;
+/** Pixels between the pointer and the text beside it. */
+const TEXT_DISTANCE = 12;
 
-/** What a gesture shows over the rows of one timeline. */
+/** Lines, frames and texts that a gesture shows over the rows of one timeline. */
 class Guides {
   readonly #line = util.h("div", { class: "tl-snapline", hidden: true });
   readonly #box = util.h("div", { class: "tl-dropbox", hidden: true });
@@ -19,13 +19,15 @@ class Guides {
     tl.inner.append(this.#box, this.#gap, this.#line, this.#tip);
   }
 
-  /** A dashed line at a time. */
+  /** Shows a dashed line at a time; null hides it. */
   snap(t: number | null): void {
     this.#line.hidden = t === null;
     if (t !== null) this.#line.style.left = `${this.tl.api.timeToX(t)}px`;
   }
 
-  /** The row that will take the clips, or the line where a new one opens. Answers its top in the content. */
+  /**
+   * Marks the row that will receive the clips, or the line where a new row will open. Returns its top in the content.
+   */
   drop(place: DropPlace | null): number {
     const row = place?.kind === "join" ? this.#rowRect(place.row) : undefined;
     this.#box.hidden = !row;
@@ -37,17 +39,17 @@ class Guides {
     return top;
   }
 
-  /** A note above a point of the content. */
+  /** Shows a text above a point of the content. */
   tip(text: string, left: number, top: number): void {
     this.#tip.hidden = false;
     this.#tip.textContent = text;
     Object.assign(this.#tip.style, { left: `${left}px`, top: `${Math.max(top, this.#tip.offsetHeight)}px` });
   }
 
-  /** A note beside the pointer. */
+  /** Shows a text beside the pointer. */
   say(text: string, { clientX, clientY }: { clientX: number; clientY: number }): void {
     const { left, top } = this.tl.inner.getBoundingClientRect();
-    this.tip(text, clientX - left + BESIDE, clientY - top - BESIDE);
+    this.tip(text, clientX - left + TEXT_DISTANCE, clientY - top - TEXT_DISTANCE);
   }
 
   hide(): void {

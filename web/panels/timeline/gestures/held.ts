@@ -4,8 +4,11 @@ import { util } from "../../../core/util";
 import { type HeldKey, held, moveKeys } from "../../../model/anim/moving";
 import { longestClip } from "../../../model/project/timing";
 
-/** A clip as it stood at the press. Every step of a drag is computed from here, so that nothing adds up. */
-export interface HeldClip {
+/**
+ * State of a clip at the start of a drag. Each step is computed from this state, so that rounding errors don't add
+ * up.
+ */
+export interface ClipBefore {
   layer: Layer;
   start: number;
   dur: number;
@@ -14,13 +17,13 @@ export interface HeldClip {
   fadeIn: number;
   fadeOut: number;
   speed: number;
-  /** How much its medium holds, in seconds of the medium; 0 where there is no such limit. */
+  /** Length of the clip's medium in seconds; 0 if the clip can be of any length. */
   length: number;
   longest: number;
   keys: HeldKey[];
 }
 
-export function hold(layer: Layer): HeldClip {
+export function stateOf(layer: Layer): ClipBefore {
   const { start, dur, srcOffset = 0, fadeIn, fadeOut } = layer;
   const keys = Object.values(layer.keys).flat();
   return {
@@ -38,13 +41,13 @@ export function hold(layer: Layer): HeldClip {
   };
 }
 
-/** Moves a clip with everything in it. */
-export function shift(clip: HeldClip, dt: number): void {
+/** Moves a clip and its keyframes by `dt` seconds. */
+export function shift(clip: ClipBefore, dt: number): void {
   clip.layer.start = dt ? util.exactTime(clip.start + dt) : clip.start;
   moveKeys(clip.keys, dt);
 }
 
-export function putBack(clip: HeldClip): void {
+export function putBack(clip: ClipBefore): void {
   const { start, dur, srcOffset, fadeIn, fadeOut } = clip;
   Object.assign(clip.layer, { start, dur, srcOffset, fadeIn, fadeOut });
   moveKeys(clip.keys, 0);

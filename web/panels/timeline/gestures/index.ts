@@ -1,4 +1,4 @@
-/** What a pointer does with clips, tracks and the ruler. */
+/** Mouse gestures on clips, tracks and the ruler. */
 import "./bar-drag";
 import "./marquee";
 import "./scrub";

@@ -1,7 +1,7 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
-import type { HeldClip } from "./held";
+import type { ClipBefore } from "./held";
 
 export interface Gap {
   lo: number;
@@ -9,10 +9,12 @@ export interface Gap {
 }
 
 /**
- * The free space around each clip in its row, with the other held clips counting as neighbours or not.
- * The rows are listed once for all clips: with a thousand of them, asking again for each would be felt.
+ * Returns the free space around each clip in its row. With `ignoreHeld`, the other dragged clips don't count as
+ * obstacles.
+ *
+ * All rows are read once, which matters for thousands of clips.
  */
-export function gapsAround(clips: readonly HeldClip[], ignoreHeld: boolean): Gap[] {
+export function gapsAround(clips: readonly ClipBefore[], ignoreHeld: boolean): Gap[] {
   const held = new Set(ignoreHeld ? clips.map(({ layer }) => layer) : []);
   const rows = new Map<string, Layer[]>();
   for (const row of Tracks.rows()) rows.set(row.id, row.clips);
@@ -26,8 +28,8 @@ export function gapsAround(clips: readonly HeldClip[], ignoreHeld: boolean): Gap
   );
 }
 
-/** `delta` as far as every clip can go without touching a neighbour. */
-export function withinGaps(clips: readonly HeldClip[], gaps: readonly Gap[], delta: number): number {
+/** Limits `delta` so that no clip touches a neighbour. */
+export function withinGaps(clips: readonly ClipBefore[], gaps: readonly Gap[], delta: number): number {
   const least = Math.max(...clips.map(({ start }, i) => gaps[i]!.lo - start));
   const most = Math.min(...clips.map(({ end }, i) => gaps[i]!.hi - end));
   return least > most ? 0 : util.clamp(delta, least, most);

@@ -3,13 +3,13 @@ import { Gestures, type TimelineView } from "../api";
 import { selectKeys } from "../keys/select";
 import { type Box, dragBox } from "./box";
 
-/** Pixels from the press before a rectangle opens. */
-const BEGINS = 4;
+/** Pixels that the pointer must move before a selection rectangle opens. */
+const DRAG_THRESHOLD = 4;
 
 const touches = (a: Box, b: Box): boolean =>
   a.left <= b.right && b.left <= a.right && a.top <= b.bottom && b.top <= a.bottom;
 
-/** The clips whose bars lie in a rectangle of client pixels, from the top. */
+/** Returns the ids of the clips whose bars touch a rectangle of client pixels, from top to bottom. */
 function clipsIn(tl: TimelineView, box: Box): string[] {
   const rows = tl.api.rowEls().filter((row) => touches(row.getBoundingClientRect(), box));
   const bars = rows.flatMap((row) => [...row.querySelectorAll<HTMLElement>(".tl-bar")]);
@@ -19,7 +19,7 @@ function clipsIn(tl: TimelineView, box: Box): string[] {
   return ids.filter((id) => App.getLayer(id));
 }
 
-/** Selects clips, or the keyframes that the rectangle touches. */
+/** Selects the clips that the rectangle touches. If it touches keyframes, selects those instead. */
 function selectWithBox(tl: TimelineView, press: PointerEvent): void {
   const adds = press.shiftKey || press.ctrlKey || press.metaKey;
   const before = { layers: [...App.state.selection], keys: [...App.state.selectedKeys] };
@@ -27,7 +27,7 @@ function selectWithBox(tl: TimelineView, press: PointerEvent): void {
   let finishKeys: (() => void) | undefined;
 
   dragBox(tl, press, {
-    begins: (dx, dy) => Math.hypot(dx, dy) >= BEGINS,
+    begins: (dx, dy) => Math.hypot(dx, dy) >= DRAG_THRESHOLD,
     move(box) {
       const { left, top, right, bottom } = box;
       const keys = App.KeySel?.boxKeys(tl.rows, left, top, right, bottom, adds, before.keys);

@@ -1,7 +1,7 @@
 import { Inplace } from "../../../model/inplace/api";
 import type { TimelineView } from "../api";
 
-/** A row on screen, in client pixels. */
+/** Vertical range of a row in client pixels. */
 export interface RowBox {
   id: string;
   top: number;
@@ -11,22 +11,27 @@ export interface RowBox {
 export type RowHit =
   /** Over a row, or over the lanes below it. */
   | { kind: "on"; row: string }
-  /** Between rows: a new one opens above `above`, or at the bottom. `y` is where. */
+  /** Between rows: a new row opens at `y`, above the row `above` or (null) at the bottom. */
   | { kind: "new"; above: string | null; y: number };
 
-/** How far below its top edge a row means "above me". */
-const EDGE = 6;
+/** A pointer within this many pixels below a row's top edge means a new row above it. */
+const NEW_ROW_ZONE = 6;
 
-/** What a pointer at `y` means among rows that end at `bottom`; `margin` pixels above it count as below. */
+/**
+ * Finds the row for a pointer at `y`, or the place for a new one. `bottom` is the end of the last row; `margin`
+ * pixels above it already count as below.
+ */
 export function rowAt(rows: readonly RowBox[], y: number, bottom: number, margin = 0): RowHit {
   const first = rows[0];
-  if (!first || y >= Math.max(first.top + EDGE, bottom - margin))
+  if (!first || y >= Math.max(first.top + NEW_ROW_ZONE, bottom - margin))
     return { kind: "new", above: null, y: bottom };
   const row = rows.findLast(({ top }) => top <= y) ?? first;
-  return y < row.top + EDGE ? { kind: "new", above: row.id, y: row.top } : { kind: "on", row: row.id };
+  return y < row.top + NEW_ROW_ZONE
+    ? { kind: "new", above: row.id, y: row.top }
+    : { kind: "on", row: row.id };
 }
 
-/** The rows that can take clips. */
+/** Returns the vertical ranges of rows, to find the one under the pointer. */
 export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
   return elements.map((el) => {
     const { top, bottom } = el.getBoundingClientRect();
@@ -34,7 +39,10 @@ export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
   });
 }
 
-/** Where the lines of the edited composition end, in client pixels. The element around them fills the panel. */
+/**
+ * Returns the client y where the last row of the edited composition ends. The element around the rows is no use,
+ * since it fills the whole panel.
+ */
 export function rowsEnd(tl: TimelineView): number {
   const chain = Inplace.ctxKey();
   const isInside = ({ dataset }: HTMLElement) => !chain || `${dataset["ipctx"]},`.startsWith(`${chain},`);

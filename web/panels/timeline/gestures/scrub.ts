@@ -3,7 +3,7 @@ import { Engine } from "../../../engine/playback/api";
 import { type DragEnding, followPointer } from "../../../ui/drag";
 import { Gestures } from "../api";
 
-/** The playhead follows the pointer from the press on. */
+/** Moves the playhead with the pointer. */
 Gestures.startScrub = (tl, press) => {
   if (press.button !== 0) return;
   const seek = (event: PointerEvent) => Engine.seek(tl.api.xToTime(event.clientX));

@@ -3,12 +3,12 @@ import { util } from "../../../core/util";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
 import type { DragPlan } from "./drag-edit";
-import { hold, putBack } from "./held";
+import { putBack, stateOf } from "./held";
 import { gapsAround } from "./limits";
 import { edgeNote, pointerTime, snapsNow } from "./pointer";
 import { earliestEnd, earliestStart, latestEnd, latestStart, setEnd, setStart } from "./trim";
 
-/** Trims all clips of a group by the same amount, each as far as its own limits let it go. */
+/** Trims all clips of a group by the same amount. A clip that reaches its limit stops there. */
 export function trimClips(
   tl: TimelineView,
   press: PointerEvent,
@@ -17,7 +17,7 @@ export function trimClips(
   side: "in" | "out",
 ): DragPlan {
   const { clamp, snapTime } = util;
-  const clips = group.map(hold);
+  const clips = group.map(stateOf);
   const held = clips[group.indexOf(grabbed)]!;
   const edge = side === "in" ? held.start : held.end;
   const gaps = gapsAround(clips, false);

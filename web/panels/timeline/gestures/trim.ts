@@ -7,69 +7,78 @@ import type { RippleContext } from "../../../model/tracks/ripple";
 import type { TimelineView } from "../api";
 import { snapper } from "../snap";
 import type { DragPlan, StepGuides } from "./drag-edit";
-import { type HeldClip, hold, putBack } from "./held";
+import { type ClipBefore, putBack, stateOf } from "./held";
 import { type Gap, gapsAround } from "./limits";
 import { edgeNote, pointerTime, snapsNow } from "./pointer";
 
 const { clamp } = util;
 
-/** The earliest start that the row and the medium allow: the first frame that shows something of the file. */
-export function earliestStart({ start, srcOffset, speed, length }: HeldClip, { lo }: Gap): number {
+/**
+ * Returns the earliest possible start of a clip. Its neighbour limits it, and so does the beginning of the media
+ * file.
+ */
+export function earliestStart({ start, srcOffset, speed, length }: ClipBefore, { lo }: Gap): number {
   const fps = util.fpsOf();
   const opened = Math.ceil((start - srcOffset / speed) * fps - 1e-6) / fps;
   return Math.max(lo, length ? Math.min(start, opened) : 0, 0);
 }
 
-/** The latest end that the row and the medium allow. */
-export const latestEnd = ({ start, longest }: HeldClip, { hi }: Gap): number =>
+/** Returns the latest possible end of a clip. Its neighbour limits it, and so does the end of the media file. */
+export const latestEnd = ({ start, longest }: ClipBefore, { hi }: Gap): number =>
   Math.min(hi, util.exactTime(start + longest));
 
-/** The latest start and the earliest end that leave enough of the clip; a shorter one stays as it is. */
-export const latestStart = ({ start, end }: HeldClip): number => Math.max(start, end - shortestClip());
-export const earliestEnd = ({ start, end }: HeldClip): number => Math.min(end, start + shortestClip());
+/**
+ * Latest start and earliest end that keep the minimum length. A clip that is already shorter can't be trimmed
+ * further.
+ */
+export const latestStart = ({ start, end }: ClipBefore): number => Math.max(start, end - shortestClip());
+export const earliestEnd = ({ start, end }: ClipBefore): number => Math.min(end, start + shortestClip());
 
-/** Where the source stands at the start once `cut` seconds of the head are gone. */
-function offsetAfter({ srcOffset, speed }: HeldClip, cut: number): number {
+/** Returns the source offset after `cut` seconds were removed from the start of the clip. */
+function offsetAfter({ srcOffset, speed }: ClipBefore, cut: number): number {
   const offset = srcOffset + cut * speed;
   return Math.abs(offset) < 1e-9 ? 0 : offset;
 }
 
-/** Cuts or opens the head. What is seen later stays at its time, keyframes too. */
-export function setStart(clip: HeldClip, to: number): void {
+/** Moves the start of a clip. The rest of the clip and its keyframes keep their times. */
+export function setStart(clip: ClipBefore, to: number): void {
   const { layer, start, end, dur } = clip;
   layer.start = to;
   layer.dur = to === start ? dur : end - to;
   layer.srcOffset = offsetAfter(clip, to - start);
 }
 
-export function setEnd({ layer, start, end, dur }: HeldClip, to: number): void {
+export function setEnd({ layer, start, end, dur }: ClipBefore, to: number): void {
   layer.dur = to === end ? dur : to - start;
 }
 
-/** Cuts or opens the head while the clip stays where it begins: its content and all later clips follow. */
-function slideHead(clip: HeldClip, cut: number, ripple: RippleContext): void {
+/** Trims the start of a clip but keeps its position: the rest of the clip and all later clips move instead. */
+function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): void {
   const { layer, start, dur } = clip;
   Object.assign(layer, { start, dur: dur - cut, srcOffset: offsetAfter(clip, cut) });
   moveKeys(clip.keys, -cut);
   ripple.apply(-cut);
 }
 
-/** How much of the head a rippling trim may cut, and (negative) open. */
-function headRange(clip: HeldClip, { hi }: Gap, ripple: RippleContext): [number, number] {
+/**
+ * Returns the range of a rippling trim: seconds that can be added to the start (negative) and removed from it
+ * (positive).
+ */
+function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [number, number] {
   const content = clip.length ? clip.srcOffset / clip.speed : clip.start;
   const room = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
   return [-Math.min(content, room), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
 }
 
 export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, side: "in" | "out"): DragPlan {
-  const clip = hold(layer);
+  const clip = stateOf(layer);
   const [gap] = gapsAround([clip], false) as [Gap];
   const ripple = App.Ripple?.prepare(layer, clip.end) ?? null;
   const movers = side === "out" ? (ripple?.movers.map((mover) => mover.layer.id) ?? []) : [];
   const snap = snapper([layer.id, ...movers]);
   const since = pointerTime(tl, press);
 
-  /** Where the edge wants to be, within its limits, and the guide when it got there. */
+  /** Returns the new time of an edge within its limits, and the guide if the edge has snapped. */
   const place = (event: PointerEvent, edge: number, least: number, most: number) => {
     const wanted = edge + since(event);
     const hit = snapsNow(event) ? snap([wanted], tl.pps) : null;
@@ -80,9 +89,9 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
   const trimIn = (event: PointerEvent): StepGuides => {
     const opens = since(event) < 0;
     if (ripple && !(ripple.closeOnly && opens)) {
-      const [least, most] = headRange(clip, gap, ripple);
+      const [least, most] = rippleRange(clip, gap, ripple);
       const cut = util.snapTime(clip.start + since(event)) - clip.start;
-      slideHead(clip, least > most ? 0 : clamp(cut, least, most), ripple);
+      rippleTrimStart(clip, least > most ? 0 : clamp(cut, least, most), ripple);
       return { guide: null };
     }
     ripple?.apply(0);

@@ -9,8 +9,8 @@ import { pointerTime } from "../gestures/pointer";
 import { KEY_REACH, keySnapTimes, nearest } from "../snap";
 import { type HeldKey, mergeKeys, pivotFor, retimed } from "./retime";
 
-/** Horizontal pixels. */
-const BEGINS = 3;
+/** Horizontal pixels that the pointer must move before a drag begins. */
+const DRAG_THRESHOLD = 3;
 
 interface Held extends HeldKey {
   layer: Layer;
@@ -26,7 +26,10 @@ function selectedKeys(): Held[] {
   );
 }
 
-/** The dragged keyframes of one property as they were, and their places among all. */
+/**
+ * The dragged keyframes of one property as they were before the drag, and their indices in the list of all dragged
+ * ones.
+ */
 interface Track extends Pick<Held, "layer" | "prop"> {
   places: number[];
   before: Keyframe[];
@@ -43,8 +46,11 @@ function tracksOf(held: readonly Held[]): Track[] {
   return [...tracks.values()];
 }
 
-/** Leads from the times after a drag to those before it. */
-function wayBack(
+/**
+ * Returns a function that converts times after a drag to the times before it, and the length of one frame in those
+ * old times.
+ */
+function timesBefore(
   times: readonly number[],
   to: readonly number[],
 ): { back(t: number): number; frame: number } {
@@ -67,8 +73,8 @@ function planFor(
   const since = pointerTime(tl, press);
   const tracks = tracksOf(held);
 
-  const put = (to: readonly number[]) => {
-    const { back, frame } = wayBack(times, to);
+  const moveKeysTo = (to: readonly number[]) => {
+    const { back, frame } = timesBefore(times, to);
     for (const { layer, prop, places, before } of tracks) {
       for (const [n, i] of places.entries()) {
         const v = to === times ? before[n]!.v : valueOnFrame(before, n, back(to[i]!), frame);
@@ -83,16 +89,16 @@ function planFor(
     step(event) {
       const wanted = grabbed.t + since(event);
       const hit = nearest(targets, [wanted], KEY_REACH / tl.pps);
-      put(retimed(times, grabbed.t, util.snapTime(hit?.t ?? wanted), pivot));
+      moveKeysTo(retimed(times, grabbed.t, util.snapTime(hit?.t ?? wanted), pivot));
       return { guide: null };
     },
     note: () => util.fmtT(grabbed.key.t),
-    revert: () => put(times),
+    revert: () => moveKeysTo(times),
     drop: () => mergeKeys(held),
   };
 }
 
-/** Moves the selected keyframes with the pressed one; `scale` stretches their timing instead. */
+/** Drags the selected keyframes. With `scale`, their timing is stretched instead of moved. */
 export function startKeyDrag(
   tl: TimelineView,
   press: PointerEvent,
@@ -105,7 +111,7 @@ export function startKeyDrag(
   if (!grabbed) return;
   tl.api.schedule();
   dragEdit(tl, press, {
-    begins: (dx) => Math.abs(dx) >= BEGINS,
+    begins: (dx) => Math.abs(dx) >= DRAG_THRESHOLD,
     plan: () => planFor(tl, press, held, grabbed, scale),
     click,
   });

@@ -2,14 +2,14 @@ import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 
-/** Where a keyframe of the open composition stands. */
+/** A keyframe of the open composition, with its layer and property. */
 export interface KeyRef {
   layer: Layer;
   prop: string;
   key: Keyframe;
 }
 
-/** Every keyframe of the open composition, layer by layer. */
+/** Yields every keyframe of the open composition. */
 function* allKeys(): Generator<KeyRef> {
   for (const layer of App.project.layers) {
     for (const [prop, keys] of Object.entries(layer.keys)) {
@@ -23,7 +23,7 @@ export function findKey(id: string): KeyRef | null {
   return null;
 }
 
-/** The keyframes with these ids in the order of the ids; those that are gone are left out. */
+/** Returns the keyframes with these ids, in the same order. Ids of deleted keyframes are skipped. */
 export function findKeys(ids: readonly string[]): KeyRef[] {
   const wanted = new Set(ids);
   const found = new Map<string, KeyRef>();

@@ -60,7 +60,7 @@ function keyHere({ id }: Layer, prop: string, on: boolean): HTMLElement {
 
 function expression(layer: Layer, prop: string): HTMLElement | null {
   const { Expr } = App;
-  // Older projects may hold one that does nothing and has no editor.
+  // Older projects may contain expressions on properties that don't support them. These have no editor.
   if (!Expr?.has(layer, prop) || isKeysOnly(prop)) return null;
   const on = Expr.isOn(layer, prop);
   return button({
@@ -72,15 +72,18 @@ function expression(layer: Layer, prop: string): HTMLElement | null {
   });
 }
 
-/** Which clip of the row the property belongs to, where that is not plain. */
-function clipMark(layer: Layer, hint: ClipHint | null): HTMLElement | null {
+/**
+ * Returns the clip's name or number if the row has several clips and it isn't clear which one the property belongs
+ * to.
+ */
+function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
   if (hint && !hint.same) return util.h("span", { class: "tl-propclip" }, layer.name);
   return hint?.many ? util.h("span", { class: "tl-propidx" }, `#${hint.idx}`) : null;
 }
 
 const looks = new WeakMap<HTMLElement, string>();
 
-/** Fills the head of a lane; buttons stay the same elements while nothing about them changes. */
+/** Updates the header of a lane. The buttons are only built again if something about them has changed. */
 export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: ClipHint | null): void {
   const label = Anim.propLabel(layer, prop);
   const here = Anim.hasKeys(layer, prop) && Boolean(Anim.keyAt(layer, prop, App.state.time));
@@ -92,7 +95,7 @@ export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: Cl
     const name = util.h("span", { class: "tl-proplabel" }, label);
     const title = hint ? `${layer.name} › ${label}` : label;
     head.replaceChildren(
-      util.h("span", { class: "tl-name", title }, clipMark(layer, hint), name),
+      util.h("span", { class: "tl-name", title }, clipLabel(layer, hint), name),
       stopwatch(layer, prop),
       Anim.hasKeys(layer, prop) ? keyHere(layer, prop, here) : util.h("span", { class: "tl-ib ph" }),
       expression(layer, prop) ?? "",

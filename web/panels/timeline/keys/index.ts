@@ -1,2 +1,2 @@
-/** The rows of animated properties below an expanded clip. */
+/** Shows the animated properties of an expanded clip as lanes with keyframes. */
 import "./row";

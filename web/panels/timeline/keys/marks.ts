@@ -15,12 +15,12 @@ const NAMES: Record<Interpolation, string> = {
 const HOW =
   "kéo để dời (Shift: thêm/bớt, Alt+kéo ở đầu/cuối: co giãn) • quét chọn nhiều • chuột phải: kiểu nội suy • Delete: xóa";
 
-/** Half the width of a mark: its centre stands at the key's time. */
-const HALF = 6;
+/** Half the width of a keyframe mark in pixels. The mark's centre is at the time of the keyframe. */
+const HALF_WIDTH = 6;
 
 const shown = new WeakMap<HTMLElement, string>();
 
-function dress(mark: HTMLElement, key: Keyframe, left: number, selected: boolean): void {
+function updateMark(mark: HTMLElement, key: Keyframe, left: number, selected: boolean): void {
   const mode = Anim.interpOf(key);
   const look = `${key.id} ${left} ${mode} ${selected}`;
   if (shown.get(mark) === look) return;
@@ -31,7 +31,7 @@ function dress(mark: HTMLElement, key: Keyframe, left: number, selected: boolean
   mark.title = `Keyframe @${key.t.toFixed(2)}s (${NAMES[mode]}) • ${HOW}`;
 }
 
-/** Shows one mark for each of these keyframes. Marks stay the same elements, so that a long row costs only what changed. */
+/** Shows one mark for each keyframe. Existing elements are reused, so only changed marks cost time. */
 export function showMarks(
   track: HTMLElement,
   layer: Layer,
@@ -45,6 +45,6 @@ export function showMarks(
     track.append(util.h("div", { dataset: { layer: layer.id, prop } }));
   }
   for (const [i, key] of keys.entries()) {
-    dress(track.children[i] as HTMLElement, key, key.t * pps - HALF, selected.has(key.id));
+    updateMark(track.children[i] as HTMLElement, key, key.t * pps - HALF_WIDTH, selected.has(key.id));
   }
 }

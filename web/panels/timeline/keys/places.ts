@@ -4,7 +4,7 @@ import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { keyFilters, type TimelineView } from "../api";
 
-/** The keyframes that a lane shows. */
+/** Returns the keyframes that a lane shows. Filters may hide some. */
 export function shownKeys(layer: Layer, prop: string): Keyframe[] {
   const keys = Anim.sorted(layer, prop);
   const filters = keyFilters.sorted();
@@ -12,7 +12,7 @@ export function shownKeys(layer: Layer, prop: string): Keyframe[] {
   return keys.filter((key) => !filters.some((filter) => filter.hides(key, layer)));
 }
 
-/** Where the mark of a keyframe stands in the timeline's content, in pixels from the content's corner. */
+/** Position of a keyframe's mark in pixels, measured from the top-left corner of the timeline's content. */
 export interface PlacedKey {
   id: string;
   layerId: string;
@@ -20,7 +20,10 @@ export interface PlacedKey {
   y: number;
 }
 
-/** The keyframes of all lanes of the edited composition, also of those out of sight, which have no marks. */
+/**
+ * Returns the keyframes of all lanes of the edited composition. Lanes outside the visible part are included, although
+ * they have no marks.
+ */
 export function placedKeys(tl: TimelineView): PlacedKey[] {
   const { top: contentTop } = tl.inner.getBoundingClientRect();
   const context = Inplace.ctxKey();
@@ -34,7 +37,7 @@ export function placedKeys(tl: TimelineView): PlacedKey[] {
   });
 }
 
-/** Brings the look of all marks in line with the key selection, without a render. */
+/** Updates the marks after the keyframe selection has changed, without a full render. */
 export function showSelectedKeys(tl: TimelineView): void {
   const selected = new Set(App.state.selectedKeys);
   for (const mark of tl.rows.querySelectorAll<HTMLElement>(".kf")) {

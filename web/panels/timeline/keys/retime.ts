@@ -2,27 +2,35 @@ import { App } from "../../../core/app";
 import type { Keyframe } from "../../../core/records";
 import { util } from "../../../core/util";
 
-/** A dragged keyframe as it stood at the press, and the list that it belongs to. */
+/** State of a dragged keyframe at the start of the drag, and the list that contains the keyframe. */
 export interface HeldKey {
   key: Keyframe;
   t: number;
   list: Keyframe[];
 }
 
-/** Keys dragged over the first one keep their order, in this part of their old distances. */
-const LEAST_FACTOR = 0.02;
-const APART = 1e-6;
+/**
+ * If keyframes are compressed beyond their fixed end, they keep their order and this fraction of their old distances.
+ */
+const MIN_STRETCH = 0.02;
+const MIN_DISTANCE = 1e-6;
 
-/** The fixed end when the timing of several keys is stretched by their first or last one; null otherwise. */
+/**
+ * When the first or last of several keyframes is dragged to stretch their timing, returns the time of the fixed other
+ * end. Returns null if the timing can't be stretched from this keyframe.
+ */
 export function pivotFor(times: readonly number[], anchor: number): number | null {
   const first = Math.min(...times);
   const last = Math.max(...times);
-  if (last - first <= APART) return null;
-  if (Math.abs(anchor - first) < APART) return last;
-  return Math.abs(anchor - last) < APART ? first : null;
+  if (last - first <= MIN_DISTANCE) return null;
+  if (Math.abs(anchor - first) < MIN_DISTANCE) return last;
+  return Math.abs(anchor - last) < MIN_DISTANCE ? first : null;
 }
 
-/** Where every key goes when the grabbed one goes from `anchor` to `to`. */
+/**
+ * Returns the new times of all keyframes when the dragged one moves from `anchor` to `to`. If `pivot` is null, all
+ * move by the same distance.
+ */
 export function retimed(
   times: readonly number[],
   anchor: number,
@@ -32,14 +40,14 @@ export function retimed(
   const onFrame = (t: number) => util.snapTime(Math.max(0, t));
   if (Math.abs(to - anchor) < 1e-9) return [...times];
   if (pivot !== null) {
-    const factor = Math.max(LEAST_FACTOR, (to - pivot) / (anchor - pivot));
+    const factor = Math.max(MIN_STRETCH, (to - pivot) / (anchor - pivot));
     return times.map((t) => onFrame(pivot + (t - pivot) * factor));
   }
   const shift = Math.max(to - anchor, -Math.min(...times));
   return times.map((t) => onFrame(t + shift));
 }
 
-/** A dragged key replaces those that stayed on its frame; dragged ones never replace each other. */
+/** Deletes keyframes on whose frame a dragged keyframe has landed. Dragged keyframes never delete each other. */
 export function mergeKeys(held: readonly HeldKey[]): void {
   const near = 0.5 / (App.project.comp.fps || 30) / 4;
   const dragged = new Set(held.map(({ key }) => key));

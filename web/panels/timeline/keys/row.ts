@@ -11,7 +11,10 @@ import { shownKeys } from "./places";
 import { selectKeys } from "./select";
 import "./keys.css";
 
-/** A property without keyframes has a row too; one whose keyframes are all hidden has none. */
+/**
+ * Whether the property has a lane. A property without keyframes has one; a property whose keyframes are all hidden
+ * has none.
+ */
 const propShown = (layer: Layer, prop: string): boolean =>
   !Anim.hasKeys(layer, prop) || shownKeys(layer, prop).length > 0;
 
@@ -21,7 +24,10 @@ function toggleEase(keyId: string, layerId: string, prop: string): void {
   App.edit("Kiểu keyframe", () => Anim.setInterp(key, Anim.interpOf(key) === "ease" ? "linear" : "ease"));
 }
 
-/** The key selection after a press: Shift adds and removes, a selected key keeps its group. */
+/**
+ * Returns the selected keyframes after a press on one of them. Shift adds or removes it. Without Shift, pressing a
+ * selected keyframe keeps the whole selection, so that it can be dragged.
+ */
 function keysAfter(id: string, toggles: boolean): string[] {
   const { selectedKeys: keys } = App.state;
   if (!keys.includes(id)) return toggles ? [...keys, id] : [id];
@@ -30,7 +36,7 @@ function keysAfter(id: string, toggles: boolean): string[] {
 
 function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): void {
   const { kid = "", layer = "", prop = "" } = mark.dataset;
-  // The first press redraws the marks, so the browser's own double click would miss the second one.
+  // The first press rebuilds the marks, so the browser wouldn't report a double click.
   const twice = !press.shiftKey && util.isDouble(`key${kid}`, press.clientX, press.clientY);
   App.state.selBlock = null;
   selectKeys(keysAfter(kid, press.shiftKey), [layer]);
@@ -87,7 +93,9 @@ clipLanes.add({
   },
 });
 
-/** The playhead moves without a render; whether it stands on a key shows all the same. */
+/**
+ * Updates the keyframe buttons when the playhead moves onto or away from a keyframe. No render is needed for that.
+ */
 function markKeysHere(tl: TimelineView): void {
   const { time } = App.state;
   for (const star of tl.rows.querySelectorAll(`.${KEY_HERE}`)) {

@@ -1,6 +1,8 @@
 import { App } from "../../../core/app";
 
-/** Selects keyframes and their layers, in the order that keeps both: newly selected layers end a selection of keys. */
+/**
+ * Selects keyframes and their layers. The layers must be selected first, because that clears the selected keyframes.
+ */
 export function selectKeys(keyIds: string[], layerIds: readonly string[]): void {
   App.setSelection(layerIds);
   App.state.selectedKeys = keyIds;

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import type { Row } from "../../../model/tracks/api";
 
-/** The clip of a row that its head speaks of: selected, under the playhead, or the first. */
+/** Returns the clip that the row's header shows: a selected one, else the one under the playhead, else the first. */
 export function activeClip(row: Row, selected: ReadonlySet<string> = new Set(App.state.selection)): Layer {
   const { time } = App.state;
   const { clips } = row;

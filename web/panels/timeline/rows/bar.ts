@@ -12,8 +12,8 @@ const MIN_WIDTH = 3;
 const FADE_KNOB = 4;
 const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mattesrc"] as const;
 
-/** Parts of bars begin and end on multiples of so many pixels, so that a clip can move without being drawn anew. */
-const PART = 200;
+/** The drawn part of a bar begins and ends at multiples of this many pixels, so most movements need no redrawing. */
+const PART_STEP = 200;
 
 const px = (n: number) => `${n}px`;
 
@@ -31,10 +31,10 @@ function states(layer: Layer, shared: Shared, dragged: boolean): string[] {
 }
 
 /**
- * Where the keyframes of a clip stand on the near part of its bar, one for each pixel that has any. Those that a cut
- * left outside would look like keyframes of the neighbour.
+ * Returns the x positions of the keyframe marks on the visible part of a bar, at most one for each pixel. Keyframes
+ * outside the clip, which a cut may leave behind, are not shown: they would appear on the neighbouring clip.
  */
-function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[] {
+function keyMarks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[] {
   const start = util.snapTime(layer.start, fps);
   const { from, to } = tl.span;
   const first = Math.max((from - shift) / pps, layer.start - Tracks.EPS);
@@ -48,14 +48,14 @@ function marks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[] {
   return [...places];
 }
 
-/** The near part of a bar. */
-function partOf({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
+/** Returns the part of a bar that must be drawn, which is a little more than the visible part. */
+function visiblePart({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
   const left = start * pps + shift;
   const { from, to } = tl.span;
   const width = Math.max(MIN_WIDTH, dur * pps);
   return {
-    from: Math.max(0, Math.floor((from - left) / PART) * PART),
-    to: Math.min(width, Math.ceil((to - left) / PART) * PART),
+    from: Math.max(0, Math.floor((from - left) / PART_STEP) * PART_STEP),
+    to: Math.min(width, Math.ceil((to - left) / PART_STEP) * PART_STEP),
     height: tl.seen.barHeight,
   };
 }
@@ -63,10 +63,10 @@ function partOf({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
 const handle = (type: string, side: string, title: string) => h("div", { class: `${type} ${side}`, title });
 
 /**
- * What the pointer meets on a bar. It stays while the rest is made anew: when it goes under the pointer and the bar
- * gets smaller at once, browsers take the bar for hovered from then on.
+ * Creates the elements of a bar that react to the pointer. They must not be replaced: if an element under the pointer
+ * is removed while the bar shrinks, browsers keep showing the bar as hovered.
  */
-const touchedParts = () => ({
+const interactiveParts = () => ({
   label: h("span", { class: "tl-bar-label" }),
   trimIn: handle("tl-h", "l", "Kéo để cắt đầu clip"),
   trimOut: handle("tl-h", "r", "Kéo để cắt cuối clip"),
@@ -80,10 +80,10 @@ function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElemen
     : null;
 }
 
-/** The bar of one clip. Place and state follow every render, what is on it only near the visible part. */
+/** Bar of one clip. Position and state are updated with each render, the content only near the visible part. */
 export class Bar {
   readonly el: HTMLElement;
-  #touched?: ReturnType<typeof touchedParts>;
+  #touched?: ReturnType<typeof interactiveParts>;
   #layer!: Layer;
   #shared!: Shared;
   #place = "";
@@ -115,10 +115,10 @@ export class Bar {
     const { fps, pps, ratio, tl } = this.#shared;
     const layer = this.#layer;
     if (!tl.near(layer.start * pps + this.#shared.shift, layer.dur * pps)) return;
-    const spots = marks(layer, this.#shared);
+    const spots = keyMarks(layer, this.#shared);
     const time = (t: number) => util.fmtT(t, fps);
     const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
-    const part = partOf(layer, this.#shared);
+    const part = visiblePart(layer, this.#shared);
     const extras = barDecorators.sorted().map((one) => one.shows?.(layer, part) ?? tl.renders);
     const content = [title, pps, ratio, layer.dur, layer.fadeIn, layer.fadeOut, spots, extras].join("|");
     if (content === this.#content || this.el.querySelector(".tl-rename-bar")) return;
@@ -131,10 +131,10 @@ export class Bar {
     const layer = this.#layer;
     const { pps } = this.#shared;
     const knob = (seconds: number) => px(Math.max(0, seconds * pps - FADE_KNOB));
-    // A decorator of before may have left classes.
+    // The last decorator may have added classes, so set all classes again.
     el.className = ["tl-bar", ...this.#states.split(",")].join(" ").trim();
     el.title = title;
-    this.#touched ??= touchedParts();
+    this.#touched ??= interactiveParts();
     const { label, trimIn, fadeIn, fadeOut } = this.#touched;
     setChildren(el, Object.values(this.#touched));
     label.textContent = layer.name;
@@ -147,7 +147,7 @@ export class Bar {
   }
 }
 
-/** The fields that a layer type may show on its bars. */
+/** Joins all plain values of an object into a text. The bar is redrawn when this text changes. */
 function plainFields(record: object): string {
   return Object.values(record)
     .filter((value) => typeof value !== "object")

@@ -10,8 +10,11 @@ const { h } = util;
 
 type Field = "visible" | "muted" | "locked" | "shy";
 
-/** The clips that a switch of the row changes: when the row has a selected one, those of all selected rows. */
-function reach(rowId: string): Layer[] {
+/**
+ * Returns the clips that a switch in the row's header changes. If a clip of the row is selected, these are the clips
+ * of all selected rows.
+ */
+function affectedClips(rowId: string): Layer[] {
   const own = Tracks.clipsOf(rowId);
   const { selection } = App.state;
   if (!own.some((clip) => selection.includes(clip.id))) return own;
@@ -19,10 +22,13 @@ function reach(rowId: string): Layer[] {
   return App.project.layers.filter((layer) => rows.has(layer.row));
 }
 
-/** Everything on, unless all is on already; for visibility, one visible clip is enough to hide all. */
-function flip(rowId: string, field: Field, label: string): void {
+/**
+ * Turns a field on for all clips, or off if it is on everywhere. Visibility is turned off if at least one clip is
+ * visible.
+ */
+function toggleField(rowId: string, field: Field, label: string): void {
   App.edit(label, () => {
-    const clips = reach(rowId);
+    const clips = affectedClips(rowId);
     const next =
       field === "visible" ? !clips.some((clip) => clip.visible) : !clips.every((clip) => clip[field]);
     for (const clip of clips) clip[field] = next;
@@ -30,7 +36,7 @@ function flip(rowId: string, field: Field, label: string): void {
   Engine.syncMedia(Engine.playing);
 }
 
-/** A small button in a row head. */
+/** Creates a small button for a row header. */
 function headButton(icon: string, title: string, cls: string, run: () => void): HTMLElement {
   const button = h("button", { class: `tl-ib ${cls}`.trim(), type: "button", tabindex: -1, title });
   button.append(iconEl(icon, 13));
@@ -44,9 +50,11 @@ interface Switch {
   field: Field;
   label: string;
   title: string;
-  /** What is shown where every clip has the field, some have it, or none has. */
+  /**
+   * Returns the look of the switch. `all`: every clip of the row has the field turned on; `any`: at least one has.
+   */
   look(all: boolean, any: boolean): { icon: string; cls: string };
-  /** No switch, only its place. */
+  /** Whether to leave the place empty because the switch has no use for this row. */
   idle?(view: RowView): boolean;
 }
 
@@ -101,7 +109,7 @@ for (const { id, order, field, label, title, look, idle } of SWITCHES) {
     build(view) {
       if (idle?.(view)) return h("span", { class: "tl-ib ph" });
       const { icon, cls } = lookOf(view);
-      return headButton(icon, title, cls, () => flip(view.row.id, field, label));
+      return headButton(icon, title, cls, () => toggleField(view.row.id, field, label));
     },
   });
 }

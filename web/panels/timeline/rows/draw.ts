@@ -13,15 +13,15 @@ import { LayerRow } from "./row";
 import { type Shared, sharedBy } from "./shared";
 
 const MIN_TRACK = 200;
-/** Room after the end of the composition. */
-const TAIL = 160;
+/** Pixels of empty track after the end of the composition. */
+const SPACE_AFTER_END = 160;
 
 const EMPTY = 'Chưa có lớp nào. Nhập video/ảnh/âm thanh rồi kéo vào đây, hoặc bấm "＋ Lớp mới".';
 const ALL_SHY = 'Mọi hàng đang được giấu (shy). Bấm nút "Giấu lớp" để hiện lại.';
 
 const isHidden = (row: Row) => Tracks.shyHidden() && Tracks.isShyRow(row);
 
-/** Lists the lines of the open composition and of those unfolded in it. */
+/** Lists the rows and lanes of the open composition and of nested compositions unfolded in it. */
 class Listing {
   hidden = 0;
 
@@ -92,19 +92,20 @@ function shyMaster(tl: Timeline, hidden: number): void {
   button.title = `Giấu lớp: ${state} — bấm để bật/tắt`;
 }
 
-/** Gives the content its width at the present scale, which it returns for the tracks. */
+/** Sets the width of the scrolled content for the current zoom. Returns the width of the tracks. */
 function sizeContent(tl: Timeline): number {
   const { comp, layers } = App.project;
   const { duration } = comp;
-  // Clips may reach past the end of the composition; heads only stick as far as the content goes.
+  // Clips may extend beyond the end of the composition. Without enough width, the sticky row headers would scroll
+  // away.
   const end = layers.reduce((last, layer) => Math.max(last, layer.start + layer.dur), duration);
-  const width = Math.max(MIN_TRACK, end * tl.pps + TAIL);
+  const width = Math.max(MIN_TRACK, end * tl.pps + SPACE_AFTER_END);
   tl.inner.style.width = `calc(var(--tl-head-w) + ${width}px)`;
   tl.endShade.style.left = `calc(var(--tl-head-w) + ${trackX(tl, duration)}px)`;
   return width;
 }
 
-/** Brings the rows in line with the composition that is open now. */
+/** Updates all rows from the open composition. */
 export function drawRows(tl: Timeline): void {
   const { comp, layers } = App.project;
   Tracks.normalize(layers, comp, { soft: true });

@@ -3,7 +3,7 @@ import type { Line } from "./list";
 import { markChild } from "./nested";
 import { inside, type Shared } from "./shared";
 
-/** A line below a layer row, whose content another module makes. */
+/** A lane below a layer row. Another module creates its content. */
 export class LaneLine implements Line {
   readonly el: HTMLElement;
   #lane: Lane;

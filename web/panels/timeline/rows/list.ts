@@ -2,28 +2,33 @@ import { setChildren } from "../../../ui/children";
 import type { TimelineView } from "../api";
 import { seenWidth } from "../scale";
 
-/** A line of the timeline. It lives for as long as what it stands for is listed. */
+/** A row or lane of the timeline. The object is kept from render to render while its layer or property is listed. */
 export interface Line {
   readonly el: HTMLElement;
-  /** Brings the content in line with the document; called for lines in or near the visible part only. */
+  /** Updates the content. Called only if the line is in or near the visible part. */
   draw(): void;
 }
 
-/** A timeline as its list of lines sees it. */
+/** The members of a timeline that its list of lines needs. */
 interface Listed extends TimelineView {
-  /** The visible stretch of the tracks, in pixels from their left end, and the height of clip bars. */
+  /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };
-  /** Where the next render scrolls to, once the content has its new width: the view could not go there before. */
+  /**
+   * Horizontal scroll position to set after the next render; null for none. The content must get its new width first.
+   */
   goTo: number | null;
 }
 
-/** How far beyond the visible part content is made, so that scrolling finds it there. */
+/** Pixels above and below the visible part in which content is created in advance, for scrolling. */
 const MARGIN = 112;
 
-/** Lines with this class keep their place and their elements, but cost the browser nothing. */
-const FAR = "far";
+/**
+ * CSS class of lines far from the visible part. They keep their size, but the browser doesn't lay out or paint their
+ * content.
+ */
+const FAR_CLASS = "far";
 
-/** The lines of a timeline from one render to the next. */
+/** Keeps the lines of a timeline from one render to the next. */
 export class RowList {
   #lines = new Map<string, Line>();
   #next = new Map<string, Line>();
@@ -31,18 +36,18 @@ export class RowList {
 
   constructor(readonly tl: Listed) {}
 
-  /** The next line: the one of the last render under that key, or a new one. */
+  /** Returns the next line. A line with the same key from the last render is reused. */
   take<T extends Line>(key: string, make: () => T): T {
     let line = this.#lines.get(key) as T | undefined;
     if (!line) {
       line = make();
-      line.el.classList.add(FAR);
+      line.el.classList.add(FAR_CLASS);
     }
     this.#next.set(key, line);
     return line;
   }
 
-  /** Shows the lines taken since the last time, then `rest`. */
+  /** Shows the lines that `take` has returned since the last call, followed by `rest`. */
   show(rest: readonly HTMLElement[]): void {
     this.#lines = this.#next;
     this.#next = new Map();
@@ -58,15 +63,15 @@ export class RowList {
     this.tl.rows.replaceChildren();
   }
 
-  /** Fills the lines that are in or near the visible part. */
+  /** Updates the lines in or near the visible part. */
   drawSeen(): void {
-    // All are measured before the first is filled: measuring in between would lay out the page again each time.
+    // Measure all lines before changing any. Alternating would force the browser to lay out the page for each line.
     const barHeight = this.tl.rows.querySelector<HTMLElement>(".tl-bar")?.offsetHeight ?? 0;
     this.tl.seen = { left: this.tl.scroll.scrollLeft, width: seenWidth(this.tl), barHeight };
     const seen = new Set(this.#seen());
-    for (const line of this.#near) if (!seen.has(line)) line.el.classList.add(FAR);
+    for (const line of this.#near) if (!seen.has(line)) line.el.classList.add(FAR_CLASS);
     for (const line of seen) {
-      line.el.classList.remove(FAR);
+      line.el.classList.remove(FAR_CLASS);
       line.draw();
     }
     this.#near = seen;
@@ -81,7 +86,7 @@ export class RowList {
   }
 }
 
-/** Index of the first line whose top is at or below y. */
+/** Returns the index of the first line whose top is at or below y. */
 function firstBelow(lines: readonly Line[], y: number): number {
   let low = 0;
   let high = lines.length;

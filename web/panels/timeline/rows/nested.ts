@@ -16,7 +16,10 @@ function guide(depth: number): HTMLElement {
   return h("span", { class: "tl-ipguide", title: `Lớp trong bố cục con (cấp ${depth})` }, marks);
 }
 
-/** Marks a line as one of an unfolded composition: who reads the marks edits that composition in place. */
+/**
+ * Stores in the element to which unfolded composition the line belongs. Edits that start from this element change
+ * that composition.
+ */
 export function markChild(el: HTMLElement, { chain, host, shift }: Shared): void {
   const depth = chain.length;
   if (!depth) return;
@@ -33,7 +36,7 @@ export function markChild(el: HTMLElement, { chain, host, shift }: Shared): void
   if (track) track.style.transform = shift ? `translateX(${shift}px)` : "";
 }
 
-/** The row that stands for an unfolded composition without layers. */
+/** Creates the row that is shown for an unfolded composition without layers. */
 export function emptyChild(shared: Shared): HTMLElement {
   const name = h("span", { class: "tl-name" }, "(bố cục con trống)");
   const el = h(
@@ -46,7 +49,7 @@ export function emptyChild(shared: Shared): HTMLElement {
   return el;
 }
 
-/** The clip whose composition the row can unfold. */
+/** Returns the clip whose nested composition the row can unfold. */
 const hostOf = ({ row, clip }: RowView): Layer | undefined => [clip, ...row.clips].find(Inplace.isHost);
 
 const TIPS = {

@@ -6,7 +6,7 @@ import "./palette.css";
 
 const { h } = util;
 const FIRST_CUSTOM = "#4aa3ff";
-const EDGE = 6;
+const WINDOW_MARGIN = 6;
 
 export function setLabelColor(layerIds: readonly string[], color: string | null): void {
   App.edit("Màu nhãn", () => {
@@ -39,12 +39,13 @@ function cells(choose: (color: string | null) => void): HTMLElement {
 }
 
 function place(popup: HTMLElement, x: number, y: number): void {
-  const inside = (at: number, size: number, room: number) => Math.max(4, Math.min(at, room - size - EDGE));
+  const inside = (at: number, size: number, room: number) =>
+    Math.max(4, Math.min(at, room - size - WINDOW_MARGIN));
   popup.style.left = `${inside(x, popup.offsetWidth, innerWidth)}px`;
   popup.style.top = `${inside(y, popup.offsetHeight, innerHeight)}px`;
 }
 
-/** Offers the label colours at a point of the window; one palette at a time. */
+/** Opens the palette of label colours at a point of the window. Only one palette is open at a time. */
 export function openPalette(
   tl: Timeline,
   ids: readonly string[],

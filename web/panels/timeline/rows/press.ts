@@ -14,15 +14,15 @@ import { setClips, without } from "./select";
 
 declare global {
   interface PointerEvent {
-    /** The touch interface selects several at once: each press adds or takes away. */
+    /** Set in the touch interface while multiple selection is on: each press adds or removes a clip. */
     svlMulti?: boolean;
   }
 }
 
-/** The renaming waits until the press that asked for it has done its work on the focus. */
+/** Milliseconds until the name becomes editable. By then the browser has finished moving the focus for the press. */
 const RENAME_DELAY = 30;
-/** A pointer that moved further than this was a drag. */
-const STILL = 4;
+/** If the pointer moves farther than this many pixels, the press was a drag. */
+const CLICK_TOLERANCE = 4;
 
 const HANDLES: [selector: string, mode: DragMode][] = [
   [".tl-h.l", "trimIn"],
@@ -33,20 +33,20 @@ const HANDLES: [selector: string, mode: DragMode][] = [
 
 const isSelected = (id: string) => App.state.selection.includes(id);
 
-/** What a second press does with a nested composition. */
+/** Returns a function that opens the layer's nested composition; undefined if it has none. */
 function opening(layer: Layer): (() => void) | undefined {
   const id = openableComp(layer);
   return id ? () => void Project.openComp(id, { fromLayer: layer }) : undefined;
 }
 
-/** Calls back when the press ends where it began. */
+/** Calls `run` when the pointer is released, if it hasn't moved. */
 function onStillRelease(press: PointerEvent, run: () => void): void {
   const release = (event: PointerEvent) => {
     if (event.pointerId !== press.pointerId) return;
     window.removeEventListener("pointerup", release, true);
     window.removeEventListener("pointercancel", release, true);
     const moved = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY);
-    if (event.type === "pointerup" && moved <= STILL) run();
+    if (event.type === "pointerup" && moved <= CLICK_TOLERANCE) run();
   };
   window.addEventListener("pointerup", release, true);
   window.addEventListener("pointercancel", release, true);
@@ -66,7 +66,7 @@ function headDoublePress(tl: Timeline, event: PointerEvent, row: Row, clip: Laye
   return true;
 }
 
-/** A press on a row head selects all clips of the row. */
+/** Selects all clips of a row after a press on its header. */
 function pressHead(tl: Timeline, event: PointerEvent, row: Row): void {
   const clip = tl.api.activeClip(row);
   if (headDoublePress(tl, event, row, clip)) return;
@@ -94,8 +94,8 @@ function pressHead(tl: Timeline, event: PointerEvent, row: Row): void {
 }
 
 /**
- * What a second press on a bar does when it moves nothing: opens a nested composition, renames by the label,
- * or goes to the clip's start.
+ * Returns the action for a double press on a clip bar: open a nested composition, rename the clip (on its label), or
+ * move the playhead to the clip's start.
  */
 function secondPress(tl: Timeline, event: PointerEvent, clip: Layer): (() => void) | undefined {
   const target = event.target as Element;
@@ -128,7 +128,7 @@ function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
   }
 }
 
-/** Presses on the rows, after those that other modules take first. */
+/** Handles presses on the rows that no other module has taken. */
 export function pressRows(tl: Timeline, event: PointerEvent): void {
   const target = event.target as Element;
   if (target === tl.rows || target.matches(".tl-empty")) {
@@ -154,7 +154,7 @@ function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer): void {
   UI.popupMenu(items, event.clientX, event.clientY);
 }
 
-/** The menu of what was hit: a clip, a row head, or the gap between two clips. */
+/** Opens the context menu of the clip, row header or gap under the pointer. Returns false if there is none. */
 function menuOfRows(tl: TimelineView, event: MouseEvent): boolean {
   const target = event.target as Element;
   const el = target.closest<HTMLElement>(".tl-row.layer");

@@ -8,23 +8,23 @@ import type { Timeline } from "../timeline";
 
 const NOT_SHOWN = "Không thấy clip trên timeline (đang bị giấu hoặc nằm ngoài vùng nhìn)";
 
-/** The layer rows of the composition being edited, top to bottom. */
+/** Returns the layer rows of the edited composition, from top to bottom. */
 export function rowEls(tl: Timeline): HTMLElement[] {
   return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(Inplace.rowInCtx);
 }
 
-/** Scrolls a row into view, then what lies in it: only a row in view has its content. */
-function reveal(tl: Timeline, row: HTMLElement, part = row): void {
+/** Scrolls to a row, then to a part of it. The part only exists once the row is visible. */
+function scrollToRow(tl: Timeline, row: HTMLElement, part = row): void {
   for (const el of new Set([row, part])) {
     el.scrollIntoView({ block: "nearest", inline: "nearest" });
     refreshView(tl);
   }
 }
 
-/** Puts a text box in the place of `shown`, which comes back when the writing ends. */
+/** Replaces the element `shown` by a text box until the user has finished typing. */
 function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text: string) => void): void {
   const box = util.h("input", { class: `f-input ${cls}`, type: "text", value: shown.textContent });
-  // In an element that can be dragged the mouse would not select text.
+  // Inside a draggable element, the mouse couldn't select text.
   const dragged = shown.closest<HTMLElement>(".tl-head");
   if (dragged) dragged.draggable = false;
   let done = false;
@@ -39,7 +39,7 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
   };
   box.addEventListener("keydown", (event) => {
     event.stopPropagation();
-    // Enter also ends the composing of a letter with its marks.
+    // While a Vietnamese letter is being composed, Enter only completes that letter.
     if (event.isComposing) return;
     if (event.key === "Enter") finish(true);
     else if (event.key === "Escape") finish(false);
@@ -53,7 +53,7 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
   box.select();
 }
 
-/** Gives clips a name, as one step; those that are gone meanwhile are left out. */
+/** Renames clips as one undo step. Clips that were deleted in the meantime are skipped. */
 function nameClips(ids: readonly string[], name: string): void {
   App.edit("Đổi tên clip", () => {
     for (const id of ids) {
@@ -66,7 +66,7 @@ function nameClips(ids: readonly string[], name: string): void {
 export function renameClip(tl: Timeline, layerId: string): boolean {
   if (!App.getLayer(layerId)) return false;
   const bar = tl.rows.querySelector<HTMLElement>(`.tl-bar[data-id="${CSS.escape(layerId)}"]`);
-  if (bar) reveal(tl, bar.closest<HTMLElement>(".tl-row")!, bar);
+  if (bar) scrollToRow(tl, bar.closest<HTMLElement>(".tl-row")!, bar);
   const label = bar?.querySelector<HTMLElement>(".tl-bar-label");
   if (!label) {
     UI.toast(NOT_SHOWN, "warn");
@@ -80,7 +80,7 @@ export function renameRow(tl: Timeline, rowId: string): boolean {
   const row = Tracks.rowById(rowId);
   const el = row && rowEls(tl).find((one) => one.dataset.row === rowId);
   if (!el) return false;
-  reveal(tl, el);
+  scrollToRow(tl, el);
   const name = el.querySelector<HTMLElement>(".tl-name");
   if (!name) return false;
   const shared = row.clips.every((clip) => clip.name === row.clips[0]!.name);

@@ -3,11 +3,11 @@ import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { Timeline } from "../timeline";
 
-const ROW = "text/svl-row";
-const CONTEXT = "text/svl-rowctx";
-const MARKS = ["drop-up", "drop-down"];
+const ROW_TYPE = "text/svl-row";
+const CONTEXT_TYPE = "text/svl-rowctx";
+const DROP_CLASSES = ["drop-up", "drop-down"];
 
-/** The timeline from which a row is being dragged: rows do not change to another one. */
+/** The timeline whose row is being dragged. Rows can't be dropped on another timeline. */
 let source: Timeline | null = null;
 
 const contextOf = (row: HTMLElement) => `c:${row.dataset.ipctx ?? ""}`;
@@ -28,31 +28,31 @@ function moveRow(rowId: string, target: string, below: boolean): void {
 
 function drop(tl: Timeline, event: DragEvent): void {
   const row = rowAt(event);
-  row?.classList.remove(...MARKS);
-  const id = event.dataTransfer?.getData(ROW);
+  row?.classList.remove(...DROP_CLASSES);
+  const id = event.dataTransfer?.getData(ROW_TYPE);
   if (!row || !id || id === row.dataset.row) return;
   event.preventDefault();
   event.stopPropagation();
-  const dragged = event.dataTransfer!.getData(CONTEXT) || "c:";
+  const dragged = event.dataTransfer!.getData(CONTEXT_TYPE) || "c:";
   const here = contextOf(row);
   if (source !== tl || dragged !== here || here !== `c:${Inplace.ctxKey()}`) return;
   moveRow(id, row.dataset.row!, inLowerHalf(row, event));
 }
 
-/** Rows change places when one is dragged by its head onto another. */
+/** Lets rows be reordered by dragging their headers. */
 export function reorderByDrag(tl: Timeline): void {
   const { rows } = tl;
   rows.addEventListener("dragstart", (event) => {
     const row = rowAt(event);
     if (!row?.dataset.row || !event.dataTransfer || !(event.target as Element).matches(".tl-head")) return;
     source = tl;
-    event.dataTransfer.setData(ROW, row.dataset.row);
-    event.dataTransfer.setData(CONTEXT, contextOf(row));
+    event.dataTransfer.setData(ROW_TYPE, row.dataset.row);
+    event.dataTransfer.setData(CONTEXT_TYPE, contextOf(row));
     event.dataTransfer.effectAllowed = "move";
   });
   rows.addEventListener("dragover", (event) => {
     const row = rowAt(event);
-    if (!row || !event.dataTransfer?.types.includes(ROW)) return;
+    if (!row || !event.dataTransfer?.types.includes(ROW_TYPE)) return;
     event.preventDefault();
     const below = inLowerHalf(row, event);
     row.classList.toggle("drop-down", below);
@@ -60,7 +60,7 @@ export function reorderByDrag(tl: Timeline): void {
   });
   rows.addEventListener("dragleave", (event) => {
     const row = rowAt(event);
-    if (row && !row.contains(event.relatedTarget as Node | null)) row.classList.remove(...MARKS);
+    if (row && !row.contains(event.relatedTarget as Node | null)) row.classList.remove(...DROP_CLASSES);
   });
   rows.addEventListener("drop", (event) => drop(tl, event));
   rows.addEventListener("dragend", () => {

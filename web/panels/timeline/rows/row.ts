@@ -11,7 +11,7 @@ import { inside, type Shared } from "./shared";
 
 const { h } = util;
 
-/** A layer row: its head and the bars of its clips. */
+/** A layer row with its header and the bars of its clips. */
 export class LayerRow implements Line, RowView {
   readonly tl: Timeline;
   readonly head = h("div", { class: "tl-head", draggable: "true" });
@@ -64,7 +64,7 @@ export class LayerRow implements Line, RowView {
     headCells.each((cell) => {
       changed = this.#refresh(cell) || changed;
     });
-    // The box in which the row is renamed stands in the place of its name.
+    // Don't replace the cells while the user is typing the row's new name.
     if (!changed || this.head.querySelector(".tl-rename")) return;
     const guide = this.head.querySelector(".tl-ipguide");
     const cells = headCells.sorted().map((cell) => this.#cells.get(cell.id)?.el);

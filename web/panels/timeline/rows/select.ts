@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { Tracks } from "../../../model/tracks/api";
 import type { SelectHow, TimelineView } from "../api";
 
-/** The clips between two others, both included, row after row; empty when one of them is not shown. */
+/** Returns all clips from `a` to `b` in the order of the rows; empty if one of the two isn't shown. */
 function between(a: string, b: string): string[] {
   const rows = Tracks.rows().filter((row) => !(Tracks.shyHidden() && Tracks.isShyRow(row)));
   const ids = rows.flatMap((row) => row.clips.map((clip) => clip.id));
@@ -10,7 +10,7 @@ function between(a: string, b: string): string[] {
   return from < 0 ? [] : ids.slice(from, to + 1);
 }
 
-/** Makes these clips the selection; keyframes are not selected any more. */
+/** Selects these clips and deselects all keyframes. */
 export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.anchor): void {
   tl.anchor = anchor;
   App.state.selectedKeys = [];
@@ -21,7 +21,10 @@ export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.a
 export const without = (ids: readonly string[], gone: readonly string[]): string[] =>
   ids.filter((id) => !gone.includes(id));
 
-/** Selects a clip as a press on it does: alone, added or taken out, or with all up to the anchor. */
+/**
+ * Selects a clip. `how` tells whether it replaces the selection, is toggled in it, or extends it up to the anchor
+ * clip.
+ */
 export function select(tl: TimelineView, id: string, how: SelectHow): void {
   const { selection } = App.state;
   if (!tl.anchor || !selection.includes(tl.anchor)) tl.anchor = selection.at(-1) ?? null;

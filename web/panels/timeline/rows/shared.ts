@@ -3,27 +3,27 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import type { Timeline } from "../timeline";
 
-/** What the rows of one composition share in one render. */
+/** Values that all rows of one composition need during a render. */
 export interface Shared {
   tl: Timeline;
-  /** The layers through which the composition was unfolded; empty for the timeline's own. */
+  /** Ids of the layers through which the composition is unfolded; empty for the timeline's own composition. */
   chain: readonly string[];
-  /** The same as a text, as rows carry it. */
+  /** `chain` as a text, which each row stores in its `data-ipctx` attribute. */
   ctx: string;
-  /** The composition of the timeline and its playhead. */
+  /** The timeline's own composition and its current time. */
   host: { id: string; time: number };
   fps: number;
   pps: number;
-  /** Pixels of the screen for one of the page; asking the browser for each clip would be felt. */
+  /** Device pixels per CSS pixel. Read once, because reading it for each clip would be slow. */
   ratio: number;
-  /** Pixels by which the tracks of an unfolded composition start later. */
+  /** Pixels between the start of the timeline and the start of an unfolded nested composition. */
   shift: number;
   selected: ReadonlySet<string>;
-  /** Clips that cut out another one. */
+  /** Ids of the clips that serve as mattes of other clips. */
   sources: ReadonlySet<string>;
 }
 
-/** Of the composition that is open now. */
+/** Collects the shared values for the open composition. */
 export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly string[]): Shared {
   const { comp, layers } = App.project;
   const ctx = Inplace.ctxKey();
@@ -41,7 +41,7 @@ export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly str
   };
 }
 
-/** Runs with the composition of these rows open. */
+/** Runs `work` with the composition of these rows open. */
 export function inside(shared: Shared, work: () => void): void {
   const { chain, host } = shared;
   if (chain.length) Inplace.inChild(host.id, chain, host.time, work);
