@@ -20,7 +20,7 @@ const SAME = 0.0006;
  */
 const PICTURE_LIMIT = 2000;
 const NEXT_PICTURE_LIMIT = 300;
-const SEEK_LIMIT = 8000;
+export const SEEK_LIMIT = 8000;
 
 /** When the picture begins that an element shows. */
 function shownBegin(video: HTMLVideoElement): number | null {

@@ -1,5 +1,10 @@
 import { at, invMat, type Point, pairOf } from "../core/geometry";
 
+/** Pixels. Shorter movements of a press on the picture count as a click. */
+export const MAX_CLICK_PX = 2;
+/** Pixels between the upper edge of a frame and the knob that turns it. */
+export const KNOB_DISTANCE_PX = 26;
+
 /** Maximum share of an object's side that its handles may cover. The rest is for moving the object. */
 const MAX_HANDLE_SHARE = 1 / 4;
 

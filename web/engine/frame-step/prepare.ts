@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { runsFilm } from "../../model/layer";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
 import { pictureAt } from "../decode/plate";
@@ -51,7 +52,7 @@ function begin(options: PrepareOptions): Preparation {
 /** The clips of films that the frame shows, each at the place that steers its media element. */
 function shownClips(place?: FramePlace): Clip[] {
   const clips = new Map<Layer, Clip>();
-  const frame = 1 / (App.project.comp.fps || 30);
+  const frame = util.timeOfFrame(1);
   Engine.walkMedia((layer, { t, active }) => {
     if (!active || !runsFilm(layer) || !layer.rt || clips.has(layer)) return;
     const times = AHEAD.map((i) => t + i * frame).filter((later) => Renderer.isActive(layer, later));

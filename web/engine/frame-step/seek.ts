@@ -1,8 +1,6 @@
-import { showPicture } from "../exact-picture";
+import { SEEK_LIMIT, showPicture } from "../exact-picture";
 import { loadNow } from "../loading";
 import type { FrameStepApi } from "./api";
-
-const SEEK_LIMIT = 8000;
 
 export const seek = {
   async seekEl(element, fileTime, limit = SEEK_LIMIT) {

@@ -2,52 +2,55 @@ import { extensionOf } from "../../core/formats";
 import type { MediaKind } from "../../model/media-item";
 import type { MediaApi } from "./api";
 
-/** In the order in which they are tested. */
-const KINDS: [MediaKind, string[]][] = [
-  ["video", ["mp4", "webm", "mov", "m4v", "ogv", "mkv", "3gp"]],
-  ["image", ["png", "jpg", "jpeg", "gif", "webp", "bmp", "svg", "avif"]],
-  ["audio", ["mp3", "wav", "ogg", "oga", "m4a", "aac", "flac", "opus"]],
-];
-
-const TYPES = new Map(
-  Object.entries({
+/** The extensions of media files and their types. The kinds stand in the order in which they are tested. */
+export const MEDIA_TYPES: Record<MediaKind, Record<string, string>> = {
+  video: {
     mp4: "video/mp4",
-    m4v: "video/mp4",
-    mov: "video/quicktime",
     webm: "video/webm",
+    mov: "video/quicktime",
+    m4v: "video/mp4",
     mkv: "video/x-matroska",
     ogv: "video/ogg",
     avi: "video/x-msvideo",
+    "3gp": "video/3gpp",
+  },
+  image: {
+    png: "image/png",
+    jpg: "image/jpeg",
+    jpeg: "image/jpeg",
+    webp: "image/webp",
+    gif: "image/gif",
+    bmp: "image/bmp",
+    svg: "image/svg+xml",
+    avif: "image/avif",
+  },
+  audio: {
     mp3: "audio/mpeg",
+    wav: "audio/wav",
     m4a: "audio/mp4",
     aac: "audio/aac",
-    wav: "audio/wav",
     ogg: "audio/ogg",
     oga: "audio/ogg",
     opus: "audio/ogg",
     flac: "audio/flac",
     caf: "audio/x-caf",
-    png: "image/png",
-    jpg: "image/jpeg",
-    jpeg: "image/jpeg",
-    gif: "image/gif",
-    webp: "image/webp",
-    heic: "image/heic",
-    avif: "image/avif",
-    bmp: "image/bmp",
-    svg: "image/svg+xml",
-    psd: "image/vnd.adobe.photoshop",
-  }),
-);
+  },
+};
+const KINDS = Object.keys(MEDIA_TYPES) as MediaKind[];
+
+/** Also of pictures that browsers can't show. */
+const TYPES = new Map([
+  ...Object.values(MEDIA_TYPES).flatMap((types) => Object.entries(types)),
+  ["heic", "image/heic"],
+  ["psd", "image/vnd.adobe.photoshop"],
+] as [string, string][]);
 
 const TYPE_OF_KIND: Partial<Record<MediaKind, string>> = { video: "video/mp4", audio: "audio/mpeg" };
 
 export const kinds = {
   kindOf({ name, type }) {
     const extension = extensionOf(name).toLowerCase();
-    const fits = ([kind, known]: [MediaKind, string[]]) =>
-      type?.startsWith(`${kind}/`) || known.includes(extension);
-    return KINDS.find(fits)?.[0];
+    return KINDS.find((kind) => type?.startsWith(`${kind}/`) || Object.hasOwn(MEDIA_TYPES[kind], extension));
   },
 
   mimeOf(name, kind) {

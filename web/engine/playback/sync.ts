@@ -60,7 +60,7 @@ function park(element: HTMLMediaElement, target: number, tolerance = PARKED): vo
 function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
   stop(element);
   if (layer.rt.revReady?.() || (playing && element.seeking)) return;
-  park(element, target, playing ? 0.5 / (App.project.comp.fps || 30) : PARKED);
+  park(element, target, playing ? util.timeOfFrame(0.5) : PARKED);
 }
 
 const secondsTo = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);

@@ -287,6 +287,9 @@ declare module "../../core/records" {
 /** Lies around the drawing of each layer. */
 export const drawStages = new OrderedList<LayerStage>("Renderer");
 
+/** The place of the masks in `drawStages`. Masks only take away; what comes after them may also reach farther. */
+export const MASKS = 40;
+
 /** Decides once per composition and frame what is left out or drawn together. */
 export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
 

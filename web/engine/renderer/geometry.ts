@@ -7,12 +7,11 @@ import { frameSources } from "../../model/project/api";
 import { inheritedAt } from "../../model/project/inherited";
 import { Tracks } from "../../model/tracks/api";
 import type { Box } from "../mesh/mesh";
-import { drawStages, Renderer, type RendererApi } from "./api";
+import { drawStages, MASKS, Renderer, type RendererApi } from "./api";
 import { frameOn } from "./frame-box";
 import { Draw } from "./stages";
 
 const MAX_PARENTS = 40;
-export const MASKS = 40;
 
 function overlap(a: Box, b: Box): Box | null {
   const [left, top] = [Math.max(a.left, b.left), Math.max(a.top, b.top)];

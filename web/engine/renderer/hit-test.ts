@@ -2,8 +2,7 @@ import { App } from "../../core/app";
 import type { Point } from "../../core/geometry";
 import type { CompData, Layer } from "../../core/records";
 import { compIn, timeInside } from "../../model/project/within";
-import { hitSources, Renderer, type RendererApi } from "./api";
-import { MASKS } from "./geometry";
+import { hitSources, MASKS, Renderer, type RendererApi } from "./api";
 import { Plan } from "./plan";
 import { guarded, reportOnce } from "./report";
 

@@ -4,7 +4,7 @@ import type { Layer, LayerSize, Matrix } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import type { Box } from "../mesh/mesh";
-import { type CompPlan, Renderer } from "./api";
+import { type CompPlan, MASKS, Renderer } from "./api";
 import { frameOn } from "./frame-box";
 import { Draw, isWorkedOn } from "./stages";
 
@@ -26,8 +26,6 @@ export interface Still {
   effort: number;
 }
 
-/** Masks only take away; what comes after these stages may also reach farther. */
-const MASKS = 40;
 export const COPIED = 1;
 const TURNED = 2;
 export const WORKED_ON = 4;

@@ -2,15 +2,13 @@ import { App } from "../../core/app";
 import { type Box, overlap, union } from "../../core/box";
 import { pointAt } from "../../core/geometry";
 import type { CompData, Layer, LayerSize } from "../../core/records";
-import { openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
+import { MASKS, openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
 import { WORKED_ON } from "./looks";
 import { Plan } from "./plan";
 import { Draw, isWorkedOn } from "./stages";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Masks only take away; what comes after these stages may also reach farther. */
-const MASKS = 40;
 /** What ends on the edge of the frame by mere rounding doesn't reach beyond it. */
 const EDGE = 0.01;
 

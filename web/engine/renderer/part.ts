@@ -3,12 +3,10 @@ import { mulMat, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { reusableSize, Spares } from "../../core/spares";
 import { Inplace } from "../../model/inplace/api";
-import { type PictureChange, Renderer } from "./api";
+import { MASKS, type PictureChange, Renderer } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Beyond these stages a layer's picture stays where it is: masks and grades only change its pixels. */
-const MASKS = 40;
 /** Smoothing mixes neighbours, those of the picture and those on the canvas. */
 const EDGE = 2;
 /** More than this part of the picture is drawn in one go. */

@@ -1,9 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
+import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
-
-/** Nested compositions drawn inside each other; a composition may contain itself. */
-const MAX_DEPTH = 6;
 
 /** Which composition is being drawn, and through which layers it was reached. */
 export const scope = {

@@ -31,7 +31,7 @@ export const keys = {
   },
 
   keyAt(layer: Layer, prop: string, t: number, eps?: number): Keyframe | null {
-    const reach = eps ?? 0.5 / (App.project.comp?.fps || 30);
+    const reach = eps ?? util.timeOfFrame(0.5);
     return layer.keys?.[prop]?.find((key) => Math.abs(key.t - t) <= reach) ?? null;
   },
 

@@ -19,7 +19,7 @@ function open(compId: string, time: number, selection: readonly string[]): void 
   const { state, project } = App;
   const { duration, fps } = project.comp;
   // Between two frames of this composition, keyframes would be set that show only later.
-  state.time = frameUpTo(util.clamp(time, 0, Math.max(0, duration - 1 / (fps || 30))), fps);
+  state.time = frameUpTo(util.clamp(time, 0, Math.max(0, duration - util.timeOfFrame(1, fps))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
   state.selectedKeys = [];
   state.selectedProp = null;

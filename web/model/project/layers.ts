@@ -13,7 +13,8 @@ import { type AddLayerOptions, Project, type ProjectApi } from "./api";
 import { keepCarried } from "./carriers";
 import { emptyRt, mediaAddresses } from "./media";
 
-const DEFAULT_DURATION = 5;
+/** Seconds that a new layer lasts if its type says nothing else. */
+export const DEFAULT_DURATION = 5;
 /** With less room than this before the composition's end, a new clip keeps its full length. */
 const MIN_ROOM = 0.5;
 

@@ -3,8 +3,8 @@ import { util } from "../../core/util";
 import { Project } from "./api";
 import { hostedComp } from "./nesting";
 
-/** Deeper compositions are neither played nor heard. */
-const MAX_DEPTH = 6;
+/** Compositions nested deeper are neither shown nor heard; one may contain itself. */
+export const MAX_DEPTH = 6;
 
 /** A layer through which a composition was reached, at the time of the layer's own composition. */
 export interface Way {

@@ -1,9 +1,14 @@
+import { MEDIA_TYPES } from "../../engine/media/kinds";
+import type { MediaKind } from "../../model/media-item";
 import type { PickerType } from "./api";
 
+const extensionsOfKind = (kind: MediaKind): string[] =>
+  Object.keys(MEDIA_TYPES[kind]).map((extension) => `.${extension}`);
+
 const GROUPS: Record<string, string[]> = {
-  "video/*": [".mp4", ".webm", ".mov", ".m4v", ".mkv", ".ogv", ".avi"],
-  "image/*": [".png", ".jpg", ".jpeg", ".webp", ".gif", ".bmp", ".svg", ".avif"],
-  "audio/*": [".mp3", ".wav", ".m4a", ".aac", ".ogg", ".oga", ".opus", ".flac", ".caf"],
+  "video/*": extensionsOfKind("video"),
+  "image/*": extensionsOfKind("image"),
+  "audio/*": extensionsOfKind("audio"),
   "image/png": [".png"],
   "image/jpeg": [".jpg", ".jpeg"],
   "image/webp": [".webp"],

@@ -16,11 +16,9 @@ import {
   now,
   pair,
 } from "../edited-layers";
+import { MAX_CLICK_PX } from "../grip";
 import { TurnMeter, turnAll, turning } from "../turning";
 import type { HandleHit } from "./handles";
-
-/** Pixels. Shorter movements count as a click. */
-const MAX_CLICK_PX = 2;
 
 export interface Drag {
   move(event: ToolEvent): void;

@@ -4,10 +4,9 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { editable, hasSize, now } from "../edited-layers";
-import { isPastCorners } from "../grip";
+import { isPastCorners, KNOB_DISTANCE_PX } from "../grip";
 
 const HANDLE_REACH_PX = 9;
-const KNOB_DISTANCE_PX = 26;
 const ACCENT = "#4aa3ff";
 
 export interface HandleHit {

@@ -2,6 +2,7 @@ import { layerTypes } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { shownLength } from "../../../model/media-item";
+import { DEFAULT_DURATION } from "../../../model/project/layers";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropShape } from "../../api";
 import type { MediaDropTarget, TimelineView } from "../api";
@@ -12,7 +13,6 @@ const BOTTOM = "__bottom";
 
 /** A drop within this many pixels above the end of the last row opens a new row below it. */
 const BOTTOM_MARGIN = 4;
-const DEFAULT_DURATION = 5;
 
 /** Returns the length of the item in seconds; 0 for pictures, which have no length of their own. */
 const lengthOf = (item: DropShape | null): number => (item && item.kind !== "image" ? shownLength(item) : 0);

@@ -1,4 +1,3 @@
-import { App } from "../../../core/app";
 import type { Keyframe } from "../../../core/records";
 import { util } from "../../../core/util";
 
@@ -49,7 +48,7 @@ export function retimed(
 
 /** Deletes keyframes on whose frame a dragged keyframe has landed. Dragged keyframes never delete each other. */
 export function mergeKeys(held: readonly HeldKey[]): void {
-  const near = 0.5 / (App.project.comp.fps || 30) / 4;
+  const near = util.timeOfFrame(1 / 8);
   const dragged = new Set(held.map(({ key }) => key));
   for (const list of new Set(held.map((one) => one.list))) {
     const moved = list.filter((key) => dragged.has(key));

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Pair } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
@@ -111,7 +112,7 @@ export const recording = {
       UI.toast(CANCELLED);
       return null;
     }
-    const fps = App.project.comp.fps || 30;
+    const fps = util.fpsOf();
     const found = items.flatMap((item) => reduced(item, fps));
     if (!found.length) {
       UI.toast("Ghi quá ngắn — hãy giữ chuột và kéo lâu hơn", "warn");

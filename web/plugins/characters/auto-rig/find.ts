@@ -51,7 +51,7 @@ function localTime(cl: Layer | null | undefined): number {
   const { time } = App.state;
   if (!cl) return time;
   const comp = Project.getCompData(openableComp(cl))?.comp;
-  const last = comp ? comp.duration - 1 / (comp.fps || 30) : Number.POSITIVE_INFINITY;
+  const last = comp ? comp.duration - util.timeOfFrame(1, comp.fps) : Number.POSITIVE_INFINITY;
   return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
 }
 

@@ -3,6 +3,7 @@ import { pairOf } from "../../../core/geometry";
 import type { Layer, MediaItem } from "../../../core/records";
 import { takingTurns } from "../../../core/turns";
 import { Media } from "../../../engine/media/api";
+import { MEDIA_TYPES } from "../../../engine/media/kinds";
 import { Renderer } from "../../../engine/renderer/api";
 import type { MediaKind } from "../../../model/media-item";
 import { Project } from "../../../model/project/api";
@@ -16,8 +17,10 @@ import { thumbOfFile } from "./thumbnail";
 const TIME_LIMIT = 2500;
 
 const NAMELESS: Record<MediaKind, string> = { image: "Hình ảnh", audio: "Âm thanh", video: "Video" };
-const ACCEPT =
-  "image/*,audio/*,video/*,.png,.jpg,.jpeg,.gif,.webp,.bmp,.svg,.mp3,.wav,.ogg,.m4a,.aac,.flac,.opus,.mp4,.webm,.mov,.mkv";
+/** Some browsers know none of the extensions that belong to a kind. */
+const ACCEPT = Object.entries(MEDIA_TYPES)
+  .flatMap(([kind, types]) => [`${kind}/*`, ...Object.keys(types).map((extension) => `.${extension}`)])
+  .join();
 
 const nameOf = (file: Blob): string => (file as Partial<File>).name ?? "";
 const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameOf(file), type: file.type });

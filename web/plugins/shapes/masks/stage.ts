@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { drawStages, Renderer } from "../../../engine/renderer/api";
+import { drawStages, MASKS, Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
 import { type MaskNow, Masks } from "../masks-api";
 import { cuts } from "./list";
@@ -137,13 +137,11 @@ const masksNow = (layer: Layer, t: number): MaskNow[] =>
     .filter(cuts)
     .map(({ mode, inverted, ...mask }) => ({ mode, inverted, ...Masks.values(layer, mask, t) }));
 
-const ORDER = 40;
-
 const scaleOf = ({ a, b, c, d }: DOMMatrix): number => (Math.hypot(a, b) + Math.hypot(c, d)) / 2;
 
 drawStages.add({
   id: "masks",
-  order: ORDER,
+  order: MASKS,
   needed: ({ layer }) => Masks.active(layer),
   look: ({ layer, t }) => masksNow(layer, t),
   reach({ layer, t, filled }, canvas, matrix) {
@@ -155,7 +153,7 @@ drawStages.add({
     const masks = masksNow(layer, t);
     const m = ctx.getTransform();
     const scale = scaleOf(m);
-    const isFramed = Renderer.isPlain(layer, t, ORDER) && !Renderer.isHooked(layer);
+    const isFramed = Renderer.isPlain(layer, t, MASKS) && !Renderer.isHooked(layer);
     const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? filled : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
     if (!(w > 0 && h > 0 && w <= MAX_SIDE_PX && h <= MAX_SIDE_PX)) return;

@@ -7,7 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { boundsOf, flatten, type PathBox } from "../../../model/path/polyline";
 import { now } from "../../../tools/edited-layers";
-import { isMiddleOfSmall } from "../../../tools/grip";
+import { isMiddleOfSmall, KNOB_DISTANCE_PX } from "../../../tools/grip";
 import type { ShapeGroupEntry } from "../shape-layer-api";
 import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 
@@ -16,7 +16,6 @@ import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../sh
  * corners in which the group is rotated.
  */
 const REACH_PX = { anchor: 8, knob: 9, handle: 7, ring: 24 };
-const KNOB_DISTANCE_PX = 26;
 const FIELDS = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot"] as const;
 
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 });

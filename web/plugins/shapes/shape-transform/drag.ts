@@ -4,12 +4,11 @@ import { along, invMat, type Point, pointAt } from "../../../core/geometry";
 import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
+import { MAX_CLICK_PX } from "../../../tools/grip";
 import { TurnMeter } from "../../../tools/turning";
 import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "../shape-transform-api";
 import { isPristine } from "./box";
 
-/** Pixels. Shorter movements count as a click. */
-const MAX_CLICK_PX = 2;
 const ROTATION_STEP_DEGREES = 15;
 
 const LABELS: Record<GroupDragKind, string> = {

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
 import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
@@ -25,7 +26,7 @@ function shownKeys(): ShownKey[] {
   );
 }
 
-const halfFrame = () => 0.5 / (App.project.comp.fps || 30);
+const halfFrame = () => util.timeOfFrame(0.5);
 const idsOf = (keys: readonly ShownKey[]) => keys.map(({ key }) => key.id);
 
 function select(ids: string[]): string[] {

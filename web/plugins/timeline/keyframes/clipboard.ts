@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { removeSelectedKeys } from "../../../shell/commands/targets";
@@ -97,7 +98,7 @@ export function duplicateKeys(): void {
   });
   if (!refs.length) return;
   const times = refs.map(({ t }) => t);
-  const offset = Math.max(...times) - Math.min(...times) + 1 / (App.project.comp.fps || 30);
+  const offset = Math.max(...times) - Math.min(...times) + util.timeOfFrame(1);
   const count = editKeys("Nhân đôi keyframe", () =>
     refs.map(({ layer, t, ...item }) => putKey(layer, item, t + offset)),
   );

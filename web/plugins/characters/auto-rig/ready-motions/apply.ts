@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
@@ -78,7 +79,7 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   if (!def || !character) return null;
   const tracks = def.tracks.filter(isTrack);
   const comp = Project.getCompData(character.compId)?.comp ?? App.project.comp;
-  const course = courseOf(character, def, options, comp.fps || 30);
+  const course = courseOf(character, def, options, util.fpsOf(comp.fps));
   const stance = stanceOf(character, def, options, course.t0);
   character.skel ??= skeletonOf(character);
   const [first] = App.edit(`Chuyển động: ${def.label}`, () => {

@@ -8,14 +8,11 @@ import { History } from "../../../../model/history/api";
 import { type FlatPath, transformed } from "../../../../model/path/bezier";
 import { boundsOf, flatten } from "../../../../model/path/polyline";
 import { editable, endStep, now } from "../../../../tools/edited-layers";
-import { isMiddleOfSmall } from "../../../../tools/grip";
+import { isMiddleOfSmall, MAX_CLICK_PX } from "../../../../tools/grip";
 import { type EditablePath, Masks } from "../../masks-api";
 import { hitPath, PATH_REACH_PX, type PathHit } from "./hit";
 import { pathNow, putPath, toStage } from "./paths";
 import { pulled } from "./pull";
-
-/** Pixels. Shorter movements count as a click. */
-const MAX_CLICK_PX = 2;
 
 let dragging = false;
 
