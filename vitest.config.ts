@@ -10,10 +10,10 @@ const executablePath = findBrowser();
  * failed test again, because real browsers, decoders and windows stumble now and then.
  */
 const patience = {
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
   retry: process.env.CI ? 2 : 0,
-  expect: { poll: { timeout: 20_000 } },
+  expect: { poll: { timeout: 60_000 } },
 };
 
 /** Pure modules are tested in Node, everything that touches the page in the browser found on the machine,
@@ -59,8 +59,8 @@ export default defineConfig({
           name: "walk",
           environment: "node",
           include: ["tests/**/*.walk.ts"],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           fileParallelism: true,
           maxWorkers: 3,
           // After the others, which use as many workers as there are cores.

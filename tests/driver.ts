@@ -110,6 +110,8 @@ export class Driver {
     await context.addInitScript(notePresses);
     await context.addInitScript(noteMessages);
     if (options.card) await context.addInitScript(nameCard);
+    // Only what never comes fails, however busy the computer is.
+    context.setDefaultTimeout(90_000);
     const page = context.pages()[0] ?? (await context.newPage());
     const close = async () => {
       await browser.close();

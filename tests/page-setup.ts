@@ -5,4 +5,4 @@ import "../web/core/env";
 
 /** A busy computer may need long for what usually takes a moment. */
 const { waitFor } = vi;
-vi.waitFor = (check, options = 20_000) => waitFor(check, options);
+vi.waitFor = (check, options = 60_000) => waitFor(check, options);

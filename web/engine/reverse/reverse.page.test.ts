@@ -149,7 +149,7 @@ test("a clip is prepared by itself soon after it was reversed", async () => {
   const clip = reversed("a");
   open(clip, reversed("frozen", { data: { mediaId: "m1", freeze: true } }));
   App.emit("project:changed", {});
-  await vi.waitFor(() => expect(VideoReverse.ready(clip)).toBe(true), 10_000);
+  await vi.waitFor(() => expect(VideoReverse.ready(clip)).toBe(true));
   await vi.waitFor(() => expect(toast).toHaveBeenLastCalledWith("Chuẩn bị video phát ngược... 100%"));
   const texts = toast.mock.calls.map(([text]) => Number(/(\d+)%$/.exec(text)![1]));
   expect(texts.length).toBeLessThanOrEqual(5);

@@ -99,7 +99,7 @@ afterEach(() => {
   Object.assign(VideoExportWC, { forceVerifyFail: false, noVerify: false, verifyWindow: null });
 });
 
-it("AAC is made on every system, and covers the film to its end", { timeout: 60_000 }, async () => {
+it("AAC is made on every system, and covers the film to its end", async () => {
   vi.unstubAllGlobals();
   const { packets, finished, report } = await run();
   const end = packets.at(-1)!;

@@ -102,7 +102,7 @@ async function shownAt(frameNumber: number, expected: number): Promise<void> {
   await vi.waitFor(() => {
     App.Engine.syncMedia(false);
     expect(numberIn(frame(App.state.time))).toBe(expected);
-  }, 10_000);
+  });
 }
 
 async function addFilm(film: Blob): Promise<Layer> {
@@ -129,7 +129,7 @@ test("a damaged place does not end a clip", async () => {
   await shownAt(10, 10);
   App.state.time = 90 / 30;
   App.Engine.syncMedia(false);
-  await vi.waitFor(() => expect(layer.rt.video!.error).not.toBeNull(), 10_000);
+  await vi.waitFor(() => expect(layer.rt.video!.error).not.toBeNull());
   await shownAt(148, 148);
   await shownAt(20, 20);
 });

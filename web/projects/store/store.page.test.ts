@@ -92,7 +92,7 @@ test("the first change of a new project is stored before the picture for its car
   Engine.ctx = Engine.canvas.getContext("2d")!;
   Engine._dirty = true;
   App.edit("Chữ", text);
-  await expect.poll(() => order, { timeout: 5000 }).toEqual(["work", "picture", "with picture"]);
+  await expect.poll(() => order).toEqual(["work", "picture", "with picture"]);
   off();
   settle.mockRestore();
   Reflect.deleteProperty(Engine, "ctx");

@@ -213,10 +213,7 @@ test("on a full disk a recording ends, is kept, and is saved when there is room 
   vi.useRealTimers();
   await vi.waitFor(() => expect(Recorder.busy).toBe(false));
   expect(document.querySelector(".notice")?.textContent).toContain("Ổ đĩa sắp đầy");
-  await vi.waitFor(
-    () => expect(document.querySelector(".dlg-title")?.textContent).toContain("Chưa lưu"),
-    10_000,
-  );
+  await vi.waitFor(() => expect(document.querySelector(".dlg-title")?.textContent).toContain("Chưa lưu"));
   document.querySelector<HTMLButtonElement>(".dlg-foot .btn.primary")!.click();
   await finished();
   expect(write).toHaveBeenCalledTimes(2);

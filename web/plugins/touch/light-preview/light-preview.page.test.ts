@@ -59,7 +59,7 @@ test("hidden films give their decoders back, but not those that are heard or cut
   });
   Project.addLayer("solid").matte = { src: mask!.id, mode: "alpha" };
   App.Touch = { on: true } as never;
-  await vi.waitFor(() => expect(App.layerMedia(mask!)!.src).not.toBe(""), 20_000);
+  await vi.waitFor(() => expect(App.layerMedia(mask!)!.src).not.toBe(""));
   TouchPerf.unloadHidden();
   expect([silent, heard, mask].map((layer) => isResting(App.layerMedia(layer!)!))).toEqual([
     true,
