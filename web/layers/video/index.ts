@@ -12,7 +12,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { isPassing } from "../../engine/renderer/lacks";
 import { away, hand } from "../../engine/seeking";
 import { shownLength } from "../../model/media-item";
-import { askFor } from "../on-show";
+import { noteNeeded } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
 import { initFreeze, whenFrozen } from "./freeze";
@@ -20,17 +20,17 @@ import { initPlayer } from "./player";
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** The picture that a reversed clip showed last. */
+    /** The last picture that a reversed clip has shown. */
     lastReversed?: ImageBitmap;
   }
 }
 
-/** False for a frame that its decoder has taken back. */
-const usable = (frame: VideoFrame | ImageBitmap | HTMLCanvasElement): boolean =>
+/** Returns false for a frame that its decoder has already closed. */
+const isOpenFrame = (frame: VideoFrame | ImageBitmap | HTMLCanvasElement): boolean =>
   ("displayWidth" in frame ? frame.displayWidth : frame.width) > 0;
 
-/** What was decoded for the film being made. */
-const decodedFor = ({ rt, data }: Layer): FilmPicture | null =>
+/** Returns the picture that the running export has decoded for this layer; null otherwise. */
+const exportPicture = ({ rt, data }: Layer): FilmPicture | null =>
   (Renderer.purpose === "film" && !data.freeze && rt.exportFrame) || null;
 
 function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
@@ -41,34 +41,43 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
     rt.lastReversed = picture;
     return picture;
   }
-  // Where decoding falls behind, the last picture is nearer than that of the element, which stands anywhere.
+  // If decoding is too slow, show the previous picture again. The video element's own picture may be from any other
+  // time.
   const last = Renderer.purpose === "film" || !rt.revReady?.() ? null : rt.lastReversed;
-  return last && usable(last) ? last : null;
+  return last && isOpenFrame(last) ? last : null;
 }
 
+/** Returns a small stored picture for a quickly moving playhead, or for a film whose file is missing. */
+function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
+  const { video } = layer.rt;
+  if (!video || !isPassing()) return null;
+  const isGone = isForeign(video);
+  if (!isGone && !away.has(video)) return null;
+  const picture = glimpse(addressOf(video), glimpseTime(layer, App.mediaTimeAt(layer, t)));
+  // If the film's file is missing, no better picture will arrive.
+  if (picture) Renderer.lacks(isGone ? "detail" : "part");
+  return picture || null;
+}
+
+/** Returns the video element, or the picture that was decoded because the element can't show it. */
+function elementPicture({ rt }: Layer): CanvasImageSource | null {
+  const { video, held } = rt;
+  if (!video || isForeign(video)) return held?.picture ?? null;
+  const isHeldCurrent = !Engine.playing && video.currentTime === held?.time;
+  if (held && (isHeldCurrent || video.error)) return held.picture;
+  rt.pictured ||= hasPicture(video);
+  return rt.pictured ? video : (held?.picture ?? null);
+}
+
+/** Returns the best picture of the clip that is available now. */
 function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
-  askFor(rt);
+  noteNeeded(rt);
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
-  const decoded = decodedFor(layer)?.whole;
-  if (decoded && usable(decoded)) return decoded;
-  const reversed = layer.reverse && !data.freeze;
-  const prepared = reversed ? reversedPicture(layer, t) : null;
-  if (prepared) return prepared;
-  const { video, held } = rt;
-  const isGone = Boolean(video && isForeign(video));
-  const inPassing = video && (isGone || away.has(video)) && isPassing();
-  const small = inPassing && glimpse(addressOf(video), glimpseTime(layer, App.mediaTimeAt(layer, t)));
-  if (small) {
-    // Of a film whose file has gone nothing better comes.
-    Renderer.lacks(isGone ? "detail" : "part");
-    return small;
-  }
-  const rests = video && !Engine.playing && video.currentTime === held?.time;
-  if (held && (rests || video?.error)) return held.picture;
-  if (isGone) return held?.picture ?? null;
-  if (video) rt.pictured ||= hasPicture(video);
-  return video && rt.pictured ? video : (held?.picture ?? null);
+  const decoded = exportPicture(layer)?.whole;
+  if (decoded && isOpenFrame(decoded)) return decoded;
+  const reversed = layer.reverse && !data.freeze ? reversedPicture(layer, t) : null;
+  return reversed ?? previewPicture(layer, t) ?? elementPicture(layer);
 }
 
 function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: LayerSize): void {
@@ -116,10 +125,11 @@ layerTypes.add({
 
   draw(ctx, layer, t, size) {
     const { w, h } = size;
-    const decoded = decodedFor(layer)?.drawnOn(ctx, w, h);
-    const picture = decoded && usable(decoded) ? decoded : App.layerType(layer)?.picture?.(layer, t);
+    const decoded = exportPicture(layer)?.drawnOn(ctx, w, h);
+    const picture = decoded && isOpenFrame(decoded) ? decoded : App.layerType(layer)?.picture?.(layer, t);
     if (picture) {
-      // The processor takes longer to shrink a film smoothly than to draw all of it, and nobody sees it in moving pictures.
+      // Without a graphics card, smooth scaling takes longer than drawing everything else, and nobody notices the
+      // difference during playback.
       if (Renderer.purpose === "light" && !hasCard()) ctx.imageSmoothingEnabled = false;
       ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     } else {
