@@ -8,14 +8,14 @@ import { compIn, timeInside } from "../model/project/within";
 
 declare module "../core/records" {
   interface LayerRuntime {
-    /** What the child composition of a composition layer is drawn into. */
+    /** Canvas into which the nested composition of this layer is drawn. */
     cv?: HTMLCanvasElement;
-    /** The same for a composition inside itself, one for each further level. */
+    /** Further canvases for a composition that contains itself, one for each nesting level. */
     cvInner?: HTMLCanvasElement[];
   }
 }
 
-/** The canvas for the layer as often as it is being drawn now, at the child's size. */
+/** Returns the canvas for the current nesting level, resized to the nested composition. */
 function canvasFor(layer: Layer, { comp }: CompData): HTMLCanvasElement {
   const { rt } = layer;
   const level = Renderer.compStack.filter((entry) => entry.layer === layer).length - 1;
@@ -33,16 +33,21 @@ function canvasFor(layer: Layer, { comp }: CompData): HTMLCanvasElement {
 const inside = <T>(layer: Layer, { comp }: CompData, t: number, work: (time: number) => T): T | null =>
   Renderer.nest(layer, comp.id, () => work(timeInside([layer], t)));
 
-/** From the composition's units to those of a layer that shows it. */
-const aroundMiddle = ({ x0, y0, x1, y1 }: Box, { comp: { width, height } }: CompData): Box => ({
+/**
+ * Converts a box from the composition's coordinates to those of the layer, whose origin is the composition's centre.
+ */
+const toLayerBox = ({ x0, y0, x1, y1 }: Box, { comp: { width, height } }: CompData): Box => ({
   x0: x0 - width / 2,
   y0: y0 - height / 2,
   x1: x1 - width / 2,
   y1: y1 - height / 2,
 });
 
-/** How far what is seen reaches beyond an open frame, up to the length of its longer side. */
-function overhang(layer: Layer, child: CompData, t: number): number {
+/**
+ * Returns how many pixels the visible content extends beyond the composition's frame. The result is limited to the
+ * length of the frame's longer side.
+ */
+function extentBeyondFrame(layer: Layer, child: CompData, t: number): number {
   const box = inside(layer, child, t, (time) => Renderer.seenOf(child, time).box);
   if (!box) return 0;
   const { width, height } = child.comp;
@@ -85,9 +90,9 @@ layerTypes.add({
     return {
       w,
       h,
-      // Looks at every part of the figure, while most only ask for its frame.
+      // Computed only when needed: it examines every layer inside, while most callers only need the frame.
       get bleed() {
-        return overhang(layer, child, t);
+        return extentBeyondFrame(layer, child, t);
       },
     };
   },
@@ -95,7 +100,7 @@ layerTypes.add({
   painted(layer, t) {
     const child = compIn(layer);
     const seen = child && inside(layer, child, t, (time) => Renderer.seenOf(child, time));
-    return seen ? seen.box && aroundMiddle(seen.box, child!) : undefined;
+    return seen ? seen.box && toLayerBox(seen.box, child!) : undefined;
   },
 
   mediaDuration: (layer) => compIn(layer)?.comp.duration ?? 0,

@@ -3,38 +3,40 @@ import { Renderer } from "../engine/renderer/api";
 import { isPassing } from "../engine/renderer/lacks";
 
 /**
- * Browsers decode pictures while they draw them and keep them so, until those on show take some hundred megabytes. From
- * then on they decode each of them anew for every frame, which takes seconds. What doesn't fit any more, or comes too
- * much at once, is therefore decoded beside the page and kept here.
+ * A picture of an image layer, decoded in advance.
+ *
+ * Browsers decode pictures when they are drawn, and cache some hundred megabytes of them. Beyond that, they decode
+ * every visible picture again for each frame, which takes seconds. So pictures that don't fit into the browser's
+ * cache are decoded in the background and kept here.
  */
 interface Entry {
   bytes: number;
-  /** The first frame that showed it. */
+  /** Number of the frame that showed the picture first. */
   since: number;
-  /** Undefined for what is left to the browser, null while it is being decoded. */
+  /** Undefined if the browser decodes the picture itself; null while it is being decoded here. */
   bitmap?: ImageBitmap | null;
-  /** So many times smaller than the file's picture. */
+  /** Factor by which the decoded picture is smaller than the original. */
   reduced: number;
 }
 
 const MB = 1_048_576;
-/** What the browser surely keeps. */
-const KEPT_BY_BROWSER = 256 * MB;
-/** What it decodes in one frame without holding up the user's hand. */
-const AT_ONCE = 64 * MB;
-/** After so many frames nobody waits for a picture to return. */
-const GONE = 600;
-/** Decoding takes a core each. */
+/** Bytes of decoded pictures that browsers reliably cache. */
+const MAX_BROWSER_BYTES = 256 * MB;
+/** Bytes that the browser can decode in one frame without a noticeable delay. */
+const MAX_BYTES_PER_FRAME = 64 * MB;
+/** A picture that wasn't shown for this many frames is no longer decoded. */
+const MAX_HIDDEN_FRAMES = 600;
+/** Number of pictures decoded at the same time. Each one uses a processor core. */
 const DECODERS = 4;
 
-/** By their files: undo and loading replace layers and their elements. */
+/** Keyed by file, because undo and loading replace layers and their image elements. */
 const entries = new MemoryCache<Blob, Entry>({
   id: "decoded-pictures",
   kind: "media",
   bytes: ({ bytes }) => bytes,
   free: ({ bitmap }) => bitmap?.close(),
   until: untilReset,
-  // Every medium in use counts once as it is.
+  // The memory overview already counts every medium in use.
   isToldElsewhere: true,
 });
 
@@ -66,7 +68,7 @@ function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLI
   const isWanted = () => entries.at(file) === entry;
   waiting.push(async () => {
     if (!isWanted()) return;
-    // Drawings of vectors are only understood by elements.
+    // Decoding fails for SVG files, which only image elements can show. They are left to the browser.
     const bitmap = await createImageBitmap(file, entry.reduced > 1 ? size : {}).catch(() => undefined);
     if (isWanted()) entry.bitmap = bitmap;
     else bitmap?.close();
@@ -74,32 +76,34 @@ function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLI
   decodeNext();
 }
 
-/** Whether the browser keeps one more picture, and decodes it in this frame without holding up the user. */
+/** Whether the browser can cache one more picture, and decode it in this frame without a noticeable delay. */
 function isLeftToBrowser(bytes: number): boolean {
   const shown = entries.keys().filter(isOnShow);
   const left = shown.map((file) => entries.at(file)!).filter(({ bitmap }) => bitmap === undefined);
   const fresh = left.filter(({ since }) => since === frameNumber());
-  return !left.length || (sum(left) + bytes <= KEPT_BY_BROWSER && sum(fresh) + bytes <= AT_ONCE);
+  return (
+    !left.length || (sum(left) + bytes <= MAX_BROWSER_BYTES && sum(fresh) + bytes <= MAX_BYTES_PER_FRAME)
+  );
 }
 
-function admit(file: Blob, picture: HTMLImageElement): Entry {
-  for (const other of entries.keys()) if (entries.age(other) > GONE) entries.forget(other);
+function addEntry(file: Blob, picture: HTMLImageElement): Entry {
+  for (const other of entries.keys()) if (entries.age(other) > MAX_HIDDEN_FRAMES) entries.forget(other);
   const bytes = canvasBytes({ width: picture.naturalWidth, height: picture.naturalHeight });
   const entry: Entry = { bytes, since: frameNumber(), reduced: 1 };
   if (isLeftToBrowser(bytes)) return entries.keep(file, entry, "nothing");
   entry.bitmap = null;
-  // Beside all that is on show it gets half its size, as long as nobody exports it.
+  // If there isn't enough memory, the picture is decoded at half its size. Exports still use the full size.
   if (!makeRoom(bytes)) Object.assign(entry, { reduced: 2, bytes: bytes / 4 });
   entries.keep(file, entry, "nothing");
   decode(file, entry, picture);
   return entry;
 }
 
-/** What to draw of a loaded picture; null on the viewer while there is too much to decode at once. */
+/** Returns what to draw for a loaded picture. Returns null in the viewer while the picture is still being decoded. */
 export function decoded(picture: HTMLImageElement, file: Blob | null | undefined): CanvasImageSource | null {
   if (!file) return picture;
   const known = entries.at(file);
-  const entry = known && (known.bitmap !== undefined || isOnShow(file)) ? known : admit(file, picture);
+  const entry = known && (known.bitmap !== undefined || isOnShow(file)) ? known : addEntry(file, picture);
   entries.nowShown(file);
   const { bitmap, reduced } = entry;
   const isWhole = reduced === 1;
@@ -110,5 +114,5 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
   return bitmap;
 }
 
-/** A picture that is on show without being drawn must not have to be decoded anew when it is. */
+/** Keeps a picture decoded that is needed soon but not drawn at the moment. */
 export const staysDecoded = (file: Blob | null | undefined): void => void (file && entries.nowShown(file));

@@ -6,25 +6,25 @@ import { Media } from "../engine/media/api";
 import { Renderer } from "../engine/renderer/api";
 import { decoded, staysDecoded } from "./decoded";
 import { isLoaded, pictureAt } from "./images";
-import type { SheetPart } from "./sheet-worker";
+import type { PaintedPart } from "./sheet-worker";
 import { knownPart, shownPart } from "./sheets";
 import { fillPicture, importedItem, mediaSize } from "./source";
 
 declare module "../core/records" {
   interface LayerRuntime {
-    /** The picture of an image layer. */
+    /** Image element of an image layer. */
     img?: HTMLImageElement;
   }
 }
 
-/** Where the part lies in layer coordinates; null: nowhere. */
-function placeOf({ box, width, height }: SheetPart, { w, h }: LayerSize): Box | null {
+/** Converts the painted part of a picture to layer coordinates; null if the picture is empty. */
+function placeOf({ box, width, height }: PaintedPart, { w, h }: LayerSize): Box | null {
   if (!box) return null;
   const [x, y] = [w / width, h / height];
   return { x0: box.x0 * x - w / 2, y0: box.y0 * y - h / 2, x1: box.x1 * x - w / 2, y1: box.y1 * y - h / 2 };
 }
 
-function drawPart(ctx: CanvasRenderingContext2D, part: SheetPart, size: LayerSize): void {
+function drawPart(ctx: CanvasRenderingContext2D, part: PaintedPart, size: LayerSize): void {
   const place = placeOf(part, size);
   if (!place || !part.picture) return;
   const { x0, y0, x1, y1 } = place;

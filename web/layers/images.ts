@@ -2,7 +2,7 @@ import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { Media } from "../engine/media/api";
 import { failedAt } from "../engine/media/damage";
-import { askFor, showNew } from "./on-show";
+import { noteNeeded, redrawIfNeeded } from "./on-show";
 
 interface LoadedImage {
   url: string;
@@ -11,12 +11,12 @@ interface LoadedImage {
 
 declare module "../core/records" {
   interface LayerRuntime {
-    /** The pictures of a layer that has several, by their media. */
+    /** Image elements of a layer with several pictures, by media id. */
     imgs?: Record<string, LoadedImage>;
   }
 }
 
-/** The medium's picture, which may still be loading; null when its file is missing. */
+/** Returns the medium's image element, which may still be loading; null if the file is missing. */
 export function imageOf({ rt }: Layer, mediaId: string | undefined): HTMLImageElement | null {
   const url = Media.get(mediaId)?.url;
   if (!mediaId || !url) return null;
@@ -27,18 +27,18 @@ export function imageOf({ rt }: Layer, mediaId: string | undefined): HTMLImageEl
   return img;
 }
 
-/** An element with the picture at that address, which is still loading. */
+/** Creates an image element that loads the picture at this address. */
 export function pictureAt(url: string): HTMLImageElement {
   const img = new Image();
-  img.onload = () => showNew(img);
+  img.onload = () => redrawIfNeeded(img);
   img.onerror = () => void failedAt(url);
   img.src = url;
   return img;
 }
 
-/** Whether a picture can be drawn. One that is still on its way is shown as soon as it has arrived. */
+/** Whether a picture can be drawn. If it is still loading, a new frame is drawn when it has arrived. */
 export function isLoaded(img: HTMLImageElement | null): img is HTMLImageElement {
-  if (img?.complete === false) askFor(img);
+  if (img?.complete === false) noteNeeded(img);
   return Boolean(img?.complete && img.naturalWidth);
 }
 

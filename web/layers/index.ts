@@ -1,4 +1,4 @@
-/** The layer types, in the order in which menus list them. */
+/** Loads all layer types, in the order in which menus list them. */
 import "./video";
 import "./image";
 import "./audio";

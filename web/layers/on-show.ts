@@ -1,15 +1,15 @@
 import { Renderer } from "../engine/renderer/api";
 
 /**
- * A project holds thousands of pictures, which arrive one after another. Only those that a frame has asked for since
- * it was last drawn whole call for a new one.
+ * Pictures that a frame has needed while they were still loading. Only these cause a new frame when they have loaded:
+ * a project may contain thousands of pictures that are not visible.
  */
-const asked = new WeakSet<object>();
+const needed = new WeakSet<object>();
 
-/** To be called by whoever draws a picture, or would draw it if it were there. */
-export const askFor = (picture: object): void => void asked.add(picture);
+/** Call this when a picture is drawn, or would be drawn if it was loaded. */
+export const noteNeeded = (picture: object): void => void needed.add(picture);
 
-/** The picture has arrived, or is another one now. The next frame asks for it again if it still shows it. */
-export function showNew(picture: object): void {
-  if (asked.delete(picture)) Renderer.request();
+/** Call this when a picture has loaded or changed. Draws a new frame if the picture was needed in the last one. */
+export function redrawIfNeeded(picture: object): void {
+  if (needed.delete(picture)) Renderer.request();
 }

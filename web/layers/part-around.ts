@@ -1,18 +1,21 @@
 import { type Box, wholePixels } from "../core/box";
 
-/** Smooth edges need clear pixels beside them. */
-const RIM = 2;
-/** The largest reduction. Edges lie on its multiples: reduced, a part has the same pixels as the whole picture would. */
-export const MOST_REDUCED = 16;
-/** A part that takes more of the picture is not worth a copy. */
-const WORTH = 0.7;
+/** Transparent pixels that must remain around the part, for smooth edges. */
+const TRANSPARENT_RIM = 2;
+/**
+ * The largest factor by which copies are shrunk. The part's edges are multiples of it, so a shrunk part has the same
+ * pixels as the whole shrunk picture.
+ */
+export const MAX_REDUCTION = 16;
+/** If the painted part covers more than this fraction of the picture, a copy of it isn't worthwhile. */
+const MAX_COPIED_SHARE = 0.7;
 
-/** The part of a picture of which a copy is drawn; null where the whole picture is as good. */
+/** Returns the part of a picture to copy for faster drawing; null if drawing the whole picture is as fast. */
 export function partAround(painted: Box, width: number, height: number): Box | null {
-  const { x0, y0, x1, y1 } = wholePixels(painted, width, height, RIM)!;
-  const down = (side: number) => Math.floor(side / MOST_REDUCED) * MOST_REDUCED;
-  const up = (side: number, end: number) => Math.min(end, Math.ceil(side / MOST_REDUCED) * MOST_REDUCED);
+  const { x0, y0, x1, y1 } = wholePixels(painted, width, height, TRANSPARENT_RIM)!;
+  const down = (side: number) => Math.floor(side / MAX_REDUCTION) * MAX_REDUCTION;
+  const up = (side: number, end: number) => Math.min(end, Math.ceil(side / MAX_REDUCTION) * MAX_REDUCTION);
   const box = { x0: down(x0), y0: down(y0), x1: up(x1, width), y1: up(y1, height) };
-  const isLarge = (box.x1 - box.x0) * (box.y1 - box.y0) > WORTH * width * height;
+  const isLarge = (box.x1 - box.x0) * (box.y1 - box.y0) > MAX_COPIED_SHARE * width * height;
   return isLarge ? null : box;
 }

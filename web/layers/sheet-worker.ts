@@ -2,44 +2,44 @@ import { cropOf, newBitmap, paintedBox, penOf } from "../core/bitmap";
 import { type Box, union } from "../core/box";
 import { partAround } from "./part-around";
 
-export interface SheetOrder {
+export interface PaintedPartRequest {
   id: number;
   file: Blob;
 }
 
-/** What has to be drawn of a picture. */
-export interface SheetPart {
-  /** Of the whole picture. */
+/** The painted part of a picture that is mostly transparent. */
+export interface PaintedPart {
+  /** Size of the whole picture. */
   width: number;
   height: number;
-  /** Null: nothing is painted. */
+  /** Position of the painted part; null if the picture is empty. */
   box: Box | null;
   picture?: ImageBitmap;
 }
 
-/** Without a part where the whole picture has to be drawn, or none can be read. */
-export interface SheetAnswer {
+/** Answer of the worker. `part` is missing if the whole picture must be drawn or the file can't be read. */
+export interface PaintedPartAnswer {
   id: number;
-  part?: SheetPart;
+  part?: PaintedPart;
 }
 
-/** Rows that are looked at in one go: each time costs, and so does the memory for them. */
-const BAND = 2048;
+/** Number of rows that are read at once. Fewer would be slower, more would need much memory. */
+const BAND_ROWS = 2048;
 
 function paintedOn(whole: ImageBitmap): Box | null {
   const { width, height } = whole;
-  const pen = penOf(newBitmap(width, Math.min(BAND, height)));
+  const pen = penOf(newBitmap(width, Math.min(BAND_ROWS, height)));
   pen.globalCompositeOperation = "copy";
   let all: Box | null = null;
-  for (let y = 0; y < height; y += BAND) {
+  for (let y = 0; y < height; y += BAND_ROWS) {
     pen.drawImage(whole, 0, -y);
-    const found = paintedBox(pen.getImageData(0, 0, width, Math.min(BAND, height - y)));
+    const found = paintedBox(pen.getImageData(0, 0, width, Math.min(BAND_ROWS, height - y)));
     if (found) all = union(all, { ...found, y0: found.y0 + y, y1: found.y1 + y });
   }
   return all;
 }
 
-async function look(file: Blob): Promise<SheetPart | undefined> {
+async function look(file: Blob): Promise<PaintedPart | undefined> {
   const whole = await createImageBitmap(file);
   const { width, height } = whole;
   try {
@@ -55,8 +55,8 @@ async function look(file: Blob): Promise<SheetPart | undefined> {
   }
 }
 
-addEventListener("message", async ({ data: { id, file } }: MessageEvent<SheetOrder>) => {
+addEventListener("message", async ({ data: { id, file } }: MessageEvent<PaintedPartRequest>) => {
   const part = await look(file).catch(() => undefined);
   const hand = part?.picture ? [part.picture] : [];
-  postMessage({ id, part } satisfies SheetAnswer, { transfer: hand });
+  postMessage({ id, part } satisfies PaintedPartAnswer, { transfer: hand });
 });

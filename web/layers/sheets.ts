@@ -6,46 +6,49 @@ import { mayRead } from "../engine/exchange";
 import { readiness } from "../engine/frame-step/api";
 import { Media } from "../engine/media/api";
 import { whereNow } from "../engine/media/moved";
-import type { SheetAnswer, SheetOrder, SheetPart } from "./sheet-worker";
+import type { PaintedPart, PaintedPartAnswer, PaintedPartRequest } from "./sheet-worker";
 import SheetWorker from "./sheet-worker?worker&inline";
 
 /**
- * Characters often come as a file for each part, as large as the whole picture and mostly empty. Of such sheets only the
- * painted part is drawn. A worker looks for it; until it is found, the sheet is drawn whole.
+ * Finds the painted part of large, mostly transparent pictures, to draw only that part. Characters often consist of
+ * one such picture for each body part. A worker does the search; until it has finished, the whole picture is drawn.
  */
 
-/** Smaller pictures are drawn quickly as they are. */
-const LEAST_BYTES = 1 << 20;
-/** Larger ones take too much memory to be decoded once more. */
-const MOST_BYTES = 1 << 28;
-/** Seconds. Pictures of an animation take each other's place sooner than they could be looked at. */
-const LASTING = 1;
-/** These formats know no transparency, or no size of their own. */
-const NO_SHEET = /jpe?g|bmp|svg/;
-/** Decoding takes a core each. */
-const AT_ONCE = 2;
-/** Milliseconds after which the worker gives its memory back. */
-const IDLE = 5000;
+/** Smaller pictures (in bytes) are drawn quickly enough as a whole. */
+const MIN_PICTURE_BYTES = 1 << 20;
+/** Larger pictures (in bytes) need too much memory to be decoded a second time. */
+const MAX_PICTURE_BYTES = 1 << 28;
+/**
+ * Minimum duration in seconds of a layer to be examined. The pictures of an animation are replaced before the search
+ * would end.
+ */
+const MIN_LAYER_SECONDS = 1;
+/** Formats without transparency or without a fixed size. */
+const UNSUITABLE_FORMATS = /jpe?g|bmp|svg/;
+/** Number of pictures examined at the same time. Each one uses a processor core. */
+const MAX_PARALLEL = 2;
+/** Milliseconds after which an idle worker is stopped to free its memory. */
+const WORKER_IDLE_MS = 5000;
 
 let worker: Worker | undefined;
 let idle: ReturnType<typeof setTimeout> | undefined;
-const orders = new Map<number, (part?: SheetPart) => void>();
-let count = 0;
+const pendingRequests = new Map<number, (part?: PaintedPart) => void>();
+let lastNumber = 0;
 
 function end(): void {
   worker?.terminate();
   worker = undefined;
-  for (const answer of orders.values()) answer();
-  orders.clear();
+  for (const answer of pendingRequests.values()) answer();
+  pendingRequests.clear();
 }
 
 function startWorker(): Worker {
   const started = new SheetWorker();
-  started.onmessage = ({ data: { id, part } }: MessageEvent<SheetAnswer>) => {
-    orders.get(id)?.(part);
-    orders.delete(id);
+  started.onmessage = ({ data: { id, part } }: MessageEvent<PaintedPartAnswer>) => {
+    pendingRequests.get(id)?.(part);
+    pendingRequests.delete(id);
     clearTimeout(idle);
-    if (!orders.size) idle = setTimeout(end, IDLE);
+    if (!pendingRequests.size) idle = setTimeout(end, WORKER_IDLE_MS);
   };
   started.onerror = (event) => {
     event.preventDefault();
@@ -54,21 +57,21 @@ function startWorker(): Worker {
   return started;
 }
 
-function lookAt(file: Blob): Promise<SheetPart | undefined> {
+function findPaintedPart(file: Blob): Promise<PaintedPart | undefined> {
   clearTimeout(idle);
   worker ??= startWorker();
-  const id = count++;
+  const id = lastNumber++;
   return new Promise((resolve) => {
-    orders.set(id, resolve);
-    worker!.postMessage({ id, file } satisfies SheetOrder);
+    pendingRequests.set(id, resolve);
+    worker!.postMessage({ id, file } satisfies PaintedPartRequest);
   });
 }
 
-const lanes = Array.from({ length: AT_ONCE }, () => takingTurns());
+const lanes = Array.from({ length: MAX_PARALLEL }, () => takingTurns());
 let turn = 0;
 
-/** The painted parts of sheets. */
-const copies = new MemoryCache<Sheet, ImageBitmap>({
+/** Copies of the painted parts. */
+const copies = new MemoryCache<SparsePicture, ImageBitmap>({
   id: "sheet-parts",
   kind: "drawing",
   bytes: canvasBytes,
@@ -79,12 +82,12 @@ const copies = new MemoryCache<Sheet, ImageBitmap>({
   until: untilReset,
 });
 
-class Sheet {
-  /** Absent until it is found, and where the whole picture is drawn. */
-  part?: SheetPart;
-  /** Ends when the worker has looked. */
+class SparsePicture {
+  /** Undefined until the painted part was found, or if the whole picture must be drawn. */
+  part?: PaintedPart;
+  /** Resolves when the worker has examined the picture. */
   seen: Promise<void>;
-  /** Not held: after a save it may be a part of an old project file. */
+  /** A weak reference, because after a save this may be part of an outdated project file. */
   #file: WeakRef<Blob>;
   #isLooking = false;
   #isForgotten = false;
@@ -99,7 +102,7 @@ class Sheet {
     copies.forget(this);
   }
 
-  /** Saving puts media into other files, with the same pictures. */
+  /** Whether the file contains this picture. Saving a project moves media to other files without changing them. */
   isOf(file: Blob): boolean {
     const own = this.#file.deref();
     if (own === file) return true;
@@ -108,7 +111,7 @@ class Sheet {
     return true;
   }
 
-  /** It is on show: a copy that was given back is made anew. */
+  /** Call this when the picture is shown. If its copy was deleted to free memory, the copy is made again. */
   use(): void {
     const file = this.#file.deref();
     if (!copies.nowShown(this) && this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
@@ -116,9 +119,9 @@ class Sheet {
 
   #look(file: Blob): Promise<void> {
     this.#isLooking = true;
-    return lanes[turn++ % AT_ONCE]!(async () => {
+    return lanes[turn++ % MAX_PARALLEL]!(async () => {
       await mayRead();
-      const part = this.#isForgotten ? undefined : await lookAt(whereNow(file));
+      const part = this.#isForgotten ? undefined : await findPaintedPart(whereNow(file));
       this.#isLooking = false;
       if (this.#isForgotten) {
         part?.picture?.close();
@@ -130,50 +133,58 @@ class Sheet {
   }
 }
 
-/** By their media: undo and loading replace layers and their elements. */
-const sheets = new Map<string, Sheet>();
+/** Keyed by media id, because undo and loading replace layers and their elements. */
+const sparsePictures = new Map<string, SparsePicture>();
 
-function mayBeSheet({ kind, width, height }: MediaItem, file: Blob): boolean {
+function maybeSparse({ kind, width, height }: MediaItem, file: Blob): boolean {
   const bytes = canvasBytes({ width, height });
-  return kind === "image" && bytes >= LEAST_BYTES && bytes <= MOST_BYTES && !NO_SHEET.test(file.type);
+  return (
+    kind === "image" &&
+    bytes >= MIN_PICTURE_BYTES &&
+    bytes <= MAX_PICTURE_BYTES &&
+    !UNSUITABLE_FORMATS.test(file.type)
+  );
 }
 
-function sheetOf({ type, data, dur }: Layer): Sheet | undefined {
+function sparsePictureOf({ type, data, dur }: Layer): SparsePicture | undefined {
   const item = type === "image" ? Media.get(data.mediaId) : undefined;
-  if (!item?.file || !mayBeSheet(item, item.file)) return undefined;
-  const known = sheets.get(item.id);
+  if (!item?.file || !maybeSparse(item, item.file)) return undefined;
+  const known = sparsePictures.get(item.id);
   if (known?.isOf(item.file)) return known;
   known?.forget();
-  sheets.delete(item.id);
-  if (dur < LASTING) return undefined;
-  const sheet = new Sheet(item.file);
-  sheets.set(item.id, sheet);
+  sparsePictures.delete(item.id);
+  if (dur < MIN_LAYER_SECONDS) return undefined;
+  const sheet = new SparsePicture(item.file);
+  sparsePictures.set(item.id, sheet);
   return sheet;
 }
 
-function sheetInUse(layer: Layer): Sheet | undefined {
-  const sheet = sheetOf(layer);
+function usedSparsePicture(layer: Layer): SparsePicture | undefined {
+  const sheet = sparsePictureOf(layer);
   sheet?.use();
   return sheet;
 }
 
-/** What has to be drawn of an image layer's picture; undefined: all of it, as far as is known. */
-export const knownPart = (layer: Layer): SheetPart | undefined => sheetOf(layer)?.part;
+/**
+ * Returns the part of an image layer's picture that must be drawn; undefined if it is the whole picture or not known
+ * yet.
+ */
+export const knownPart = (layer: Layer): PaintedPart | undefined => sparsePictureOf(layer)?.part;
 
-/** The same for a layer that is on show now; undefined also while there is no copy of the part. */
-export function shownPart(layer: Layer): SheetPart | undefined {
-  const part = sheetInUse(layer)?.part;
+/** Like `knownPart`, for a layer that is visible now. Also undefined while the copy of the part doesn't exist. */
+export function shownPart(layer: Layer): PaintedPart | undefined {
+  const part = usedSparsePicture(layer)?.part;
   return part?.picture || !part?.box ? part : undefined;
 }
 
-// A film must not change its sharpness when a part is found on the way.
-readiness.add({ id: "sheets", ready: (layer) => sheetInUse(layer)?.seen });
+// An export waits until the parts are found. Otherwise the sharpness could change in the middle of the film.
+readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.seen });
 
 App.on("media:replaced", () => {
-  for (const [id, sheet] of sheets) {
+  for (const [id, sheet] of sparsePictures) {
     const file = Media.get(id)?.file;
     if (file && sheet.isOf(file)) continue;
     sheet.forget();
-    sheets.delete(id);
+    sparsePictures.delete(id);
   }
 });

@@ -2,14 +2,14 @@ import { App } from "../core/app";
 import type { Layer, LayerSize, MediaItem } from "../core/records";
 import { Media } from "../engine/media/api";
 
-/** The media item that a new clip is made from. */
+/** Returns the media item that a new clip is created from. */
 export function importedItem(options: Record<string, unknown>): MediaItem {
   const item = Media.get(options.mediaId as string | undefined);
   if (!item) throw new Error("Không tìm thấy tệp media");
   return item;
 }
 
-/** Fills a new layer with the picture of an item, as large as fits inside the open composition. */
+/** Sets up a new layer with the item's picture, as large as fits into the open composition. */
 export function fillPicture(layer: Layer, item: MediaItem, seconds: number): void {
   const { comp } = App.project;
   const scale =
@@ -20,7 +20,7 @@ export function fillPicture(layer: Layer, item: MediaItem, seconds: number): voi
   layer.scale = [scale, scale];
 }
 
-/** The size of the layer's medium, or `unknown` when it gives none. */
+/** Returns the size of the layer's medium, or `unknown` if the medium has no size. */
 export function mediaSize(layer: Layer, unknown: LayerSize): LayerSize {
   const item = Media.get(layer.data.mediaId);
   return item?.width && item.height ? { w: item.width, h: item.height } : unknown;

@@ -4,20 +4,20 @@ import { type CommitWork, commitWorks } from "../model/history/api";
 
 const PLACEHOLDER = "Nhập văn bản";
 const NAMELESS = "Văn bản";
-const LONGEST = 40;
+const MAX_LENGTH = 40;
 
 const textOf = ({ data }: Layer) => String((data as { text?: unknown }).text ?? "");
 
-/** What a text is called as long as nobody gives it a name: its first words. */
+/** Returns the automatic name of a text layer, which is the beginning of its text. */
 export function nameFor(text: string): string {
   const words = text.trim().split("\n")[0]!.replace(/\s+/g, " ").trim();
   if (!words || words === PLACEHOLDER) return NAMELESS;
-  return words.length > LONGEST ? `${words.slice(0, LONGEST).trimEnd()}…` : words;
+  return words.length > MAX_LENGTH ? `${words.slice(0, MAX_LENGTH).trimEnd()}…` : words;
 }
 
 const texts = () => App.project.layers.filter(({ type }) => type === "text");
 
-/** The name belongs to the step that changes the text. */
+/** Renames text layers in the same undo step that changes their text. */
 const work: CommitWork<Map<string, string>> = {
   id: "text-names",
   order: 15,

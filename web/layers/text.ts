@@ -48,8 +48,8 @@ const FONTS = [
 ];
 
 const MIN_SIDE = 20;
-/** Accents of capitals and the tails of letters reach beyond their line by such a part of the font size. */
-const ACCENTS = 0.35;
+/** Accents of capital letters and descenders extend beyond the line's height by this fraction of the font size. */
+const ACCENT_HEIGHT = 0.35;
 
 let measure: CanvasRenderingContext2D | null = null;
 
@@ -58,14 +58,14 @@ const padOf = (data: TextData) => data.strokeWidth + 8;
 
 const GENERIC = ["sans-serif", "serif", "monospace"];
 
-/** Where the font lacks a letter, as many lack Vietnamese ones, it comes from one of the same kind. */
+/** Returns the generic font family for missing letters. Many fonts lack Vietnamese letters. */
 function kindOf(font: string): string {
   if (/^(?:Times New Roman|Georgia)$/.test(font)) return "serif";
   return font === "Courier New" ? "monospace" : "sans-serif";
 }
 
 function fontOf({ italic, bold, size, font }: TextData): string {
-  // In quotes these would be the names of fonts, which few computers have.
+  // Generic families must not be quoted, or the browser would look for fonts with these names.
   const family = GENERIC.includes(font) ? font : `"${font}", ${kindOf(font)}`;
   return `${italic ? "italic " : ""}${bold ? "bold " : ""}${size}px ${family}`;
 }
@@ -77,7 +77,7 @@ function widest(data: TextData): number {
   return Math.max(...linesOf(data).map((line) => measure!.measureText(line || " ").width));
 }
 
-/** Where the lines are anchored, measured from the middle of the box. */
+/** Returns the x position at which lines are aligned, measured from the centre of the box. */
 function anchorX({ align }: TextData, inner: number): number {
   if (align === "left") return -inner / 2;
   return align === "right" ? inner / 2 : 0;
@@ -86,7 +86,7 @@ function anchorX({ align }: TextData, inner: number): number {
 const lineY = ({ size, lineHeight }: TextData, i: number, count: number) =>
   (i - (count - 1) / 2) * size * lineHeight;
 
-/** The middle of all that the letters cover, measured from the middle of the box. */
+/** Returns the centre of the visible letters, measured from the centre of the box. */
 export function middleOfLetters(layer: Layer): [x: number, y: number] {
   const data = layer.data as TextData;
   const lines = linesOf(data);
@@ -154,7 +154,7 @@ layerTypes.add({
     return {
       w: Math.max(MIN_SIDE, widest(data) + margin),
       h: Math.max(MIN_SIDE, linesOf(data).length * data.size * data.lineHeight + margin),
-      bleed: data.size * ACCENTS,
+      bleed: data.size * ACCENT_HEIGHT,
     };
   },
 
@@ -171,7 +171,8 @@ layerTypes.add({
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
     const places = lines.map((line, i) => [line, x, lineY(data, i, lines.length)] as const);
-    // First all outlines: those of a line would cover the accents and tails of the one before it.
+    // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
+    // line above.
     if (data.strokeWidth > 0) for (const place of places) ctx.strokeText(...place);
     for (const place of places) ctx.fillText(...place);
   },

@@ -7,19 +7,19 @@ import type { ViewerApi } from "../../core/ports";
 import type { Layer, LayerData } from "../../core/records";
 import type { HistoryEntry } from "../../model/history/api";
 import type { ToolHandlers } from "./tool-kinds";
-import type { Under } from "./under";
+import type { OldPixels } from "./under";
 
-/** A brush stroke that is not in the bitmap yet. */
+/** A brush stroke that is shown but not yet painted into the bitmap. */
 export interface LiveStroke {
-  /** Committed into the bitmap, or cancelled. */
+  /** Whether the stroke was painted into the bitmap or cancelled. */
   done: boolean;
-  /** So many pixels it reaches beyond the bitmap. */
+  /** Number of pixels by which the stroke extends beyond the bitmap. */
   readonly bleed?: number;
-  /** Draws the bitmap with its top left corner at (ox, oy), the stroke in it. */
+  /** Draws the bitmap including the stroke. The bitmap's top left corner is at (ox, oy). */
   preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void;
 }
 
-/** What a brush has painted, in pixels of the edit's bitmap. */
+/** A finished brush stroke, in pixels of the edit's bitmap. */
 export interface PaintedStroke {
   erase: boolean;
   color: string;
@@ -30,164 +30,194 @@ export interface PaintedStroke {
   points: readonly Point[];
 }
 
-/** A painted stroke as the layer remembers it, for those who draw it again. It never makes pixels of the bitmap. */
+/** A stroke in the layer's stroke log, for features that draw strokes again. The log never changes the bitmap. */
 export interface StrokeRecord {
   readonly id: string;
-  /** 1: it took paint away. */
+  /** 1 for an eraser stroke, 0 for paint. */
   readonly e: 0 | 1;
   readonly c: string;
-  /** Width in bitmap pixels, opacity from 0 to 1. */
+  /** `w`: width in bitmap pixels; `a`: opacity from 0 to 1. */
   readonly w: number;
   readonly a: number;
-  /** x and y of every point in turn, in bitmap pixels. */
+  /** Coordinates of all points (x, y, x, y, …) in bitmap pixels. */
   readonly p: readonly number[];
 }
 
-/** Finished pixels of a bitmap, their place in it, and what was there: all until the next piece is asked for. */
+/** A rectangle of new pixels for a bitmap. The image data may be reused as soon as the next piece is requested. */
 export interface PaintPiece {
   x: number;
   y: number;
-  /** By default what the bitmap holds. */
+  /** The old pixels; if omitted, they are read from the bitmap. */
   before?: ImageData;
   after: ImageData;
 }
 
-/** One drag of a painting tool, from `begin` to `end`: one undo step. */
+/** One drag with a painting tool, from `begin` to `end`. It becomes one undo step. */
 export interface PaintEdit {
   layer: Layer;
-  /** The bitmap and what tools draw on it with. */
+  /** The bitmap and its drawing context. */
   canvas: Bitmap;
   ctx: Pen;
-  /** The bitmap as it was; null for a late tool. */
+  /** Copy of the bitmap before the edit; null for a tool with the option `late`. */
   snap: Bitmap | null;
-  /** What a late tool paints over: told of it beforehand, it ends sooner. */
-  under: Under;
-  /** Where a late tool can paint; where that lies beside the bitmap, the drawing becomes larger at the end. */
+  /**
+   * Remembers the old pixels for undo. A `late` tool can announce in advance where it will paint, which makes `end`
+   * faster.
+   */
+  under: OldPixels;
+  /** Area in which a `late` tool can paint. If it paints outside the bitmap, the bitmap is enlarged at the end. */
   room: Box;
-  /** What has changed; tools widen it with `grow`. */
+  /** Box around all changed pixels. Tools extend it with `grow`. */
   box: Box | null;
-  /** Paint is taken away: alpha lock does not count. */
+  /** Whether the edit erases. Alpha lock doesn't apply then. */
   erase: boolean;
-  /** For the log of the layer's strokes. */
+  /** The stroke to be added to the layer's stroke log. */
   stroke?: PaintedStroke;
-  /** The drawing is emptied, and its log with it. */
+  /** Whether the edit clears the drawing and its stroke log. */
   clear?: boolean;
-  /** Where the bitmap that stays begins in the edit's bitmap, when it is another one. */
+  /** Position of the layer's final bitmap inside the edit's bitmap, if they differ. */
   shift?: Point;
 }
 
 export interface PaintOptions {
-  /** The tool may paint beyond the bitmap. */
+  /** Whether the tool may paint outside the bitmap, which then grows. */
   grow?: boolean;
   /**
-   * The tool paints only at the end, with `Draw.paint`, and shows by itself what it does: copying a large bitmap at the
-   * press would be felt.
+   * Whether the tool changes the bitmap only at the end (with `Draw.paint`) and shows its stroke by itself. Copying a
+   * large bitmap at the start of a stroke would cause a noticeable delay.
    */
   late?: boolean;
 }
 
-/** Takes part in every paint edit. */
+/** Lets another module take part in every paint edit. */
 export interface PaintPart extends Ordered {
-  /** Before the copy is taken; the layer may get another bitmap for the time of the edit. */
+  /** Called before the bitmap is copied for undo. The module may replace the layer's bitmap during the edit. */
   begin?(layer: Layer, options: PaintOptions): void;
-  /** The part of the plane on which a late tool may paint, in pixels of the bitmap. */
+  /** Returns the area in which a `late` tool may paint, in pixels of the bitmap. */
   room?(layer: Layer, options: PaintOptions): Box | null;
-  /** A late tool paints in the box now: the edit may get another bitmap, and then its `shift`. */
+  /**
+   * Called when a `late` tool is about to paint in `box`. The module may enlarge the bitmap and set the edit's
+   * `shift`.
+   */
   widen?(edit: PaintEdit, box: Box): void;
   /**
-   * The pixels are final and the step is not pushed yet: adds to it (`History.chain`), moves its `rect`, or answers
-   * the step that takes its place.
+   * Called when the pixels are final, just before the undo step is added to the history. The module can extend the
+   * step (`History.chain`), change its `rect`, or return another step to use instead.
    */
   end?(edit: PaintEdit, step: HistoryEntry): HistoryEntry | void;
-  /** The edit ends without a step; what `begin` has exchanged comes back. */
+  /** Called when the edit ends without an undo step. Restores what `begin` has replaced. */
   cancel?(layer: Layer): void;
 }
 
-/** A bitmap gets another frame while its picture stays where it is on screen. */
+/** Describes how a bitmap gets a new size or position while the picture stays at the same place on screen. */
 export interface FrameMove {
-  /** By how much the pixels move in the bitmap. */
+  /** Distance by which the pixels move inside the bitmap. */
   pixels: Point;
-  /** By how much the layer's own coordinates move; their origin is the middle of the bitmap. */
+  /** Distance by which the layer's own coordinates move. Their origin is the centre of the bitmap. */
   local: Point;
-  /** The size of the frame before, where it gets another one. */
+  /** Previous size of the bitmap, if the size changes. */
   from?: { w: number; h: number };
 }
 
 /**
- * What lives in the pixels of a drawing's bitmap or in the layer's own coordinates, and has to move along when the
- * frame of the bitmap changes.
+ * Moves data that is stored in bitmap pixels or layer coordinates (such as the anchor point) when the size of a
+ * drawing's bitmap changes.
  */
 export interface FrameFollower extends Ordered {
-  /** It is part of the document, so that undo brings it back by itself. Everything else is moved back. */
+  /**
+   * Whether the data is part of the document, so that undo restores it. All other data is moved back by calling
+   * `move`.
+   */
   saved?: boolean;
   move?(layer: Layer, by: FrameMove): void;
-  /** What is a fraction of the frame can't follow: the frame has to stay. */
+  /**
+   * Returns true if the data is relative to the bitmap's size and can't be moved, so that the size must not change.
+   */
   holds?(layer: Layer): boolean;
-  /** It is made for a frame close around the picture: a photo that becomes a drawing keeps its own. */
+  /**
+   * Returns true if the data needs a bitmap that fits closely around the picture. A photo then keeps its size when it
+   * becomes a drawing.
+   */
   closes?(layer: Layer): boolean;
 }
 
-/** A step on the way from a point of the layer to the pixel that is shown there. */
+/**
+ * One step of the conversion between a point of the layer and the bitmap pixel that is shown there, for example for a
+ * bent layer.
+ */
 export interface PointStep extends Ordered {
-  /** The place of the point in the undeformed layer; nothing where the step changes nothing. */
+  /** Returns the point's place in the undeformed layer; nothing if this step doesn't change points. */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
-  /** The way back for many points, x and y in turn, which it moves; false where the step changes nothing. */
+  /** Converts many points (x, y, x, y, …) back, in place. Returns false if this step doesn't change points. */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;
-  /** Bends a layer of the same frame in the same way. */
+  /** Copies the deformation to another layer of the same size. */
   pass(from: Layer, to: Layer): void;
 }
 
-/** Whether a brush can paint on the layer, which a photo becomes a drawing for. */
+/** Whether a brush can paint on the layer. A photo is converted to a drawing first. */
 export const isPaintable = (layer: Layer | null | undefined): boolean =>
   layer?.type === "drawing" || layer?.type === "image";
 
 export interface DrawApi {
-  /** The largest side of a bitmap that conversion, growth or merging makes. */
+  /** Longest side in pixels that a bitmap can get by conversion, growing or merging. */
   MAX_SIDE: number;
-  /** The layer to paint on: the selected one, a converted picture or a new drawing. Null when it is refused. */
+  /**
+   * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
+   * painting isn't possible; the user is then told why.
+   */
   activeLayer(): Layer | null;
-  /** Turns an image layer into a drawing, in place; false when that can't be done. */
+  /** Converts an image layer to a drawing. Returns false if that isn't possible. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
-  /**
-   * Ends the edit under way, as its tool does when it is broken off. To be called before pixels are read for an edit of
-   * their own.
-   */
+  /** Ends the current paint edit as if its tool was interrupted. Call this before reading pixels for another edit. */
   finish(): void;
-  /** Between begin and end pixels change without notice. */
+  /** Whether the layer is being painted on. Its pixels then change without events. */
   isOpen(layer: Layer): boolean;
-  /** Puts pieces, which don't overlap, into the bitmap of a late edit. The box lies around them. */
+  /**
+   * Writes pieces into the bitmap of a `late` edit. The pieces must not overlap, and `box` must contain all of them.
+   */
   paint(edit: PaintEdit, box: Box, pieces: Iterable<PaintPiece>): void;
-  /** Adds the square of half-side `r` around a pixel to the edit's box. */
+  /** Extends the edit's box by a square around a pixel. `r` is half the square's side. */
   grow(edit: PaintEdit, x: number, y: number, r: number): void;
-  /** Puts the bitmap back to how it was. */
+  /** Restores the bitmap as it was before the edit. */
   reset(edit: PaintEdit): void;
-  /** Closes the edit as one undo step; null when nothing has changed, and everything is then as before. */
+  /** Ends the edit and adds it to the history. If nothing has changed, returns null and restores everything. */
   end(edit: PaintEdit, label: string): HistoryEntry | null;
-  /** Ends an edit without a step. A bitmap enlarged for it comes back, with what was painted inside. */
+  /**
+   * Ends an edit without an undo step. If the bitmap was enlarged, the old one returns, with the painted pixels
+   * inside it.
+   */
   cancelGrow(layer: Layer): void;
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
-  /** From a point of the composition to a pixel of the bitmap, or of another layer's picture. */
+  /** Converts a point of the composition to a pixel of the layer's bitmap or picture. */
   toLocal(layer: Layer, x: number, y: number): Point;
-  /** Tells once in an edit that paint at a point, of the composition and of the bitmap, will not be seen, and why. */
+  /**
+   * Tells the user, once in each edit, that paint at this point will not be visible, and why. `seen` is in
+   * composition pixels, `at` in bitmap pixels.
+   */
   tellBeyond(edit: PaintEdit, seen: Point, at: Point): void;
-  /** Where the layer shows these pixels of its frame, x and y in turn; null where nothing is bent. */
+  /** Returns where the layer shows these points of its frame (x, y, x, y, …); null if the layer isn't bent. */
   bentPoints(layer: Layer, points: Float64Array): Float64Array | null;
-  /** A length of the composition in bitmap pixels. */
+  /** Converts a length from composition pixels to bitmap pixels. */
   sizeFor(layer: Layer, size: number): number;
-  /** Two rings around the pointer; the size is in composition pixels. */
+  /** Draws the brush cursor: two rings around the pointer. `size` is in composition pixels. */
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
-  /** A follower holds the layer's frame as it is. */
+  /** Whether a frame follower requires that the layer's bitmap keeps its size. */
   keepsFrame(layer: Layer): boolean;
-  /** The layer is better off without room around its picture, though it can grow. */
+  /** Whether the layer should have no empty space around its picture, even though it could grow. */
   wantsClose(layer: Layer): boolean;
-  /** Moves all that follows the frame of the layer's bitmap; `restored`: undo has brought back what is saved. */
+  /**
+   * Calls all frame followers after the bitmap's frame has changed. `restored`: undo has already restored the data
+   * that is part of the document.
+   */
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
-  /** Moves only what lives in the layer's own coordinates, so that the picture stays on screen. */
+  /** Moves only data in layer coordinates, so that the picture stays at its place on screen. */
   _shiftLocal(layer: Layer, dx: number, dy: number): void;
   /**
-   * Fills what is connected to the pixel and like it; the changed box, or null outside the bitmap. With a `frame`, the
-   * part of the bitmap that is seen, a region ends where lines meet its edges.
+   * Fills the connected area of similar colour around a pixel. Returns the changed box, or null if the pixel is
+   * outside the bitmap.
+   *
+   * `frame` is the visible part of the bitmap: lines that touch its edges close an area.
    */
   floodFill(
     canvas: Bitmap,
@@ -206,43 +236,46 @@ export interface DrawApi {
     alpha?: number,
     erase?: boolean,
   ): void;
-  /** The handlers of tools that draw a plain line, or a shape between two points. */
+  /** Event handlers for a tool that draws a freehand line, and for one that draws a shape between two points. */
   freehand: ToolHandlers["freehand"];
   shape: ToolHandlers["shape"];
-  /** The smallest box with all paint on the layer's bitmap, in its pixels; null when it is empty. It is remembered. */
+  /**
+   * Returns the smallest box around all paint in the layer's bitmap; null if the bitmap is empty. The result is
+   * cached.
+   */
   painted(layer: Layer): Box | null;
-  /** After every change of a bitmap outside of a paint edit, with the box in which it lies where that is known. */
+  /** Call this after changing a bitmap outside of a paint edit. `box` contains the changed pixels, if known. */
   pixelsChanged(layer: Layer, box?: Box): void;
 }
 
 export interface DrawingData extends LayerData {
   w: number;
   h: number;
-  /** The medium of the picture that the drawing was made from, and where that lies in the bitmap: x, y, w, h. */
+  /** Id of the medium that the drawing was made from, and the medium's place in the bitmap: x, y, width, height. */
   fromMedia?: string;
   imgRect?: [number, number, number, number];
 }
 
 declare module "../../core/records" {
   interface Layer {
-    /** Painting keeps how much each pixel covers. */
+    /** Whether painting keeps the transparency of each pixel. */
     alphaLock?: boolean;
   }
 
   interface LayerRuntime {
     stroke?: LiveStroke | null;
-    /** The strokes painted on the layer, oldest first. Another list takes its place when they change. */
+    /** Strokes painted on the layer, oldest first. A change replaces the whole list. */
     strokeLog?: readonly StrokeRecord[];
   }
 }
 
-/** Whatever lives in a drawing's pixels or in layer coordinates, and moves along when the bitmap gets another frame. */
+/** Modules with data in bitmap pixels or layer coordinates, which must move when the size of a bitmap changes. */
 export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ");
 
-/** From a point of the picture to the one of the bitmap under it, the outermost step first. */
+/** Steps that convert a point of the displayed layer to a point of its bitmap, the outermost step first. */
 export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
 
-/** What others add to the record and the undo step of a stroke. */
+/** Modules that take part in painting, for example to extend the undo step. */
 export const strokeParts = new OrderedList<PaintPart>("Phần của nét vẽ");
 
 declare module "../../core/app" {
@@ -251,6 +284,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Painting on drawing layers; implemented by the files of this folder. */
+/** Functions for painting on drawing layers. The other files of this folder add them. */
 export const Draw = {} as DrawApi;
 App.Draw = Draw;

@@ -6,7 +6,7 @@ import { UI } from "../../ui/api";
 import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
 import { stripsOf } from "./strips";
-import { isHere } from "./target";
+import { isPictureLoaded } from "./target";
 
 function* emptied(bitmap: Bitmap): Generator<PaintPiece> {
   const box = paintWithin(bitmap);
@@ -23,7 +23,7 @@ function clear(): void {
     UI.toast("Hãy chọn một lớp vẽ", "warn");
     return;
   }
-  if (!isHere(layer)) return;
+  if (!isPictureLoaded(layer)) return;
   const edit = Draw.begin(layer, { late: true });
   const { width, height } = edit.canvas;
   edit.erase = edit.clear = true;

@@ -7,20 +7,23 @@ import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type DrawingData } from "./api";
 import { frameMove, roomBeside } from "./frame";
 
-/** A layer squeezed to almost nothing would need a picture of any size to cover the composition. */
-const ABSURD = 1e6;
+/**
+ * Corners farther away than this many pixels are ignored. A layer that is scaled to almost zero would otherwise need
+ * an enormous bitmap to cover the composition.
+ */
+const MAX_CORNER = 1e6;
 
-/** How the new frame reaches beyond the picture on one axis. */
-function spread(size: number, corners: readonly number[]): { before: number; length: number } {
-  const seen = corners.filter((v) => Math.abs(v) < ABSURD);
+/** Returns the space before the picture, and the total length of the new bitmap, on one axis. */
+function extentOnAxis(size: number, corners: readonly number[]): { before: number; length: number } {
+  const seen = corners.filter((v) => Math.abs(v) < MAX_CORNER);
   const [before, after] = roomBeside(size, Math.min(0, ...seen), Math.max(size, ...seen), Draw.MAX_SIDE);
   let length = before + size + after;
-  // The middle moves by whole pixels: by half a one, the picture would get soft.
+  // Keep the difference even. Otherwise the centre would move by half a pixel and blur the picture.
   if ((length - size) % 2) length += length < Draw.MAX_SIDE ? 1 : -1;
   return { before, length };
 }
 
-/** The layer's picture, whole and in its place, in a bitmap that covers the composition. */
+/** Returns a bitmap that covers the composition and contains the layer's picture at its place. */
 function frameOf(layer: Layer, w: number, h: number) {
   const { width, height } = App.project.comp;
   const t = App.state.time;
@@ -31,21 +34,22 @@ function frameOf(layer: Layer, w: number, h: number) {
     [width, height],
   ].map(([x, y]) => Renderer.toLocal(layer, t, x!, y!));
   const close = Draw.keepsFrame(layer) || Draw.wantsClose(layer);
-  const across = spread(w, close ? [] : corners.map(({ x }) => x + w / 2));
-  const down = spread(h, close ? [] : corners.map(({ y }) => y + h / 2));
+  const across = extentOnAxis(w, close ? [] : corners.map(({ x }) => x + w / 2));
+  const down = extentOnAxis(h, close ? [] : corners.map(({ y }) => y + h / 2));
   return { x: across.before, y: down.before, w: across.length, h: down.length };
 }
 
 /**
- * Makes the layer a drawing with that bitmap, in place: id, times, transform and keyframes stay. `rect` is where the
- * picture that it showed lies in the bitmap. Runs inside an edit.
+ * Converts the layer to a drawing with this bitmap. Id, times, transform and keyframes stay. `rect` is the place of
+ * the old picture in the bitmap. Must run inside an edit.
  */
 export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRect"]): void {
   const data: DrawingData = { w: canvas.width, h: canvas.height, imgRect: rect };
   if (layer.data.mediaId) data.fromMedia = layer.data.mediaId;
   layer.type = "drawing";
   layer.data = data;
-  // A runtime part of its own, as the steps before keep the one with the photo. Its lanes in the timeline stay.
+  // Create a new runtime part, because older undo steps still use the one with the photo. The fields copied here
+  // concern the layer's lanes in the timeline.
   const { show, reveal, lastRow } = layer.rt;
   layer.rt = { canvas, show, reveal, lastRow };
   Project.ensureRt(layer);

@@ -7,13 +7,13 @@ import { commitWorks, History, type KeptPixels, type PixelChange } from "../../m
 import { Draw, type DrawApi, type PaintEdit, strokeParts } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
-import { Under } from "./under";
+import { OldPixels } from "./under";
 
-/** Undo takes a little more than the tools say they have touched: the soft edge of what they drew. */
-const MARGIN = 2;
+/** Extra pixels around the changed area that undo restores. Soft edges extend beyond the area that tools report. */
+const UNDO_MARGIN = 2;
 const NOWHERE: Point = { x: 0, y: 0 };
 
-/** The edit that has begun and not ended. */
+/** The current paint edit; null if nobody is painting. */
 let open: PaintEdit | null = null;
 
 function copyOf(canvas: Bitmap): Bitmap {
@@ -27,7 +27,7 @@ function copyOf(canvas: Bitmap): Bitmap {
 
 const crop = (source: Bitmap, { x0, y0, x1, y1 }: Box): Bitmap => cropOf(source, x0, y0, x1 - x0, y1 - y0);
 
-const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, MARGIN);
+const undone = (box: Box | null, { width, height }: Bitmap) => wholePixels(box, width, height, UNDO_MARGIN);
 
 function changeOf({ canvas, snap, under }: PaintEdit, box: Box): PixelChange | KeptPixels {
   if (!snap) return { x: -box.x0, y: -box.y0, tiles: under.changed };
@@ -44,13 +44,13 @@ export const edits = {
   finish() {
     if (open) App.emit("drag:interrupt");
     if (!open) return;
-    // Nobody has ended it: what it has painted so far could never be undone.
+    // The owner didn't end the edit, so there will be no undo step: restore the pixels.
     Draw.reset(open);
     Draw.cancelGrow(open.layer);
   },
 
   begin(layer, options = {}) {
-    // Its tool would go on from a bitmap that is no longer so.
+    // End the previous edit first. Its tool would otherwise continue on an outdated bitmap.
     Draw.finish();
     strokeParts.each((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
@@ -61,7 +61,7 @@ export const edits = {
       canvas,
       ctx: penOf(canvas),
       snap: options.late ? null : copyOf(canvas),
-      under: new Under(canvas),
+      under: new OldPixels(canvas),
       room: room ?? { x0: 0, y0: 0, x1: width, y1: height },
       box: null,
       erase: false,
@@ -77,7 +77,7 @@ export const edits = {
       const { x, y, after } = piece;
       const before = piece.before ?? ctx.getImageData(x - left, y - top, after.width, after.height);
       if (isLocked) keepAlpha(after.data, before.data);
-      // Of a drawing that has become larger the old bitmap is kept.
+      // If the drawing has been enlarged, undo keeps the whole old bitmap instead.
       if (!edit.shift) edit.under.change(x, y, before, after);
       ctx.putImageData(after, x - left, y - top);
       if (!piece.before) discard(before);
@@ -114,9 +114,9 @@ export const edits = {
       step = part.end?.(edit, step) ?? step;
     });
     History.push(step);
-    // Paint that made the drawing larger lies in the bitmap that stays.
+    // If the bitmap was enlarged, the changed box refers to the new bitmap.
     const where = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
-    // A late tool has shown its paint by itself.
+    // A `late` tool has already shown its paint, so no new frame is needed.
     if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: where });
     else pixelsChanged(layer, where);
     return step;
@@ -137,12 +137,12 @@ export const edits = {
   pixelsChanged,
 } satisfies Partial<DrawApi>;
 
-// A saved picture has arrived under a stroke.
+// A saved picture has finished loading during a stroke, so the remembered old pixels are outdated.
 App.on("layer:pixels", ({ id }) => {
   if (id === open?.layer.id) open.under.forget();
 });
 
-// The undo step of another edit would hold what a stroke has changed until then, and bring it back half.
+// Another edit must not start during a stroke: its undo step would contain half of the stroke.
 commitWorks.add({
   id: "drawing",
   finish: () => Draw.finish(),

@@ -6,8 +6,8 @@ let lane: EncodeLane | null = null;
 const inTurn = takingTurns();
 
 /**
- * The bitmap as it is now, as a PNG file. A large one takes up to a second: a worker makes it from a copy, and the
- * hand that goes on painting does not feel it.
+ * Encodes the bitmap as a PNG file. This takes up to a second for a large bitmap, so a worker does it with a copy,
+ * and the user can go on painting.
  */
 export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob> {
   const copy = createImageBitmap(bitmap);

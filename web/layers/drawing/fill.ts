@@ -7,14 +7,14 @@ import { Draw, type DrawApi, type PaintEdit, type PaintPiece } from "./api";
 import { alike, flood, paintRegion, type Region, regionOf } from "./flood";
 import { stripsOf } from "./strips";
 
-/** Long enough for a look at the drawing before the next fill. */
-const KEPT_MS = 60_000;
+/** Milliseconds for which the memory of a fill is kept for the next one. */
+const KEEP_MEMORY_MS = 60_000;
 
-/** Fresh memory takes longer than a fill. */
+/** Reused for several fills, because allocating memory takes longer than the fill itself. */
 let cells = new Uint8Array();
 const forgetCells = util.debounce(() => {
   cells = new Uint8Array();
-}, KEPT_MS);
+}, KEEP_MEMORY_MS);
 
 function cellsFor(count: number): Uint8Array {
   if (cells.length !== count) cells = new Uint8Array(count);
@@ -39,7 +39,10 @@ function* filled(bitmap: Bitmap, region: Region, room: Box, box: Box, color: str
   }
 }
 
-/** Fills in a late edit what is connected to the pixel, also beside the bitmap; false outside of where it can paint. */
+/**
+ * Fills an area in a `late` edit, also outside the bitmap. Returns false if the point is outside the area where the
+ * edit can paint.
+ */
 export function fillLate(
   edit: PaintEdit,
   at: Point,

@@ -1,15 +1,15 @@
-/** Flood fill on plain pixels: four bytes each, colours not multiplied by their alpha. */
+/** Flood fill on raw pixels: four bytes each, with colours not multiplied by alpha. */
 
 import type { Box } from "../../core/box";
 import { util } from "../../core/util";
 
-/** Below this alpha a pixel counts as empty, whatever colour it has. */
-const EMPTY = 8;
-/** The whole pixel is meant. */
-const MARK = 255;
-/** Such a pixel is connected to the one that was pressed; it will be in the next turn. */
+/** A pixel with a lower alpha counts as empty, whatever its colour. */
+const MIN_VISIBLE_ALPHA = 8;
+/** Value of a cell whose pixel has the colour to be filled. */
+const MATCHING = 255;
+/** Value of a cell that belongs to the filled area. `FOUND_NEXT` cells will be added to it in the following round. */
 export const FOUND = 1;
-const NEXT = 2;
+const FOUND_NEXT = 2;
 
 export interface Picture {
   data: Uint8ClampedArray;
@@ -17,7 +17,10 @@ export interface Picture {
   height: number;
 }
 
-/** The pixels that were found, and the edges of the box around them, the last ones included. */
+/**
+ * The filled area: the value of each cell, and the box around the area. `right` and `bottom` are the last column and
+ * row inside it.
+ */
 export interface Region {
   cells: Uint8Array;
   left: number;
@@ -26,25 +29,25 @@ export interface Region {
   bottom: number;
 }
 
-/** Marks in `like`, from `at` on, those of the given pixels that are meant. */
+/** Marks the matching pixels of `data` in `like`, starting at index `at`. */
 type Marker = (data: Uint8ClampedArray, like: Uint8Array, at: number) => void;
 
-/** Means every pixel like the one given. */
+/** Returns a marker for pixels whose colour is similar to the given one. */
 export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
-  // A table for each channel takes a third of the time of comparisons.
+  // Looking up each channel in a table takes a third of the time of comparisons.
   const table = (fits: (v: number) => boolean) =>
-    Uint8Array.from({ length: 256 }, (_, v) => (fits(v) ? MARK : 0));
+    Uint8Array.from({ length: 256 }, (_, v) => (fits(v) ? MATCHING : 0));
   const [reds, greens, blues, alphas] = [r!, g!, b!, a!].map((own) =>
     table((v) => Math.abs(v - own) <= tolerance),
   ) as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
-  const empty = table((v) => a! < EMPTY && v < EMPTY);
+  const empty = table((v) => a! < MIN_VISIBLE_ALPHA && v < MIN_VISIBLE_ALPHA);
   return (data, like, at) => {
     const words = new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
     let last = -1;
     let mark = 0;
     for (let n = 0; n < words.length; n++) {
       const word = words[n]!;
-      // Painted areas are mostly flat.
+      // Painted areas often consist of equal pixels, so reuse the result of the previous one.
       if (word !== last) {
         const i = 4 * n;
         const alpha = data[i + 3]!;
@@ -58,27 +61,27 @@ export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker
 }
 
 /**
- * Finds what is connected to the seed, run by run, among the marked pixels of a frame. It is noted in the same list, as
- * fresh memory for another one would take longer.
+ * Finds all marked cells that are connected to the seed, row segment by row segment. The result is written into the
+ * same list, because allocating another one would take longer.
  */
 export function connected(like: Uint8Array, width: number, seed: number, frame: Box): Region {
   const region: Region = { cells: like, left: width, top: frame.y1, right: 0, bottom: 0 };
   const stack = [seed];
   while (stack.length) {
     const start = stack.pop()!;
-    if (like[start] !== MARK) continue;
+    if (like[start] !== MATCHING) continue;
     const y = Math.floor(start / width);
     const [first, end] = [y * width + frame.x0, y * width + frame.x1];
     let from = start;
-    while (from > first && like[from - 1] === MARK) from--;
+    while (from > first && like[from - 1] === MATCHING) from--;
     let to = from;
     let [above, below] = [false, false];
-    for (; to < end && like[to] === MARK; to++) {
+    for (; to < end && like[to] === MATCHING; to++) {
       like[to] = FOUND;
-      const up = y > frame.y0 && like[to - width] === MARK;
+      const up = y > frame.y0 && like[to - width] === MATCHING;
       if (up && !above) stack.push(to - width);
       above = up;
-      const down = y < frame.y1 - 1 && like[to + width] === MARK;
+      const down = y < frame.y1 - 1 && like[to + width] === MATCHING;
       if (down && !below) stack.push(to + width);
       below = down;
     }
@@ -91,18 +94,18 @@ export function connected(like: Uint8Array, width: number, seed: number, frame: 
 }
 
 /**
- * What lies outside of the frame goes with the nearest pixel inside. Lines that reach the frame's edges close a region,
- * though the picture goes on behind them.
+ * Adds marked cells outside the frame if the nearest cell inside the frame belongs to the area. So lines that touch
+ * the edge of the visible part close an area, although the picture continues behind that edge.
  */
 function addOutside(region: Region, width: number, height: number, { x0, y0, x1, y1 }: Box): void {
   const { cells } = region;
   for (let y = 0; y < height; y++) {
     const row = util.clamp(y, y0, y1 - 1) * width;
     for (let x = 0; x < width; x++) {
-      // The inside is done.
+      // Skip the cells inside the frame, which are done already.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
-      if (x >= width || cells[i] !== MARK || cells[row + util.clamp(x, x0, x1 - 1)] !== FOUND) continue;
+      if (x >= width || cells[i] !== MATCHING || cells[row + util.clamp(x, x0, x1 - 1)] !== FOUND) continue;
       cells[i] = FOUND;
       region.left = Math.min(region.left, x);
       region.right = Math.max(region.right, x);
@@ -112,7 +115,7 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
   }
 }
 
-/** Takes in the direct neighbours of all pixels that were found. */
+/** Adds the direct neighbours of all cells of the area. */
 function widen(region: Region, width: number, height: number): void {
   const { cells } = region;
   const left = Math.max(0, region.left - 1);
@@ -123,18 +126,21 @@ function widen(region: Region, width: number, height: number): void {
     for (let x = left, i = y * width + left; x <= right; x++, i++) {
       if (cells[i] === FOUND) continue;
       const beside = (x > 0 && cells[i - 1] === FOUND) || (x < width - 1 && cells[i + 1] === FOUND);
-      if (beside || cells[i - width] === FOUND || cells[i + width] === FOUND) cells[i] = NEXT;
+      if (beside || cells[i - width] === FOUND || cells[i + width] === FOUND) cells[i] = FOUND_NEXT;
     }
   }
   for (let y = top; y <= bottom; y++) {
-    for (let i = y * width + left; i <= y * width + right; i++) if (cells[i] === NEXT) cells[i] = FOUND;
+    for (let i = y * width + left; i <= y * width + right; i++) if (cells[i] === FOUND_NEXT) cells[i] = FOUND;
   }
   Object.assign(region, { left, right, top, bottom });
 }
 
 /**
- * What is connected to (x, y) of the marked pixels, whose list is used up. `grow`: by so many pixels the region is
- * widened, over the soft edge of an outline. `frame`: what is seen of the picture, in whole pixels.
+ * Finds the marked cells that are connected to (x, y). Overwrites `like`.
+ *
+ * `grow`: number of pixels by which the area is enlarged, to cover the soft edge of an outline.
+ *
+ * `frame`: visible part of the picture in whole pixels.
  */
 export function regionOf(
   like: Uint8Array,
@@ -152,7 +158,10 @@ export function regionOf(
   return region;
 }
 
-/** Gives the region an opaque colour. The image begins at (left, top) of the region's picture. */
+/**
+ * Paints the area with an opaque colour. The image's top left corner is at (left, top) of the picture in which the
+ * area was found.
+ */
 export function paintRegion(
   { data, width, height }: Picture,
   { cells }: Region,
@@ -169,8 +178,8 @@ export function paintRegion(
 }
 
 /**
- * Fills the pixels that are connected to (x, y) and like it with an opaque colour. The box that was filled, its last
- * pixels included.
+ * Fills the connected area of similar colour around (x, y) with an opaque colour. Returns the box of the filled area;
+ * its last column and row are inside the area.
  */
 export function flood(
   picture: Picture,

@@ -4,11 +4,11 @@ import type { Layer, PropValue } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { Draw, type DrawApi, type DrawingData, type FrameMove, frameFollowers, pointSteps } from "./api";
 
-/** A point, or the first two numbers of a rectangle, moved on. */
+/** Adds a distance to a point, or to the position of a rectangle. */
 export const moved = <T extends PropValue | undefined>(value: T, { x, y }: Point): T =>
   Array.isArray(value) && value.length > 1 ? ([value[0]! + x, value[1]! + y, ...value.slice(2)] as T) : value;
 
-/** Moves the keyframed values of a property along. */
+/** Adds a distance to all keyframes of a position property. */
 export function moveKeys(layer: Layer, prop: string, by: Point): void {
   for (const key of layer.keys[prop] ?? []) key.v = moved(key.v, by);
 }
@@ -61,7 +61,10 @@ export const frames = {
   wantsClose: (layer) => frameFollowers.sorted().some((follower) => follower.closes?.(layer)),
 } satisfies Partial<DrawApi>;
 
-/** What has to be added before and after a side to reach these places, as far as the largest one allows. */
+/**
+ * Returns the pixels to add before and after a side of length `size`, so that it reaches from `least` to `most`. The
+ * total length is limited to `largest`.
+ */
 export function roomBeside(
   size: number,
   least: number,
@@ -76,7 +79,7 @@ export function roomBeside(
   return [Math.floor(free * share), Math.floor(free - free * share)];
 }
 
-/** From the old frame to the new one, in which the old pixels begin at (x, y). */
+/** Describes the change from one bitmap size to another. The old pixels start at (x, y) in the new bitmap. */
 export function frameMove(
   from: { w: number; h: number },
   to: { w: number; h: number },

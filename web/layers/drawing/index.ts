@@ -4,7 +4,7 @@ import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
-import { askFor } from "../on-show";
+import { noteNeeded } from "../on-show";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { limits } from "./beyond";
 import { conversion } from "./convert";
@@ -31,23 +31,26 @@ const members: DrawApi = {
 };
 Object.assign(Draw, members);
 
-/** As files hold it. */
+/** A drawing's data as stored in project files. */
 interface SavedDrawing extends DrawingData {
   png?: unknown;
   strokes?: unknown;
 }
 
-/** Files come from strangers; a record that is none would fail whoever draws it. */
+/**
+ * Reads the stroke log of a project file. Invalid records are dropped, because a damaged file must not cause errors
+ * later.
+ */
 function readStrokes(saved: unknown): StrokeRecord[] | undefined {
   const isRecord = (one: Partial<StrokeRecord> | null) =>
     Array.isArray(one?.p) && one.p.every(Number.isFinite) && typeof one.c === "string";
   return Array.isArray(saved) ? saved.filter(isRecord) : undefined;
 }
 
-/** Browsers hold no larger canvas. */
+/** Maximum side length in pixels of a canvas in browsers. */
 const MAX_SIDE = 16_384;
 
-/** The bitmap decides; the saved size stands in while there is none. */
+/** Returns the size of the bitmap, or the saved size while there is no bitmap. */
 function sizeOf(layer: Layer): LayerSize {
   const { canvas } = layer.rt;
   if (canvas?.width && canvas.height) return { w: canvas.width, h: canvas.height };
@@ -79,7 +82,7 @@ layerTypes.add({
     if (layer.rt.canvas) return;
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
-    // No bitmap has a size that could neither be drawn nor saved: what says so is damaged.
+    // A size that no bitmap can have means that the file is damaged.
     const sound = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
     layer.rt.canvas = sound ? newBitmap(Number(w), Number(h)) : newBitmap(width, height);
     layer.rt.strokeLog = readStrokes(strokes);
@@ -91,7 +94,7 @@ layerTypes.add({
   serialize(layer) {
     const { png: _png, strokes: _strokes, ...kept } = layer.data as SavedDrawing;
     const { strokeLog } = layer.rt;
-    // The size of the bitmap, not the one noted last: loading into a smaller bitmap would cut the picture.
+    // Save the real size of the bitmap. If the saved size was smaller, loading would crop the picture.
     const saved: SavedDrawing = { ...util.clone(kept), ...sizeOf(layer), png: pictureToSave(layer.rt) };
     if (strokeLog?.length) saved.strokes = strokeLog;
     return saved;
@@ -100,7 +103,7 @@ layerTypes.add({
   onDuplicate(source, copy) {
     const { canvas, strokeLog, savedPicture } = source.rt;
     const target = copy.rt.canvas!;
-    // Also the same size anew empties a bitmap, which takes a while.
+    // Setting the size always clears a canvas and takes time, even if the size is unchanged.
     if (target.width !== canvas!.width) target.width = canvas!.width;
     if (target.height !== canvas!.height) target.height = canvas!.height;
     copyPaint(canvas!, target);
@@ -111,8 +114,8 @@ layerTypes.add({
   whenReady: (layer) => layer.rt.loading ?? null,
   getSize(layer) {
     const { stroke, loading } = layer.rt;
-    // Whoever draws the layer, in whatever way, asks for its size first.
-    if (loading) askFor(layer.rt);
+    // Everything that draws the layer asks for its size first, so this tells that the loading picture is needed.
+    if (loading) noteNeeded(layer.rt);
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
   },

@@ -1,6 +1,6 @@
 /**
- * Gives painted pixels the alpha that they had before, in place. What was empty stays empty, and what paint has made
- * transparent gets its old colour back.
+ * Restores the alpha of painted pixels (alpha lock). Empty pixels stay empty. Pixels that became transparent get
+ * their old colour back.
  */
 export function keepAlpha(now: Uint8ClampedArray, before: Uint8ClampedArray): void {
   for (let i = 3; i < now.length; i += 4) {

@@ -8,17 +8,20 @@ import { Project } from "../../model/project/api";
 import { Draw, type DrawApi } from "./api";
 import { Part } from "./part";
 
-/** What is known of the paint on a bitmap. */
+/** Cached position of the paint in a bitmap. */
 interface Paint {
-  /** All of it lies in there; null: nothing is painted. */
+  /** Box that contains all paint; null if the bitmap is empty. */
   box: Box | null;
-  /** The box lies close around it. Strokes only widen it: to look for its edges takes longer than they do. */
+  /**
+   * Whether the box fits closely around the paint. Strokes only enlarge the box, since finding its exact edges takes
+   * longer than a stroke.
+   */
   close: boolean;
   part?: Part;
 }
 
-/** By the bitmap: a layer may get another one for the time of an edit. */
-const known = new WeakMap<Bitmap, Paint>();
+/** Keyed by bitmap, because a layer may get another bitmap during an edit. */
+const paintByBitmap = new WeakMap<Bitmap, Paint>();
 
 function paintIn(bitmap: Bitmap, { x0, y0, x1, y1 }: Box): Box | null {
   const image = penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0);
@@ -27,8 +30,11 @@ function paintIn(bitmap: Bitmap, { x0, y0, x1, y1 }: Box): Box | null {
   return found && { x0: x0 + found.x0, y0: y0 + found.y0, x1: x0 + found.x1, y1: y0 + found.y1 };
 }
 
-/** Pixels that are looked at together: memory for all of a large bitmap takes longer than looking at it. */
-const STRIP = 32;
+/**
+ * Number of rows or columns that are read at once. Reading a large bitmap as a whole would take much longer, because
+ * of the memory for its pixels.
+ */
+const STRIP_SIZE = 32;
 const SIDES = [
   ["y0", "y1", 1],
   ["y1", "y0", -1],
@@ -36,13 +42,16 @@ const SIDES = [
   ["x1", "x0", -1],
 ] as const;
 
-/** From each side inwards: of a full drawing little has to be read. */
-function search(bitmap: Bitmap, within: Box | null): Box | null {
+/**
+ * Finds the box around all paint by searching from each side inwards. For a full drawing only few pixels must be
+ * read.
+ */
+function findPaintBox(bitmap: Bitmap, within: Box | null): Box | null {
   const rest = wholePixels(within, bitmap.width, bitmap.height, 0);
   if (!rest) return null;
   for (const [near, far, way] of SIDES) {
     for (let found: Box | null = null; !found; ) {
-      const depth = Math.min(STRIP, way * (rest[far] - rest[near]));
+      const depth = Math.min(STRIP_SIZE, way * (rest[far] - rest[near]));
       if (!depth) return null;
       const inner = rest[near] + way * depth;
       found = paintIn(bitmap, { ...rest, [far]: inner });
@@ -52,59 +61,66 @@ function search(bitmap: Bitmap, within: Box | null): Box | null {
   return rest;
 }
 
-/** What is known of a bitmap whose pixels are final for now; `close`: its edges matter. */
+/** Returns the position of the paint. The bitmap must not be changing. `close`: whether the box must fit closely. */
 function paintOn(bitmap: Bitmap, close: boolean): Paint {
-  const paint = known.get(bitmap);
+  const paint = paintByBitmap.get(bitmap);
   if (paint && (paint.close || !close)) return paint;
   const { width, height } = bitmap;
-  const box = search(bitmap, paint ? paint.box : { x0: 0, y0: 0, x1: width, y1: height });
+  const box = findPaintBox(bitmap, paint ? paint.box : { x0: 0, y0: 0, x1: width, y1: height });
   paint?.part?.free();
   const found = { box, close: true };
-  known.set(bitmap, found);
+  paintByBitmap.set(bitmap, found);
   return found;
 }
 
 const isChanging = (layer: Layer): boolean =>
   Draw.isOpen(layer) || Boolean(layer.rt.stroke && !layer.rt.stroke.done);
 
-/** What has to be drawn of a layer's bitmap; null: nothing, undefined: all of it, as it is being changed. */
+/**
+ * Returns the part of a layer's bitmap that must be drawn; null if the bitmap is empty, undefined if it is being
+ * changed and must be drawn as a whole.
+ */
 export function shownPart(layer: Layer): Part | null | undefined {
   const { canvas } = layer.rt;
   if (!canvas?.width || !canvas.height || isChanging(layer)) return undefined;
-  // Sheets that were emptied and painted on anew would stay slow for ever.
+  // Find the exact edges for playback and export. Otherwise a drawing that was cleared and painted again would be
+  // drawn slowly forever.
   const paint = paintOn(canvas, Engine.playing || Engine.exporting);
   if (!wholePixels(paint.box, canvas.width, canvas.height)) return null;
   paint.part ??= new Part(canvas, paint.box!);
   return paint.part;
 }
 
-/** The pixels of a bitmap have changed, in the box or anywhere. */
+/** Updates the cached position after pixels have changed. Without `box`, they may have changed anywhere. */
 export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
-  const paint = bitmap && known.get(bitmap);
+  const paint = bitmap && paintByBitmap.get(bitmap);
   if (!paint) return;
   paint.part?.free();
-  if (box) known.set(bitmap, { box: union(paint.box, box), close: false });
-  else known.delete(bitmap);
+  if (box) paintByBitmap.set(bitmap, { box: union(paint.box, box), close: false });
+  else paintByBitmap.delete(bitmap);
 }
 
-/** A copy is painted where its original is, which begins at (x, y) in it. */
+/** Copies the cached position when a bitmap is copied. The original's top left corner is at (x, y) in the copy. */
 export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
-  const paint = known.get(from);
+  const paint = paintByBitmap.get(from);
   if (!paint) return;
   const { box, close } = paint;
-  known.set(to, { box: box && { x0: box.x0 + x, y0: box.y0 + y, x1: box.x1 + x, y1: box.y1 + y }, close });
+  paintByBitmap.set(to, {
+    box: box && { x0: box.x0 + x, y0: box.y0 + y, x1: box.x1 + x, y1: box.y1 + y },
+    close,
+  });
 }
 
-/** Whoever fills an empty bitmap knows where. */
+/** Stores where an empty bitmap was painted, if the caller knows. */
 export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
-  void known.set(bitmap, { box, close: false });
+  void paintByBitmap.set(bitmap, { box, close: false });
 
-/** A box around all paint, which need not lie close: that would take longer to find. */
+/** Returns a box that contains all paint, but may be larger than necessary. An exact one would take longer. */
 export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
 
-/** Copies the paint to an empty bitmap of the same size. */
+/** Copies the painted part of a bitmap to an empty one of the same size. */
 export function copyPaint(from: Bitmap, to: Bitmap): void {
-  const box = known.get(from)?.box;
+  const box = paintByBitmap.get(from)?.box;
   const { x0, y0, x1, y1 } = box ?? { x0: 0, y0: 0, x1: from.width, y1: from.height };
   const pen = penOf(to);
   pen.save();
@@ -117,7 +133,7 @@ export function copyPaint(from: Bitmap, to: Bitmap): void {
   paintCopied(from, to);
 }
 
-/** Looks at a picture that has just arrived, before anybody waits for a frame. */
+/** Finds the paint of a picture that has just been loaded, so that the first frame needn't do it. */
 export const findPaint = (bitmap: Bitmap): void => void paintOn(bitmap, true);
 
 function changed(layerId: string, box?: Box): void {
@@ -126,7 +142,7 @@ function changed(layerId: string, box?: Box): void {
 
 App.on("layer:pixels", ({ id, box }) => changed(id, box));
 App.on("history:changed", () => {
-  // Painting that can be undone has changed pixels, whether it says so or not.
+  // An undoable edit of pixels may not have emitted "layer:pixels", so update the cache here too.
   const { pixLayer, rect } = History.undoStack.at(-1) ?? {};
   if (!pixLayer) return;
   changed(pixLayer, rect && boxAt(rect));
@@ -136,8 +152,8 @@ export const painted = {
   painted(layer) {
     const { canvas } = layer.rt;
     if (!canvas?.width || !canvas.height) return null;
-    // What is seen now may be gone when the edit ends.
-    if (isChanging(layer)) return search(canvas, { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height });
+    // During an edit the current pixels may still be undone, so don't use the cache.
+    if (isChanging(layer)) return findPaintBox(canvas, { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height });
     return paintOn(canvas, true).box;
   },
 } satisfies Partial<DrawApi>;

@@ -1,7 +1,7 @@
 import { type Bitmap, cropOf, newBitmap, penOf, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import { canvasBytes, MemoryCache, untilReset } from "../../core/memory";
-import { MOST_REDUCED, partAround } from "../part-around";
+import { MAX_REDUCTION, partAround } from "../part-around";
 
 const sizeOf = ({ x0, y0, x1, y1 }: Box) => ({ width: x1 - x0, height: y1 - y0 });
 
@@ -15,7 +15,7 @@ function halved(picture: Bitmap): Bitmap {
   return settle(half);
 }
 
-/** Copies of parts, each half as large as the one before. */
+/** Downscaled copies of painted parts. Each copy has half the size of the one before. */
 const copies = new MemoryCache<Part, Bitmap[]>({
   id: "drawn-parts",
   kind: "drawing",
@@ -23,7 +23,7 @@ const copies = new MemoryCache<Part, Bitmap[]>({
   until: untilReset,
 });
 
-/** What has to be drawn of a bitmap, in the sizes in which it is seen. */
+/** The painted part of a bitmap, with smaller copies for drawing it at a reduced size. */
 export class Part {
   readonly box: Box;
   readonly #isWhole: boolean;
@@ -34,24 +34,26 @@ export class Part {
     this.box = box ?? { x0: 0, y0: 0, x1: width, y1: height };
   }
 
-  /** Draws the part of the bitmap, whose corner lies at (x, y). */
+  /** Draws the painted part. The bitmap's top left corner is at (x, y). */
   draw(ctx: CanvasRenderingContext2D, bitmap: Bitmap, x: number, y: number): void {
     const { a, b, c, d } = ctx.getTransform();
     const seen = Math.max(Math.hypot(a, b), Math.hypot(c, d));
-    // Rounded down: what is made larger again gets blurred.
-    const halvings = Math.max(0, Math.min(Math.log2(MOST_REDUCED), Math.floor(Math.log2(1 / seen))));
+    // Choose a copy that is not smaller than needed: enlarging it would blur the picture.
+    const halvings = Math.max(0, Math.min(Math.log2(MAX_REDUCTION), Math.floor(Math.log2(1 / seen))));
     const picture = halvings || !this.#isWhole ? this.#sized(bitmap, halvings) : bitmap;
     const { width, height } = picture;
     const pixel = 2 ** halvings;
     ctx.drawImage(picture, x + this.box.x0, y + this.box.y0, width * pixel, height * pixel);
   }
 
-  /** The bitmap has changed. */
+  /** Frees the copies after the bitmap has changed. */
   free(): void {
     copies.forget(this);
   }
 
-  /** A whole bitmap only needs copies that are smaller. */
+  /**
+   * Returns the copy that was halved this many times. If the part is the whole bitmap, no full-size copy is needed.
+   */
   #sized(bitmap: Bitmap, halvings: number): Bitmap {
     const at = halvings - (this.#isWhole ? 1 : 0);
     const sizes = copies.get(this) ?? [];

@@ -10,32 +10,34 @@ import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { walkWithin } from "../../model/project/within";
 import { UI } from "../../ui/api";
-import { showNew } from "../on-show";
+import { redrawIfNeeded } from "../on-show";
 import { encodePicture } from "./encode";
 import { findPaint } from "./paint";
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** The saved picture on its way into the bitmap. */
+    /** Resolves when the saved picture was painted into the bitmap; null if nothing is being loaded. */
     loading?: Promise<void> | null;
-    /** The saved picture's address while the bitmap lacks it: pending, or failed to load. */
+    /** Address of the saved picture until it is in the bitmap. Stays set if loading fails. */
     savedPicture?: string;
     /**
-     * The bitmap as a file. Making one takes long and a project may have hundreds of drawings, so it is kept until
-     * the pixels change: whoever paints has to emit "layer:pixels".
+     * The bitmap as a PNG file. Encoding is slow and a project may contain hundreds of drawings, so the file is
+     * cached until the pixels change. Code that paints must emit "layer:pixels".
      */
     encoded?: Promise<Blob>;
   }
 }
 
 /**
- * Documents come from strangers: only pictures inside the file or objects of this page are loaded. Any other
- * address would call a foreign server, and its pixels could never be saved again.
+ * Addresses from which a drawing may load its picture. A project file may come from a stranger, and any other address
+ * would contact a foreign server.
  */
 const OWN_ADDRESS = /^(data:image\/|blob:)/;
 
-/** A decoded picture takes megabytes, and a project may open with hundreds of them: so many are held at once. */
-const MOST = 4;
+/**
+ * Number of pictures loaded at the same time. A decoded picture takes megabytes, and a project may contain hundreds.
+ */
+const MAX_PARALLEL_LOADS = 4;
 
 interface Arrival {
   rt: LayerRuntime;
@@ -45,7 +47,10 @@ interface Arrival {
 const waiting: Arrival[] = [];
 let arriving = 0;
 
-/** What is seen at the playhead, also through nested compositions, comes before everything else. */
+/**
+ * Returns the next picture to load. Pictures that are visible at the playhead come first, including those in nested
+ * compositions.
+ */
 function nextArrival(): Arrival | undefined {
   if (!waiting.length) return undefined;
   const wanted = new Set(waiting.map(({ rt }) => rt));
@@ -62,7 +67,7 @@ function nextArrival(): Arrival | undefined {
 
 async function arrive(): Promise<void> {
   arriving++;
-  // The document whose drawings these are is not open yet.
+  // Wait until the document with these drawings has been opened.
   await Promise.resolve();
   for (let next = nextArrival(); next; next = nextArrival()) await next.work();
   arriving--;
@@ -71,7 +76,7 @@ async function arrive(): Promise<void> {
 function inTurn(rt: LayerRuntime, work: () => Promise<void>): Promise<void> {
   return new Promise((done) => {
     waiting.push({ rt, work: () => work().then(done) });
-    if (arriving < MOST) void arrive();
+    if (arriving < MAX_PARALLEL_LOADS) void arrive();
   });
 }
 
@@ -81,8 +86,9 @@ async function fileAt(address: string): Promise<Blob> {
 }
 
 /**
- * The picture as a text that a file can hold. Object addresses die with the page and saving can't wait, hence
- * the synchronous request, which only reads from memory or from the opened file.
+ * Returns the picture as a text that a project file can contain. Object addresses become invalid when the page
+ * closes. The request is synchronous, because saving can't wait, but it only reads from memory or from the opened
+ * file.
  */
 function asDataAddress(address: string): string {
   if (!address.startsWith("blob:")) return address;
@@ -99,14 +105,14 @@ function asDataAddress(address: string): string {
   }
 }
 
-/** In all compositions: layers of two of them may have the same id. */
+/** Searches all compositions, because layers in two of them may have the same id. */
 function forgetFile(layerId: string): void {
   for (const { id, rt } of Project.allLayers()) if (id === layerId) rt.encoded = undefined;
 }
 
 App.on("layer:pixels", ({ id }) => forgetFile(id));
 App.on("history:changed", () => {
-  // Painting that can be undone has changed pixels, whether it says so or not.
+  // An undoable edit of pixels may not have emitted "layer:pixels", so discard the file here too.
   const painted = History.undoStack.at(-1)?.pixLayer;
   if (painted) forgetFile(painted);
 });
@@ -118,15 +124,15 @@ const tellUnread = util.debounce(() => {
   UI.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
 }, 200);
 
-/** To be called after every change of a bitmap: all that is made from its pixels follows. */
+/** Call this after every change of a bitmap. Redraws the layer and updates everything made from its pixels. */
 export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
   Renderer.request();
   App.emit("layer:pixels", { id, box });
 }
 
 /**
- * Brings a saved picture into the layer's bitmap, beneath whatever was painted meanwhile. Works on the runtime
- * part, which outlives the layer object when an edit is undone. `blank`: the bitmap is still empty.
+ * Loads a saved picture into the layer's bitmap, below anything that was painted meanwhile. Uses the runtime part,
+ * which remains valid when undo replaces the layer object. `blank`: the bitmap is still empty.
  */
 export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
   const reading = fileAt(address);
@@ -141,13 +147,13 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     pen.globalCompositeOperation = "destination-over";
     pen.drawImage(picture, 0, 0);
     pen.restore();
-    // Until it is really drawn, the browser holds both.
+    // Make the browser draw the picture now. Otherwise it would keep both the picture and the bitmap in memory.
     settle(rt.canvas!);
     picture.close();
     rt.savedPicture = undefined;
     rt.loading = null;
     const unchanged = blank && rt.encoded === reading && file.type === "image/png";
-    showNew(rt);
+    redrawIfNeeded(rt);
     App.emit("layer:pixels", { id });
     findPaint(rt.canvas!);
     rt.encoded = unchanged ? reading : undefined;
@@ -174,7 +180,9 @@ function asText(canvas: Bitmap): string {
   return page.toDataURL("image/png");
 }
 
-/** The picture to save. A bitmap still waiting for its saved picture must not replace it by nothing. */
+/**
+ * Returns the picture to save. While the saved picture hasn't been loaded yet, the empty bitmap must not replace it.
+ */
 export function pictureToSave(rt: LayerRuntime): SavedPicture {
   const canvas = rt.canvas!;
   const kept = rt.savedPicture && isBlank(canvas) ? rt.savedPicture : null;

@@ -6,32 +6,37 @@ import { shownOf } from "../../engine/renderer/part";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Paint for the canvas to mix. */
-export interface Coat {
+/** Paint of a stroke, to be blended by the canvas. */
+export interface BlendedPaint {
   opacity: number;
   mode: GlobalCompositeOperation;
-  /** Puts it into an empty bitmap, which may be larger; false where there is none. */
+  /** Draws the paint into an empty bitmap, which may be larger than needed. Returns false if there is no paint. */
   lay(pen: Pen): boolean;
 }
 
-/** A bitmap and the paint of a stroke that isn't in it yet. */
+/** A bitmap with a stroke that isn't painted into it yet. */
 export interface Painting {
   readonly target: Bitmap;
-  /** Where can be painted. */
+  /** Area in which the stroke can paint. */
   readonly room: Box;
-  /** All that the stroke has touched. */
+  /** Everything that the stroke has touched. */
   readonly touched: Region;
-  /** The paint alone in a part; null where only the result is right. */
-  coat(part: Box): Coat | null;
-  /** What the bitmap will hold in a part of it; the pixels are the caller's. */
+  /** Returns the paint inside `part`; null if the canvas can't blend it correctly and `result` must be used. */
+  coat(part: Box): BlendedPaint | null;
+  /** Returns the final pixels inside `part`. The caller may change them. */
   result(part: Box): ImageData;
 }
 
-/** The browser may draw these where it is quickest: they are only looked at, and can be made anew. */
+/**
+ * Bitmaps for display only. The browser may keep them on the graphics card, since they can be made again at any time.
+ */
 const views = new Spares("stroke-views", (width, height) => new OffscreenCanvas(width, height));
 
-/** Pictures are made smaller by steps of two: a piece that begins at such a place gives the same pixels. */
-const GRID = 64;
+/**
+ * Pieces start at multiples of this many pixels. Since pictures are shrunk in steps of two, a piece then gets exactly
+ * the same pixels as the whole picture.
+ */
+const PIECE_GRID = 64;
 
 const areaOf = ({ x0, y0, x1, y1 }: Box): number => (x1 - x0) * (y1 - y0);
 const boundsOf = ({ width, height }: Bitmap): Box => ({ x0: 0, y0: 0, x1: width, y1: height });
@@ -39,11 +44,14 @@ const boundsOf = ({ width, height }: Bitmap): Box => ({ x0: 0, y0: 0, x1: width,
 export const pixelsOf = (bitmap: Bitmap, { x0, y0, x1, y1 }: Box): ImageData =>
   penOf(bitmap).getImageData(x0, y0, x1 - x0, y1 - y0);
 
-/** How far the box reaches beyond the bitmap. */
+/** Returns how many pixels the box extends beyond the bitmap. */
 export const beyond = ({ width, height }: Bitmap, box: Box | null): number =>
   box ? Math.max(0, -box.x0, -box.y0, box.x1 - width, box.y1 - height) : 0;
 
-/** Which of a picture's pixels the canvas shows when their origin is drawn at (x, y); null: none. */
+/**
+ * Returns the part of a picture that is visible on the canvas, if the picture's origin is drawn at (x, y); null if
+ * nothing is visible.
+ */
 function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
   const { width, height } = shownOf(ctx);
   const back = ctx.getTransform().translate(x, y).inverse();
@@ -53,24 +61,24 @@ function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
     [0, height],
     [width, height],
   ].map(([cx, cy]) => back.transformPoint({ x: cx!, y: cy! }));
-  const xs = corners.map((point) => point.x / GRID);
-  const ys = corners.map((point) => point.y / GRID);
+  const xs = corners.map((point) => point.x / PIECE_GRID);
+  const ys = corners.map((point) => point.y / PIECE_GRID);
   const seen = {
-    x0: GRID * Math.floor(Math.min(...xs) - 0.5),
-    y0: GRID * Math.floor(Math.min(...ys) - 0.5),
-    x1: GRID * Math.ceil(Math.max(...xs) + 0.5),
-    y1: GRID * Math.ceil(Math.max(...ys) + 0.5),
+    x0: PIECE_GRID * Math.floor(Math.min(...xs) - 0.5),
+    y0: PIECE_GRID * Math.floor(Math.min(...ys) - 0.5),
+    x1: PIECE_GRID * Math.ceil(Math.max(...xs) + 0.5),
+    y1: PIECE_GRID * Math.ceil(Math.max(...ys) + 0.5),
   };
   return wholeWithin(seen, extent, 0);
 }
 
-/** Shows a bitmap with a stroke in it. */
+/** Shows a bitmap together with an unfinished stroke. */
 export class StrokeView {
-  /** The whole picture, once a frame has shown much of it, and where it begins. */
+  /** The whole picture with the stroke, created when a frame shows most of it, and its position. */
   #whole: { canvas: Bitmap; at: Box } | null = null;
-  /** Where that is no longer true. */
+  /** Parts of `#whole` that are outdated. */
   readonly #stale = new Region();
-  /** Changed since the last frame; undefined before the first. */
+  /** Box that has changed since the last frame; undefined before the first frame. */
   #fresh: Box | null | undefined;
 
   constructor(readonly painting: Painting) {}
@@ -89,7 +97,7 @@ export class StrokeView {
     const extent = this.#extent;
     const seen = seenOf(ctx, extent, x, y);
     if (!seen) return;
-    // Of a picture that changes all over, like that of a long straight line, there is nothing to keep.
+    // If most of the picture changes with each frame, as for a long straight line, caching is useless.
     const isAnew = Boolean(this.#fresh) && 4 * areaOf(this.#fresh!) > areaOf(extent);
     this.#fresh = null;
     if (isAnew) this.release();
@@ -97,7 +105,7 @@ export class StrokeView {
     else this.#drawPiece(ctx, seen, x, y);
   }
 
-  /** The piece alone: what is seen of a large picture while somebody paints is small. */
+  /** Draws only the visible piece. While the user paints on a large picture, that is often a small part. */
   #drawPiece(ctx: Ctx, seen: Box, x: number, y: number): void {
     const { target, touched, room } = this.painting;
     const { x0, y0, x1, y1 } = seen;
@@ -118,8 +126,8 @@ export class StrokeView {
   }
 
   /**
-   * The canvas mixes as the bitmap's own paint is mixed, but for the last digit of faint colours: to read pixels back
-   * in each frame takes many times longer.
+   * Adds the stroke by blending on the canvas. Faint colours may differ slightly from the final result, but reading
+   * back pixels for each frame would take many times longer.
    */
   #lay(pen: Pen, part: Box, x: number, y: number): void {
     const { painting } = this;
@@ -161,11 +169,11 @@ export class StrokeView {
     if (known && areaOf(union(known.at, extent)) === areaOf(known.at)) return known;
     this.release();
     const bounds = boundsOf(target);
-    // Where the stroke leaves the bitmap, nobody knows how far it will go.
+    // Once the stroke has left the bitmap, it can reach any place in its area, so cover all of it.
     const at = areaOf(extent) > areaOf(bounds) ? room : bounds;
     const canvas = views.lend(at.x1 - at.x0, at.y1 - at.y0);
     canvas.getContext("2d")!.drawImage(target, -at.x0, -at.y0);
-    // A restart of the graphics process has emptied it.
+    // A restart of the browser's graphics process clears the canvas.
     canvas.addEventListener("contextrestored", this.#forget);
     this.#whole = { canvas, at };
     this.#stale.take();

@@ -7,16 +7,19 @@ import { Draw, type DrawApi, isPaintable } from "./api";
 
 const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
-/** Why nothing of the selection can be painted on although it could be meant; null when nothing speaks against it. */
-function refusal(latestFirst: readonly Layer[]): string | null {
+/** Returns why none of the selected layers can be painted on; null if there is no reason. */
+function reasonNotToPaint(latestFirst: readonly Layer[]): string | null {
   const hidden = latestFirst.find((layer) => isPaintable(layer) && !layer.visible);
   if (hidden) return `Lớp "${hidden.name ?? ""}" đang ẩn — bật con mắt để vẽ / tẩy`;
   const locked = latestFirst.find((layer) => layer.type === "drawing" && layer.locked);
   return locked ? `Lớp vẽ "${locked.name ?? ""}" đang bị khóa` : null;
 }
 
-/** A stroke on a drawing whose picture is still on its way would be all that is left of it. */
-export function isHere({ name, rt }: Layer): boolean {
+/**
+ * Returns whether the drawing's picture has been loaded; if not, tells the user. The stroke would otherwise replace
+ * the whole picture.
+ */
+export function isPictureLoaded({ name, rt }: Layer): boolean {
   if (rt.loading) UI.toast(`Hình của lớp vẽ "${name}" đang tải — thử lại sau giây lát`, "warn");
   return !rt.loading;
 }
@@ -29,7 +32,7 @@ export const target = {
     const usable = latestFirst.find(
       (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
-    const reason = usable ? null : refusal(latestFirst);
+    const reason = usable ? null : reasonNotToPaint(latestFirst);
     if (reason) {
       UI.toast(reason, "warn");
       return null;
@@ -38,7 +41,7 @@ export const target = {
     if (!chosen) return create();
     if (usable?.type === "image" && Draw.convertImage(usable)) return usable;
     if (chosen.type === "drawing") {
-      if (active(chosen)) return isHere(chosen) ? chosen : null;
+      if (active(chosen)) return isPictureLoaded(chosen) ? chosen : null;
       UI.toast("Đầu phát nằm ngoài lớp vẽ đã chọn → tạo lớp vẽ mới tại đây", "warn");
     }
     return create();

@@ -11,26 +11,26 @@ export interface ShapeStyle {
 }
 
 export interface ShapeConfig {
-  /** The undo label. */
+  /** Name of the undo step. */
   label: string;
-  /** Draws the shape between two pixels of the bitmap; line width, caps and joins are set. */
+  /** Draws the shape between two points of the bitmap. Line width, caps and joins are already set. */
   draw(ctx: Pen, x0: number, y0: number, x1: number, y1: number, style: ShapeStyle): void;
-  /** The second point while Shift is held. */
+  /** Returns the second point while Shift is held. */
   constrain?(x0: number, y0: number, x1: number, y1: number): [number, number];
-  /** Alt draws from the middle. */
+  /** Whether Alt draws the shape from its centre. */
   centered?: boolean;
-  /** The drag is a radius: the shape reaches as far to all sides of its first point. */
+  /** Whether the drag defines a radius around the first point. */
   radial?: boolean;
 }
 
 export interface FreehandConfig {
-  /** Tool options that hold the width in composition pixels and the opacity in percent. */
+  /** Names of the tool options with the width (in composition pixels) and the opacity (in percent). */
   sizeKey: string;
   alphaKey?: string;
   erase?: boolean;
 }
 
-/** What the two kinds of drawing tools bring along. */
+/** The event handlers that both kinds of drawing tools provide. */
 export type Handlers = Pick<
   ToolDef,
   "cursor" | "onPointerDown" | "onPointerMove" | "onPointerUp" | "onCancel" | "onDeactivate" | "drawOverlay"

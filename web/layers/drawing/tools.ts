@@ -17,7 +17,7 @@ function start(event: ToolEvent): Drag | null {
   return layer && { layer, edit: Draw.begin(layer, { grow: true }) };
 }
 
-/** Takes back all that the drag has painted. */
+/** Undoes everything that the drag has painted. */
 function discard({ edit, layer }: Drag): void {
   Draw.reset(edit);
   Draw.cancelGrow(layer);
@@ -134,14 +134,17 @@ interface Line extends Drag {
   size: number;
   alpha: number;
   color: string;
-  /** Up to where an opaque line has been drawn: it grows piece by piece. */
+  /** End of the part that is already drawn. An opaque line is drawn piece by piece. */
   drawn: Point;
 }
 
 function freehand({ sizeKey, alphaKey, erase = false }: FreehandConfig): Handlers {
   let line: Line | null = null;
 
-  /** A see-through line is drawn anew as a whole: where it crosses itself it must not get darker. */
+  /**
+   * Draws the whole line again. A semi-transparent line can't be drawn in pieces, because overlapping pieces would
+   * look darker.
+   */
   const redraw = ({ edit, points, size, color, alpha }: Line) => {
     Draw.reset(edit);
     strokePath(edit.ctx, points, size, color, alpha, erase);

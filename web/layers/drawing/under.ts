@@ -14,12 +14,12 @@ function differs(one: Uint32Array, other: Uint32Array, width: number, { x0, y0, 
 }
 
 /**
- * What lies under an edit, for undo. The bitmap doesn't change until its end: kept piece by piece, as a stroke gets
- * there, it doesn't hold up the release.
+ * Remembers the old pixels of an edit for undo. They are stored in tiles while the stroke moves on, so that nothing
+ * needs to be copied when the pointer is released.
  */
-export class Under {
+export class OldPixels {
   readonly #tiles = new Map<string, Tile>();
-  /** Where something was really painted. */
+  /** Tiles in which pixels have really changed. */
   readonly #changed = new Set<Tile>();
 
   constructor(readonly bitmap: Bitmap) {}
@@ -41,7 +41,7 @@ export class Under {
     discard(image);
   }
 
-  /** To be told before the box is painted. */
+  /** Stores the old pixels of a box. Call this before the box is painted. */
   keep(box: Box): void {
     const inside = wholePixels(box, this.bitmap.width, this.bitmap.height, 0);
     if (!inside) return;
@@ -54,7 +54,7 @@ export class Under {
     }
   }
 
-  /** A piece will now be painted. */
+  /** Compares a piece before and after painting, and notes the tiles that have changed. */
   change(x: number, y: number, before: ImageData, after: ImageData): void {
     const { width, height } = before;
     const [was, is] = [wordsOf(before), wordsOf(after)];
@@ -70,7 +70,7 @@ export class Under {
         if (!(known && this.#changed.has(known)) && isChanged(column, row)) columns.push(column);
       }
       if (!columns.length) continue;
-      // Tile by tile it would take twice as long.
+      // Reading each tile separately would take twice as long.
       const [x0, x1] = [columns[0]! * SIDE, (columns.at(-1)! + 1) * SIDE];
       this.keep({ x0, y0: row * SIDE, x1, y1: (row + 1) * SIDE });
       for (const column of columns) {
@@ -80,7 +80,7 @@ export class Under {
     }
   }
 
-  /** The bitmap has changed after all. */
+  /** Discards the stored pixels, because the bitmap was changed by something else. */
   forget(): void {
     this.#tiles.clear();
   }

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import "./video.css";
 
-/** At most two decimals, no zeros at the end. */
+/** Formats a speed with at most two decimals and no trailing zeros. */
 const short = (speed: number): string => String(Math.round(speed * 100) / 100);
 
 function speedText(speed: number, reversed: boolean): string {
@@ -10,7 +10,7 @@ function speedText(speed: number, reversed: boolean): string {
   return reversed ? `◀ ${text}` : text;
 }
 
-/** Shows on the clip's bar that it does not simply play. */
+/** Marks clips that are frozen, reversed or played at another speed. */
 export function decorateBar(bar: HTMLElement, layer: Layer): void {
   const { freeze, freezeAt } = layer.data;
   if (freeze) {

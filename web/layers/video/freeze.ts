@@ -3,25 +3,25 @@ import type { Layer, LayerRuntime } from "../../core/records";
 import { INTO_PICTURE } from "../../engine/exact-picture";
 import { openFilm, sizeOf } from "../../engine/film";
 import { failedAt } from "../../engine/media/damage";
-import { showNew } from "../on-show";
+import { redrawIfNeeded } from "../on-show";
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** The picture of a freeze frame. */
+    /** Picture of a freeze frame. */
     freezeCanvas?: Bitmap;
-    /** Whether it has been captured. */
+    /** Whether the picture of the freeze frame was captured. */
     freezeReady?(): boolean;
   }
 }
 
-const POLL = 50;
-const POLLS = 150;
+const POLL_MS = 50;
+const MAX_POLLS = 150;
 
 async function capture(rt: LayerRuntime, url: string, at: number): Promise<void> {
   const { freezeReady } = rt;
   const film = await openFilm(url);
   const picture = await film.at(at + INTO_PICTURE).finally(() => film.close());
-  // The runtime part may serve another medium by now.
+  // Meanwhile the runtime part may have been given another medium.
   if (picture && rt.freezeReady === freezeReady) {
     const [width, height] = sizeOf(picture);
     const canvas = newBitmap(width, height);
@@ -29,10 +29,10 @@ async function capture(rt: LayerRuntime, url: string, at: number): Promise<void>
     rt.freezeCanvas = canvas;
   }
   picture?.close();
-  showNew(rt);
+  redrawIfNeeded(rt);
 }
 
-/** Takes the one picture that the clip shows. */
+/** Captures the single picture that a frozen clip shows. */
 export function initFreeze({ rt, data, name }: Layer, url: string): void {
   rt.freezeReady = () => Boolean(rt.freezeCanvas);
   capture(rt, url, Math.max(0, Number(data.freezeAt) || 0)).catch((error) => {
@@ -41,9 +41,9 @@ export function initFreeze({ rt, data, name }: Layer, url: string): void {
   });
 }
 
-/** Completes when the picture is there, or after some seconds without one. */
+/** Resolves when the picture was captured, or after some seconds without one. */
 export async function whenFrozen({ rt }: Layer): Promise<void> {
-  for (let i = 0; i < POLLS && !rt.freezeReady?.(); i++) {
-    await new Promise((resolve) => setTimeout(resolve, POLL));
+  for (let i = 0; i < MAX_POLLS && !rt.freezeReady?.(); i++) {
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
   }
 }

@@ -9,28 +9,31 @@ import { tellDamaged, watchFile } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
 import { away, hand, isGoing } from "../../engine/seeking";
-import { showNew } from "../on-show";
+import { redrawIfNeeded } from "../on-show";
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** The element has had a picture; it keeps the last one while it seeks. */
+    /** Whether the video element has shown a picture. It keeps showing the last one while seeking. */
     pictured?: boolean;
-    /** The picture of a time at which the element can't show it. */
+    /** A separately decoded picture for a time at which the video element can't show one. */
     held?: { time: number; picture: ImageBitmap };
   }
 }
 
-/** A damaged place ends an element. Opened anew, it goes on elsewhere; milliseconds between two looks for that. */
-const REOPEN = 300;
+/**
+ * Milliseconds between two checks whether a video element that failed at a damaged place can be opened again at
+ * another place.
+ */
+const REOPEN_MS = 300;
 
-/** Decodes the picture on which the element rests, and shows it in the element's place. */
-async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
+/** Decodes the picture at the element's current time and shows it instead of the element. */
+async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const { currentTime: time, currentSrc: url } = video;
   if (rt.held?.time === time) return;
   const film = await openFilm(url);
   const frame = await film.at(time).finally(() => film.close());
   if (!frame) return;
-  // A decoder's own frames are few, and this one may stay for long.
+  // Copy the frame. A decoder only has a few frames of its own, and this one may be shown for long.
   const picture = await createImageBitmap(frame);
   frame.close();
   if (rt.video !== video || video.currentTime !== time) {
@@ -39,7 +42,7 @@ async function hold(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   }
   rt.held?.picture.close();
   rt.held = { time, picture };
-  showNew(rt);
+  redrawIfNeeded(rt);
 }
 
 App.on("layer:left", (rt) => {
@@ -50,17 +53,20 @@ App.on("layer:left", (rt) => {
 async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const rests = () => rt.video === video && video.paused && !video.seeking && !video.error;
   if (!rests() || rt.revReady?.() || !(await showsWrong(video)) || !rests()) return;
-  await hold(rt, video);
+  await showDecoded(rt, video);
 }
 
-/** Draws a parked element anew, and sees to it that its picture is that of its time. */
-function showParked(rt: LayerRuntime): void {
+/** Shows a paused element's new picture, and checks that it is the right one for its time. */
+function redrawPaused(rt: LayerRuntime): void {
   if (App.state.playing) return;
-  showNew(rt);
+  redrawIfNeeded(rt);
   rt.correct?.();
 }
 
-/** Follows each new picture of the element, and shows the element itself once it has got to its place. */
+/**
+ * Draws a new frame for each new picture of the element, and shows the element again as soon as it has reached its
+ * target time.
+ */
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   let isNew = false;
   const arrive = () => {
@@ -70,17 +76,17 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
     video.requestVideoFrameCallback(() => {
       isNew = true;
       arrive();
-      showParked(rt);
+      redrawPaused(rt);
       next();
     });
   next();
   video.addEventListener("seeking", () => {
     isNew = false;
   });
-  // The picture may come before the element reports the seek, or after that.
+  // The new picture may arrive before or after the "seeked" event.
   video.addEventListener("seeked", () => {
     arrive();
-    showParked(rt);
+    redrawPaused(rt);
   });
 }
 
@@ -90,17 +96,17 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     worked = true;
   });
   video.addEventListener("error", () => {
-    // Without any picture so far, the file itself is unreadable.
+    // If the element has never worked, the file itself can't be played.
     if (!worked) return;
     tellDamaged(Media.get(mediaId as string));
-    hold(rt, video).catch(() => {});
+    showDecoded(rt, video).catch(() => {});
     const { time } = App.state;
     const timer = setInterval(() => {
       const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
       if (inUse && App.state.time === time) return;
       clearInterval(timer);
       if (inUse) video.load();
-    }, REOPEN);
+    }, REOPEN_MS);
   });
 }
 
@@ -109,21 +115,22 @@ const sync = () => {
 };
 let added: ReturnType<typeof setTimeout> | undefined;
 
-/** The element that the engine keeps at the clip's file time. */
+/** Creates the video element of a clip. The engine keeps it at the clip's current time. */
 export function initPlayer({ id, rt, data }: Layer, url: string): void {
   const video = document.createElement("video");
-  // With less, clips show their pictures too late after a cut, also when they are asked to read ahead before it.
+  // With a lower setting, clips would show their first picture too late after a cut, even if they are loaded in
+  // advance.
   video.preload = "auto";
   video.playsInline = true;
   video.addEventListener("loadeddata", () => {
     rt.pictured = true;
-    showNew(rt);
+    redrawIfNeeded(rt);
   });
   video.addEventListener("emptied", () => {
     rt.pictured = false;
   });
   video.addEventListener("loadedmetadata", sync);
-  // Of some films the browser knows only at their end how long they are.
+  // For some films the browser only knows the duration after it has reached their end.
   video.addEventListener("durationchange", sync);
   rt.video = video;
   rt.correct = () => correct(rt, video).catch(() => {});
@@ -131,10 +138,10 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   followPictures(rt, video);
   watchFile(video);
   loadInTurn(video, url);
-  // New clips near the playhead get their file soon.
+  // Load the files of new clips near the playhead soon.
   clearTimeout(added);
   added = setTimeout(sync);
-  // Undo brings new layer objects to the same runtime part.
+  // Look up the layer each time: undo replaces the layer object but keeps the runtime part.
   rt.revReady = () => {
     const layer = App.findLayer(id);
     return Boolean(layer?.reverse) && VideoReverse.ready(layer!);

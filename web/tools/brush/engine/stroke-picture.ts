@@ -3,7 +3,13 @@ import { type Box, union, wholeWithin } from "../../../core/box";
 import { Region } from "../../../core/region";
 import type { PaintPiece } from "../../../layers/drawing/api";
 import { keepAlpha } from "../../../layers/drawing/keep-alpha";
-import { beyond, type Coat, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
+import {
+  type BlendedPaint,
+  beyond,
+  type Painting,
+  pixelsOf,
+  StrokeView,
+} from "../../../layers/drawing/stroke-view";
 import type { Dab } from "./dab";
 import type { MaskTip } from "./mask";
 import { MaskPaint } from "./mask-paint";
@@ -154,7 +160,7 @@ export class StrokePicture implements Painting {
     return ink;
   }
 
-  coat(part: Box): Coat | null {
+  coat(part: Box): BlendedPaint | null {
     const { opacity, blend } = this.p;
     if (this.#isLocked) return null;
     return { opacity: opacity / 100, mode: compOp(blend), lay: (pen) => this.#layInk(pen, part) };
