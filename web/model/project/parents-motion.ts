@@ -8,7 +8,7 @@ import { between, fewer } from "../anim/fewer";
 import { isPiece, piecesOf } from "../pieces";
 import { newId } from "../refs";
 import { Tracks } from "../tracks/api";
-import { reframed } from "./api";
+import { frameSources, reframed } from "./api";
 import { inheritedProps } from "./inherited";
 import { inheritMoves } from "./inheriting";
 import {
@@ -67,7 +67,11 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
   const known = new Set(parents.map(({ clip }) => clip));
-  const others = clipsOf(App.Renderer.carriersOf(layer, t)).filter((one) => !known.has(one));
+  // A parent goes before a bone, which carries the layer again once that has lost its parent.
+  const next = frameSources.first((source) => source.carrier(layer));
+  const { carriersOf: above } = App.Renderer;
+  const all = [...above(layer, t), ...(next ? [next, ...above(next, t)] : [])];
+  const others = clipsOf(all).filter((one) => !known.has(one));
   const propsOf = ({ keys, expr = {} }: Layer) => [...MOVERS, ...Object.keys({ ...keys, ...expr })];
   return [...parents, ...others.map((clip) => ({ clip, props: propsOf(clip) }))];
 }
