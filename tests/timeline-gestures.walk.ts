@@ -167,7 +167,7 @@ test("files from the desktop stand one after another; a sound opens no further t
   await drag("song.mp3", 60, 0, "head");
   await drag("song.mp3", -200, 0, "head");
   expect((await clips())[0]).toBe(song);
-  await app.keys("Control+z", "Control+z", "Control+z", "Control+z", "Control+z");
+  await app.keys("Control+z", "Control+z", "Control+z");
   expect(await clips()).toEqual(before);
   await app.eval(() => window.App.Timeline!.setPps(80));
 });
