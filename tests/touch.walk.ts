@@ -539,8 +539,8 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
   const whole = await painted();
   await app.keys("Control+z");
   await pen("mousePressed", tip);
-  // Up to here the stroke is a third as long as the one before.
-  const line = await turned(painted, tip);
+  // The stroke ends half as long as the one before. It moves at once, as a pen that rests picks a colour.
+  const line = await turned(painted, by(tip, 12));
   expect([line.after > 0, line.after < whole]).toEqual([true, true]);
 
   const bar = by((await app.page.locator(".tl-bar").boundingBox())!, 60, 8);
