@@ -4,15 +4,15 @@ import type { Layer } from "../core/records";
 import { Anim } from "./anim/api";
 import { reframed } from "./project/api";
 
-const SAME = 1e-9;
+const MIN_SHIFT = 1e-9;
 
 /**
- * Moves a layer's anchor and leaves its picture where it is at that time. No key is set. The positions that are keyed move
- * along, each as the layer is turned and scaled then: the layer keeps its course.
+ * Moves a layer's anchor point without moving its picture at time `t`. Sets no keyframe. Existing position keyframes
+ * are corrected for the layer's rotation and scale at their times, so that the layer keeps its path.
  */
 export function moveAnchor(layer: Layer, anchor: Pair, t: number): void {
   const by = minus(anchor, Anim.valueRaw(layer, "anchor", t) as Pair);
-  if (by.every((value) => Math.abs(value) < SAME)) return;
+  if (by.every((value) => Math.abs(value) < MIN_SHIFT)) return;
   const movedAt = (time: number) => along(App.Renderer.localMatrix(layer, time), by);
   const now = movedAt(t);
   const { anchor: anchors = [], pos: places = [] } = layer.keys;

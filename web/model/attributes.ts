@@ -3,18 +3,18 @@ import { type Ordered, OrderedList } from "../core/ordered";
 import type { Keyframe, Layer, LayerSize, PropValue } from "../core/records";
 import { Anim } from "./anim/api";
 
-/** A record that properties name by its id: a mask, a path, a pin. */
+/** A record inside a layer, such as a mask, a path or a pin. Names of properties contain its id. */
 export interface Marked {
   id: string;
 }
 
-/** A property as seen at the playhead, without expressions, and its value behind the keyframes. */
+/** A property's value at the playhead without expressions (`cur`), and its static value without keyframes (`st`). */
 export interface SeenValue {
   cur: PropValue;
   st: PropValue;
 }
 
-/** What was copied from a clip. It shares nothing with its source; features add fields by declaration merging. */
+/** Attributes copied from a clip. They share no data with the clip. Features add fields by declaration merging. */
 export interface AttributeClip {
   srcId: string;
   srcStart: number;
@@ -22,25 +22,25 @@ export interface AttributeClip {
   type: string;
   size?: LayerSize;
   keys: Record<string, Keyframe[]>;
-  /** The groups that the source has something of. */
+  /** Groups for which the source clip had any data. */
   groups: Set<string>;
 }
 
-/** The copy on its way onto one clip. */
+/** Functions for pasting copied attributes onto one clip. */
 export interface AttributePaste {
   layer: Layer;
   clip: AttributeClip;
-  /** The group was asked for and is in the copy. */
+  /** Whether the user has chosen the group and the copy contains it. */
   wants(group: string): boolean;
-  /** Gives a property the copied keyframes, or none; true when there were any. */
+  /** Replaces the property's keyframes by the copied ones. Returns false if nothing was copied. */
   transferKeys(prop: string): boolean;
-  /** The same, with the value behind them. */
+  /** Like `transferKeys`, but also sets the static value. */
   putValue(prop: string, value: SeenValue): void;
-  /** The fresh id that stands for a copied one. */
+  /** Returns the new id that replaces a copied one. */
   renew(id: string, prefix: string): string;
   /**
-   * Copies with fresh ids in place of the present records. `owner` begins the properties of such records, before
-   * their id: their keyframes go and come with them.
+   * Returns copies of the copied records with new ids, to replace the present ones. Keyframes are replaced too: their
+   * properties have names that consist of `owner` and the record's id.
    */
   exchange<T extends Marked>(
     owner: string,
@@ -50,18 +50,18 @@ export interface AttributePaste {
   ): T[];
 }
 
-/** Attributes that are copied from one clip to others and can be chosen together. */
+/** A group of attributes that the user can choose when pasting from one clip to others. */
 export interface AttributeGroup extends Ordered {
   label: string;
-  /** What the copy holds of it; undefined when the clip has nothing of the kind. */
+  /** Copies the group's data from a clip; undefined if the clip has none. */
   take(layer: Layer): Partial<AttributeClip> | undefined;
-  /** False when it doesn't fit the clip; a text when the user is to hear of it. */
+  /** Pastes the group. Returns false if it doesn't fit the clip, or a message for the user. */
   put(job: AttributePaste): boolean | string;
-  /** Whether an expression of this property goes along; those of exchanged records always do. */
+  /** Whether expressions of this property are copied too. Expressions of replaced records always are. */
   drives?(prop: string): boolean;
 }
 
-/** In the order in which the user chooses among them; each feature adds its own. */
+/** All attribute groups, in the order in which the user sees them. */
 export const attributes = new OrderedList<AttributeGroup>("Thuộc tính clip");
 
 export const seenValue = (layer: Layer, prop: string): SeenValue => ({

@@ -3,15 +3,15 @@ import type { Composition, Layer } from "../core/records";
 import { util } from "../core/util";
 import { mend } from "./mend";
 
-/** The record of a composition: its fields, their defaults and how older files are read stand here. */
+/** The matte of a timeline row, which cuts out the row's clips. */
 export interface RowMatte {
-  /** The row whose clips are the matte. */
+  /** Id of the row whose clips are the matte. */
   row: string;
-  /** Absent means "alpha". */
+  /** How the matte works; "alpha" if omitted. */
   mode?: string;
 }
 
-/** What a row carries besides its clips. */
+/** Settings of a timeline row. */
 export interface RowMeta {
   name?: string;
   parent?: string;
@@ -19,12 +19,12 @@ export interface RowMeta {
 }
 
 /**
- * A layer of a type that this program does not know, as its file holds it: a plugin is missing, or the file comes
- * from a later version. It is not shown, and returns to its place whenever the composition is saved.
+ * A layer whose type this program doesn't know, because a plugin is missing or the file comes from a later version.
+ * It isn't shown, but saved again at its old place.
  */
 export interface LayerAside {
   layer: Omit<Layer, "rt">;
-  /** The layer on top of it; null at the top. */
+  /** Id of the layer above this one; null if it was the top layer. */
   below: string | null;
 }
 
@@ -35,28 +35,30 @@ declare module "../core/records" {
     fps: number;
     duration: number;
     bg: string;
-    /** The duration follows the content. */
+    /** Whether the composition's duration follows its content. */
     autoFit: boolean;
-    /** The user has chosen the size, so that the first clip does not. */
+    /** Whether the user has chosen the frame size, so that the first clip doesn't change it. */
     ownSize?: boolean;
     rows?: Record<string, RowMeta>;
     nextRow?: number;
-    /** The timeline hides rows whose clips are all shy. */
+    /** Whether the timeline hides rows that contain only shy clips. */
     shyHide?: boolean;
-    /** The switch layer whose pictures this composition holds. */
+    /** Id of the switch layer whose pictures this composition contains. */
     swOf?: string;
     aside?: LayerAside[];
   }
 }
 
-/** The composition's layers that were set aside: their ids count as taken, and their references as in use. */
+/**
+ * Returns the composition's layers of unknown types. Their ids are taken, and media that they use are still needed.
+ */
 export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
 
-/** The same for the whole document. */
+/** Returns the layers of unknown types in the whole document. */
 export const layersAside = (): Layer[] =>
   [...App.project.comps.values()].flatMap(({ comp }) => asideIn(comp));
 
-/** A new record; its creator sets the id. */
+/** Returns the settings of a new composition. The caller sets the id. */
 export function defaultComp(): Composition {
   return {
     id: "",
@@ -70,7 +72,10 @@ export function defaultComp(): Composition {
   };
 }
 
-/** A composition read from a file. Files without `autoFit` are older than it and keep their duration. */
+/**
+ * Reads the settings of a composition from a file and repairs invalid values. Older files without `autoFit` keep
+ * their duration.
+ */
 export function adoptComp(raw?: Partial<Composition> | null): Composition {
   const { id: _, ...defaults } = defaultComp();
   const comp = mend({ ...defaultComp(), ...raw, autoFit: Boolean(raw?.autoFit) }, defaults);

@@ -4,8 +4,8 @@ import { Inplace } from "./inplace/api";
 import type { ProjectRecord } from "./project/api";
 
 /**
- * One table holds all compositions and never changes its order by itself, so that opening a composition
- * leaves saved files and undo snapshots as they were. What is open or evaluated is a pointer into it.
+ * The open document. All compositions are in one table whose order never changes by itself, so opening a composition
+ * changes neither saved files nor undo steps. The open composition is only referred to by its id.
  */
 class DocumentRecord implements ProjectRecord {
   readonly comps = new Map<string, CompData>();
@@ -18,7 +18,7 @@ class DocumentRecord implements ProjectRecord {
   mark = Symbol("document");
   _timeStack: Record<string, number> = {};
 
-  /** Stands in until the first project exists. */
+  /** Returned as layer list until the first project exists. */
   #none: Layer[] = [];
 
   get comp(): Composition {

@@ -1,22 +1,22 @@
-/** Encoders take pictures of so many blocks of 16 × 16 pixels, and of no longer side. */
-const MOST_BLOCKS = 36_864;
-const LONGEST_SIDE = 8688;
-const BLOCK = 16;
+/** Limits of video encoders: number of blocks of 16 × 16 pixels in a picture, and side length in pixels. */
+const MAX_BLOCKS = 36_864;
+const MAX_SIDE = 8688;
+const BLOCK_SIZE = 16;
 
-const blocks = (side: number): number => Math.ceil(side / BLOCK);
+const blocks = (side: number): number => Math.ceil(side / BLOCK_SIZE);
 
 const fits = (width: number, height: number, longest: number): boolean =>
-  Math.max(width, height) <= longest && blocks(width) * blocks(height) <= MOST_BLOCKS;
+  Math.max(width, height) <= longest && blocks(width) * blocks(height) <= MAX_BLOCKS;
 
 const even = (side: number): number => Math.max(2, Math.round(side / 2) * 2);
 
-/** The size itself where a film can have it, else the largest one of the same shape. */
-export function filmSize(width: number, height: number, longest = LONGEST_SIDE): [number, number] {
+/** Returns the given size if videos can have it, otherwise the largest possible size with the same proportions. */
+export function filmSize(width: number, height: number, longest = MAX_SIDE): [number, number] {
   let size: [number, number] = [width, height];
   let scale = Math.min(
     1,
     longest / Math.max(width, height),
-    Math.sqrt((MOST_BLOCKS * BLOCK * BLOCK) / (width * height)),
+    Math.sqrt((MAX_BLOCKS * BLOCK_SIZE * BLOCK_SIZE) / (width * height)),
   );
   while (!fits(...size, longest)) {
     size = [even(width * scale), even(height * scale)];

@@ -1,4 +1,4 @@
-/** The document: one import for each part of it, in load order. */
+/** Loads all parts of the document model. The order matters. */
 import "./document";
 import "./refs";
 import "./anim";

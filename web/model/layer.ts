@@ -3,7 +3,10 @@ import type { Bitmap } from "../core/bitmap";
 import type { Keyframe, Layer } from "../core/records";
 import { mend } from "./mend";
 
-/** The record of a layer: its fields, their defaults and how older files are read stand here. */
+/**
+ * Interpolation from a keyframe to the next one. This file defines the fields of layers, their defaults, and how
+ * older files are read.
+ */
 export type Interpolation = "linear" | "ease" | "easeIn" | "easeOut" | "hold";
 
 export interface TrackMatte {
@@ -14,25 +17,25 @@ export interface TrackMatte {
 declare module "../core/records" {
   interface Keyframe {
     id: string;
-    /** Absolute composition seconds. */
+    /** Time in seconds of the layer's composition. */
     t: number;
     v: PropValue;
-    /** True for new keys; stands for "ease" when `interp` is absent. */
+    /** True for new keyframes. Means "ease" if `interp` is missing. */
     smooth?: boolean;
     interp?: Interpolation;
   }
 
   interface Layer {
-    /** Composition time at which the clip begins, and its length, in seconds. */
+    /** Start time of the clip in its composition, and its duration, in seconds. */
     start: number;
     dur: number;
-    /** Time in the clip's source at the clip's start. */
+    /** Time in the clip's medium or nested composition at which the clip starts, in seconds. */
     srcOffset: number;
     visible: boolean;
     locked: boolean;
     muted: boolean;
     volume: number;
-    /** The timeline shows the lanes of the clip's properties. */
+    /** Whether the timeline shows the animated properties of the clip. */
     expanded: boolean;
     anchor: [number, number];
     pos: [number, number];
@@ -43,7 +46,7 @@ declare module "../core/records" {
     fadeOut: number;
     keys: Record<string, Keyframe[]>;
     row?: string;
-    /** Layer of the same composition whose transform this one follows. */
+    /** Id of a layer in the same composition. This layer follows that one's transform. */
     parent?: string | null;
     matte?: TrackMatte | null;
     flipH?: boolean;
@@ -51,7 +54,10 @@ declare module "../core/records" {
     speed?: number;
     reverse?: boolean;
     shy?: boolean;
-    /** How far the layer's own coordinates have moved since its children were hung on it: they stay where they are. */
+    /**
+     * Distance by which the layer's own coordinates have moved since other layers became its children. The children
+     * are corrected by it, so that they stay in place.
+     */
     childShift?: [number, number];
     labelColor?: string;
   }
@@ -59,68 +65,68 @@ declare module "../core/records" {
   interface LayerData {
     mediaId?: string;
     compId?: string;
-    /** A still picture of the source instead of its playback. */
+    /** Whether the clip shows a single frame of its source (at `freezeAt` seconds) instead of playing it. */
     freeze?: boolean;
     freezeAt?: number;
   }
 
   interface LayerRuntime {
-    /** The layer as it was before an edit that has changed its record for the time being: this is what is saved. */
+    /** Copy of the layer before an edit that is still running. Saving uses this copy. */
     settled?: Layer;
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
-    /** The bitmap of a drawing layer. */
+    /** Bitmap of a drawing layer. */
     canvas?: Bitmap;
-    /** The element's node in the audio graph, and its volume. */
+    /** Audio nodes of the player element and of its volume. */
     src?: AudioNode;
     gain?: GainNode;
-    /** The row in which the row rules last saw the clip. */
+    /** Row in which the clip was when the rules for rows last ran. */
     lastRow?: string;
-    /** Which properties have a lane in the timeline. */
+    /** Properties that the timeline shows for this layer; all if null. */
     show?: { mode: string; props: Record<string, 1> } | null;
-    /** Only mask rows ("all") or only their paths ("path"). */
+    /** Shows only masks ("all") or only their paths ("path") in the timeline. */
     reveal?: string | null;
   }
 }
 
-/** Whether colours, bends and the like can act on the layer. */
+/** Whether effects such as colour correction or deformation can be applied to the layer. */
 export const isVisual = (layer: Layer): boolean => App.layerType(layer)?.paints !== "nothing";
 
-/** Whether the layer paints a picture of its own. */
+/** Whether the layer draws a picture of its own. */
 export function hasPicture(layer: Layer): boolean {
   const { draw, paints = "picture" } = App.layerType(layer) ?? {};
   return Boolean(draw) && paints === "picture";
 }
 
-/** Whether the layer has no picture of its own and changes what lies below it. */
+/** Whether the layer has no picture but changes the layers below it, such as an adjustment layer. */
 export const changesBelow = (layer: Layer): boolean => App.layerType(layer)?.paints === "below";
 
-/** Whether the layer shows a film, or one picture of a film. */
+/** Whether the layer shows a video or a single frame of one. */
 export const isFilm = (layer: Layer): boolean => App.layerType(layer)?.mediaKind === "video";
 
-/** Whether the layer shows a film that runs, and not one picture of a film. */
+/** Whether the layer plays a video instead of showing a single frame. */
 export const runsFilm = (layer: Layer): boolean => isFilm(layer) && !layer.data.freeze;
 
-/** Whether the layer can be heard. A single picture of a film can't. */
+/** Whether the layer has sound. A frozen frame has none. */
 export const canSound = (layer: Layer): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
 
-/** Sounds have no place in the picture, not even one that only the viewer shows. */
+/** Whether the layer has a position in the picture, even if only the viewer shows it. Sounds have none. */
 export function hasPlace(layer: Layer): boolean {
   return isVisual(layer) || Boolean(App.layerType(layer)?.drawGuide);
 }
 
 type Switch = { [K in keyof Layer]-?: true extends Layer[K] ? K : never }[keyof Layer];
 
-/** The switches that tell how the timeline shows a clip. They are saved, and no edit of the film. */
-export const layerLooks = new Set<Switch>(["expanded", "ipx"]);
+/** Switches that only change how the timeline shows a clip. They are saved, but changing them is no undoable edit. */
+export const displaySwitches = new Set<Switch>(["expanded", "ipx"]);
 
-/** The keyframe table of a layer without animation. */
+/** Returns the keyframe lists of a layer without animation. */
 function emptyKeys(): Record<string, Keyframe[]> {
   return { anchor: [], pos: [], scale: [], rotation: [], opacity: [] };
 }
 
-/** A new record around the point `pos`. */
+/** Creates a layer whose centre is at `pos`. */
 export function newLayer(id: string, type: string, name: string, pos: [number, number]): Layer {
   return {
     id,
@@ -147,7 +153,7 @@ export function newLayer(id: string, type: string, name: string, pos: [number, n
   };
 }
 
-/** The record's lists of keyframes, without what is no keyframe. */
+/** Reads the keyframe lists of a layer from a file and drops invalid keyframes. */
 function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
   const isKey = (key: Partial<Keyframe> | null) => Number.isFinite(key?.t) && (key?.v ?? null) !== null;
   const lists = Object.entries(raw.keys ?? emptyKeys());
@@ -156,10 +162,13 @@ function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
   );
 }
 
-/** Label colours become part of styles, in which any other text could do more than colour. */
+/**
+ * Valid colours for label colours. They are inserted into CSS styles, so other texts from a file could change the
+ * page.
+ */
 const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/-]+\))$/i;
 
-/** A layer read from a file: fills in what older files lack. All other fields stay as they are. */
+/** Reads a layer from a file. Missing or invalid fields get their defaults; all other fields stay unchanged. */
 export function adoptLayer(raw: Layer): Layer {
   const { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity } = newLayer(
     "",

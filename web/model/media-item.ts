@@ -2,53 +2,53 @@ import "../core/records";
 
 export type MediaKind = "video" | "image" | "audio";
 
-/** Where a picture lay in the layered document that it comes from. */
+/** Describes where a picture was placed in the PSD file that it comes from. */
 export interface PsdLayerMeta {
-  /** The picture of the whole document. */
+  /** Whether this is the picture of the whole document. */
   flat?: boolean;
-  /** The names of the folders around the layer and its own, parted by "/". */
+  /** Names of the layer's folders and of the layer itself, separated by "/". */
   layerName: string;
   left: number;
   top: number;
-  /** 0 to 1, that of the folders included. */
+  /** Opacity from 0 to 1, including that of the folders. */
   opacity: number;
   hidden: boolean;
-  /** 0 is the lowest. */
+  /** Z-order; 0 is the lowest layer. */
   order: number;
-  /** The document's size. */
+  /** Size of the PSD document. */
   psdW: number;
   psdH: number;
 }
 
-/** What is known of a medium, in the library as in files. */
+/** Information about a medium that is stored both in the media library and in files. */
 interface MediaFacts {
   kind: MediaKind;
   size: number;
   width: number;
   height: number;
   duration: number;
-  /** When the first picture of a film is shown, where that is not at once. */
+  /** Time in seconds at which a video shows its first frame, if that isn't 0. */
   begin?: number;
-  /** A small JPEG picture as a data address. */
+  /** Thumbnail as the data address of a small JPEG picture. */
   thumb?: string;
-  /** Its file is not there. */
+  /** Whether the file of the medium is missing. */
   missing?: boolean;
-  /** The name of its file, where that is another one. */
+  /** Name of the medium's file if it differs from `name`. */
   fileName?: string;
   group?: string;
   srcKind?: string;
   psd?: PsdLayerMeta;
-  /** The composition made from the project file whose media form this item's group. */
+  /** Id of the composition created from the imported project file that also brought the media of this group. */
   svlComp?: string;
   aiSeed?: number;
   ai?: unknown;
 }
 
-/** The saved form of a media item. */
+/** A media item as project files store it. */
 export interface MediaMeta extends MediaFacts {
   id: string;
   name: string;
-  /** Where a package holds the medium: entry name and MIME type. */
+  /** Name of the medium's file in the project package, and its MIME type. */
   asset?: string;
   mime?: string;
 }
@@ -56,23 +56,23 @@ export interface MediaMeta extends MediaFacts {
 declare module "../core/records" {
   interface MediaItem extends MediaFacts {
     file?: File | Blob;
-    /** Object address of `file`; absent while the file is missing. */
+    /** Object address of `file`; missing while the file is missing. */
     url?: string;
-    /** The WAV item split from this film's sound. */
+    /** Id of the WAV item that was extracted from this video's sound. */
     audioFix?: string;
-    /** Whether the film has a sound track; absent while unknown. */
+    /** Whether the video has sound; undefined until that is known. */
     audioTrack?: boolean;
   }
 }
 
-/** What is found out anew whenever a medium is opened. All other fields of an item are saved with the project. */
+/** Fields that are determined again whenever a medium is opened. All other fields are saved with the project. */
 export const notSaved = new Set<string>(["file", "url", "missing", "fileName", "audioFix", "audioTrack"]);
 
-/** The seconds of a medium in which there is something to see. */
+/** Returns the visible length of a medium in seconds, without the time before its first frame. */
 export const shownLength = ({ duration, begin = 0 }: Pick<MediaFacts, "duration" | "begin">): number =>
   Math.max(0, (duration || 0) - begin);
 
-/** Stands for a composition, so that it can be dropped and placed like a medium. */
+/** Represents a composition wherever a media item can be dropped or placed. */
 export interface CompItem {
   kind: "comp";
   id: string;

@@ -4,11 +4,11 @@ import { newId, refs, remapRefs } from "./refs";
 
 declare module "../core/records" {
   interface Layer {
-    /** The pieces of a clip that was cut bear the same. */
+    /** Id that all pieces of a cut clip share. */
     pieceOf?: string;
     /**
-     * The clip that it was cut from, or that it stands for in a copy of its composition: random motions are drawn from
-     * this id, or they would jump at a cut.
+     * Id of the clip that this one was cut from, or that it replaces in a copy of its composition. Random motions use
+     * this id as their seed; with a new one they would jump at a cut.
      */
     origin?: string;
   }
@@ -17,8 +17,8 @@ declare module "../core/records" {
 const EPS = 1e-6;
 
 /**
- * The piece that plays the part of the named clip at a time, whichever row it stands on. Who names one layer keeps
- * its id when that is cut, and asks here.
+ * Returns the piece of a cut clip that is active at time `t`, on whichever row it is. References keep the id of the
+ * original clip when it is cut, so use this to resolve them.
  */
 export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.project.layers): Layer {
   if (!named.pieceOf) return named;
@@ -34,24 +34,27 @@ export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.
   return before ?? first;
 }
 
-/** The layer is the named clip or a piece of it. */
+/** Whether the layer is the named clip or another piece of it. */
 export const isPiece = (layer: Layer, named: Layer): boolean =>
   layer === named || (layer.pieceOf !== undefined && layer.pieceOf === named.pieceOf);
 
-/** The named clip and all that was cut from it, the earliest first. */
+/** Returns all pieces of a clip, the earliest first. */
 export const piecesOf = (named: Layer, layers: readonly Layer[] = App.project.layers): Layer[] =>
   layers.filter((layer) => isPiece(layer, named)).sort((a, b) => a.start - b.start);
 
-/** One plays the part of the other in a copy of its composition, as behind a cut. */
+/**
+ * Whether two layers in different copies of a composition correspond to each other, for example before and after a
+ * cut.
+ */
 export const isCounterpart = (one: Layer, other: Layer): boolean =>
   (one.origin ?? one.id) === (other.origin ?? other.id);
 
 /**
- * Copies have come into the open composition beside their sources, or in the place of those that are gone. Whoever
- * names a source in a list has the copy there as well: one that is not graded like its source, for one, would cover
- * it. Layers that were copied along have lists of their own.
+ * Updates lists of layers after layers were copied in the open composition. A list that contains the source then also
+ * contains its copy; if the source no longer exists, the copy replaces it. Otherwise, for example, the copy would
+ * miss the colour correction of its source.
  */
-export function copied(sources: readonly Layer[], copies: readonly Layer[]): void {
+export function extendLists(sources: readonly Layer[], copies: readonly Layer[]): void {
   const more = new Map(sources.map(({ id }, i) => [id, copies[i]!.id]));
   const along = new Set([...more.keys(), ...more.values()]);
   const others = App.project.layers.filter(({ id }) => !along.has(id));
@@ -60,15 +63,15 @@ export function copied(sources: readonly Layer[], copies: readonly Layer[]): voi
   if (more.size) remapRefs(others, { layer: (id) => more.get(id) ?? id });
 }
 
-/** Two clips have been one: whoever names it means the one on show. */
-export function parted(clip: Layer, piece: Layer): void {
+/** Marks two clips as pieces of the same clip. References to it then mean whichever piece is active. */
+export function markPieces(clip: Layer, piece: Layer): void {
   clip.pieceOf ??= newId("pc");
   piece.pieceOf = clip.pieceOf;
-  copied([clip], [piece]);
+  extendLists([clip], [piece]);
 }
 
-/** References to clips that are about to go lead to what is left of them. */
-export function passOn(gone: readonly Layer[], kept: readonly Layer[]): void {
+/** Redirects references to deleted clips to the remaining pieces of those clips. */
+export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): void {
   const heirs = new Map<string, string>();
   for (const layer of gone) {
     const left = layer.pieceOf ? kept.filter((one) => one.pieceOf === layer.pieceOf) : [];

@@ -2,61 +2,73 @@ import { type Ordered, OrderedList } from "../core/ordered";
 import type { CompData, Composition, Layer } from "../core/records";
 import { util } from "../core/util";
 
-/** What an id stands for: "layer", "comp", "media", "block" or a kind that a feature adds. */
+/** The kind of thing that an id belongs to. Features may add kinds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
 
 /**
- * How a reference to a layer lives on when the layer that holds it is pasted without its target. Most stay within
- * the composition that they come from and go elsewhere.
- * - together: it goes in any case, as the target knows its partner too.
- * - anywhere: it stays, as the target may stand in another composition.
- * - namesake: the same, unless the new composition has a layer of the target's type and name.
+ * What happens to a reference when its layer is pasted without the target:
+ *
+ * - together: the reference is removed, because the target also refers to this layer
+ *
+ * - anywhere: the reference stays, because the target may be in another composition
+ *
+ * - namesake: like "anywhere", but if the new composition has a layer of the same type and name, the reference leads
+ * there
  */
 export type RefTie = "together" | "anywhere" | "namesake";
 
-/** Answers the id to store instead, or null when the reference must go because its target is not there. */
+/** Called with each id that a layer refers to. Returns the id to store instead, or null to remove the reference. */
 export type RefVisitor = (kind: RefKind, id: string, tie?: RefTie) => string | null;
 
-/** Where a feature keeps ids inside layers. */
+/** Tells where a feature stores ids inside layers. */
 export interface RefDef extends Ordered {
-  /** Passes every id that the layer's record names to `ref` and stores the answer. */
+  /** Calls `ref` for every id that the layer refers to, and stores the result. */
   visit(layer: Layer, ref: RefVisitor): void;
-  /** The layer's own picture and sound are not made from these media, and need not load again with them. */
+  /**
+   * Whether the media found here are not shown or played by the layer itself, so that it needn't be loaded again when
+   * they change.
+   */
   aside?: boolean;
-  /** The same for the settings of a composition. */
+  /** Like `visit`, for the settings of a composition. */
   visitComp?(comp: Composition, ref: RefVisitor): void;
   /**
-   * Passes every id that the record itself defines and that must be unique to `renew`, which answers a
-   * fresh one made of the prefix. References to it are then carried over by `visit`.
+   * Calls `renew` for every unique id that is defined inside the layer, and stores the new id. References to these
+   * ids are then updated by `visit`.
    */
   renew?(layer: Layer, renew: (kind: RefKind, id: string, prefix: string) => string): void;
   /**
-   * Puts right what only all layers that were copied together tell. A piece of a cut clip stays part of all that its
-   * source belongs to.
+   * Called after several layers were copied together, to correct data that depends on all of them. `pieces` contains
+   * the copies that are pieces of a cut clip; they remain part of everything to which their source belongs.
    */
   tidy?(copies: readonly Layer[], pieces: ReadonlySet<Layer>): void;
-  /** For lists of layers: `more` answers the copy that has come beside a layer and belongs to the list as well. */
+  /** For lists of layers: adds the copies of listed layers. `more` returns the id of a layer's new copy. */
   spread?(layer: Layer, more: (id: string) => string | undefined): void;
-  /** Layers have gone into a composition of their own: the picture stays as it was. */
+  /** Called after layers have moved into a nested composition. Must keep the picture unchanged. */
   nest?(move: NestedLayers): void;
 }
 
-/** Layers that have moved from the open composition into a new one. */
+/** Describes layers that have moved from the open composition into a new one. */
 export interface NestedLayers {
   moved: readonly Layer[];
   inner: CompData;
-  /** Shows the new composition in their place. */
+  /** The layer that shows the new composition. */
   host: Layer;
-  /** The layers of the open composition as they were. */
+  /** All layers of the open composition before the move. */
   before: readonly Layer[];
-  /** Puts a copy of a layer on top of the new composition, or right above its host, where and when it was seen. */
+  /**
+   * Copies a layer to the top of the new composition, or right above its host layer. The copy appears at the same
+   * place and time as before.
+   */
   copy(layer: Layer, where: "inside" | "outside"): Layer;
 }
 
-/** The one registry of references: copying, merging, pasting and "is it in use" all walk it. */
+/**
+ * All places where layers refer to something by id. Copying, importing, pasting, and the check whether something is
+ * still used rely on this list.
+ */
 export const refs = new OrderedList<RefDef>("Tham chiếu");
 
-/** What becomes of the ids of each kind; kinds that are not named stay. */
+/** Maps the ids of each kind to new ones. Ids of missing kinds stay. */
 export type RefMaps = Partial<Record<RefKind, (id: string, tie?: RefTie) => string | null>>;
 
 const visitorOf =
@@ -66,18 +78,18 @@ const visitorOf =
     return map ? map(id, tie) : id;
   };
 
-/** Points the references inside the layers at new targets. */
+/** Replaces the references inside the layers. */
 export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
   const ref = visitorOf(maps);
   for (const layer of layers) refs.each((def) => def.visit(layer, ref));
 }
 
-/** Points the references in a composition's settings at new targets. */
+/** Replaces the references in a composition's settings. */
 function remapCompRefs(comp: Composition, maps: RefMaps): void {
   refs.each((def) => def.visitComp?.(comp, visitorOf(maps)));
 }
 
-/** Gives the layers' own ids (keyframes, for one) fresh values, so that copies don't act on their originals. */
+/** Gives new values to ids that are defined inside the layers, such as those of keyframes. */
 function renewIds(layers: readonly Layer[]): void {
   const fresh = new Map<RefKind, Map<string, string>>();
   const renew = (kind: RefKind, id: string, prefix: string): string => {
@@ -92,21 +104,21 @@ function renewIds(layers: readonly Layer[]): void {
   remapRefs(layers, Object.fromEntries(maps));
 }
 
-/** Layers of one composition that were copied, and their new ids by those of their sources. */
+/** Copied layers of one composition, and a map from their sources' ids to their own. */
 export interface CopiedLayers {
   layers: readonly Layer[];
   ids: ReadonlyMap<string, string>;
-  /** When the composition was copied with them. */
+  /** Set if the whole composition was copied. */
   comp?: Composition;
 }
 
 /**
- * Makes copies independent of their sources: their own ids are fresh, and references among them lead to the copies.
- * `outside` tells what becomes of all others.
+ * Makes copies independent of their sources: ids defined inside them are replaced, and references between copied
+ * layers lead to the copies. `outside` maps all other references.
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
-  // Older files may hold one id in two compositions: the own one comes first.
+  // Older files may contain the same layer id in two compositions, so the layer's own composition is searched first.
   const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
   renewIds(everyone);
   for (const { layers, ids, comp } of groups) {
@@ -120,14 +132,14 @@ export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, 
   refs.each((def) => def.tidy?.(everyone, pieces));
 }
 
-/** An id that also differs from those of earlier sessions, whose running numbers began at 1 as well. */
+/** Creates a unique id. The random part is needed because the running numbers start again in each session. */
 export function newId(prefix: string): string {
   return util.uid(prefix) + Math.random().toString(36).slice(2, 8);
 }
 
 /**
- * For the layers of one composition read from a file: a keyframe whose id was met before gets a fresh one.
- * Older files hold such twins, and selecting or deleting one would hit the other.
+ * Gives new ids to keyframes whose id exists twice in a composition. Older files contain such keyframes, and
+ * selecting or deleting one would also affect the other.
  */
 export function separateKeyIds(layers: readonly Layer[]): void {
   const met = new Set<string>();
@@ -139,7 +151,7 @@ export function separateKeyIds(layers: readonly Layer[]): void {
   }
 }
 
-/** All ids of one kind that the layer names in any of its fields. */
+/** Returns all ids of one kind that the layer refers to. */
 export function namedBy(layer: Layer, kind: RefKind): Set<string> {
   const ids = new Set<string>();
   const look: RefVisitor = (found, id) => {

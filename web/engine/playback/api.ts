@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
-import type { Place, Way } from "../../model/project/within";
+import type { NestingStep, Place } from "../../model/project/within";
 import type { FrameChange } from "../renderer/api";
 
 /** Where `walkMedia` stands when it visits a layer. */
@@ -16,7 +16,7 @@ export interface MediaWalkContext {
   vol: number;
 }
 
-export type MediaVisitor = (layer: Layer, context: MediaWalkContext, above: Way | null) => void;
+export type MediaVisitor = (layer: Layer, context: MediaWalkContext, above: NestingStep | null) => void;
 
 export interface EngineApi {
   /** Holds the last picture at `_scale`. */

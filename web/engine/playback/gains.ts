@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import "../../model/anim/api";
-import type { Way } from "../../model/project/within";
+import type { NestingStep } from "../../model/project/within";
 import { Engine, type EngineApi } from "./api";
 import { finite, heardGain, layerGain, silent, steadyGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits } from "./walk";
@@ -13,7 +13,7 @@ const CURVE_STEP = 0.01;
 const CURVE_LENGTH = 0.25;
 
 /** Most clips keep their gain: the sync of each frame is enough for them. */
-function gainChanges(layer: Layer, above: Way | null): boolean {
+function gainChanges(layer: Layer, above: NestingStep | null): boolean {
   return !steadyGain(layer) || (above !== null && gainChanges(above.layer, above.above));
 }
 
@@ -21,7 +21,7 @@ function gainChanges(layer: Layer, above: Way | null): boolean {
 function gainAfter(layer: Layer, { context, above }: MediaVisit, seconds: number): number {
   if (silent(layer, context)) return 0;
   let gain = layerGain(layer, context.t + seconds);
-  for (let outer: Way | null = above; outer; outer = outer.above) {
+  for (let outer: NestingStep | null = above; outer; outer = outer.above) {
     gain *= layerGain(outer.layer, outer.t + seconds);
   }
   return finite(gain);

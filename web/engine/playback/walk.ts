@@ -3,7 +3,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { hostedComp } from "../../model/project/nesting";
-import { type Way, walkWithin } from "../../model/project/within";
+import { type NestingStep, walkWithin } from "../../model/project/within";
 import { LAST_MOMENT } from "../exact-picture";
 import { Renderer } from "../renderer/api";
 import { Engine, type EngineApi, type MediaWalkContext } from "./api";
@@ -21,7 +21,7 @@ App.mediaTimeAt = (layer, t) => {
   return length > 0 ? util.clamp(length - forward, 0, Math.max(0, length - LAST_MOMENT)) : forward;
 };
 
-function isShown(layer: Layer, t: number, above: Way | null): boolean {
+function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
   const only = above && App.layerType(above.layer)?.shownInside;
   return only ? only(above.layer, above.t) === layer : Renderer.isActive(layer, t);
 }
@@ -30,7 +30,7 @@ function isShown(layer: Layer, t: number, above: Way | null): boolean {
 export interface MediaVisit {
   element: HTMLMediaElement;
   context: MediaWalkContext;
-  above: Way | null;
+  above: NestingStep | null;
 }
 
 /** Seconds until a clip and all that it stands in have begun; below 0 since then. */

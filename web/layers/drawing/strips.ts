@@ -1,6 +1,6 @@
 import { type Bitmap, discard, penOf } from "../../core/bitmap";
 import type { Box } from "../../core/box";
-import { SIDE } from "../../model/history/packed";
+import { TILE_SIZE } from "../../model/history/packed";
 
 /** A strip of pixels and its position in the bitmap. */
 export interface Strip {
@@ -14,7 +14,7 @@ const MAX_STRIP_BYTES = 1 << 18;
 
 /** Yields all pixels of a box in horizontal strips. A strip is only valid until the next one is requested. */
 export function* stripsOf(bitmap: Bitmap, { x0, y0, x1, y1 }: Box): Generator<Strip> {
-  let rows = SIDE;
+  let rows = TILE_SIZE;
   while (rows > 1 && 4 * rows * (x1 - x0) > MAX_STRIP_BYTES) rows /= 2;
   for (let y = y0; y < y1; ) {
     // A strip must not extend into a second row of the tiles that undo stores.

@@ -1,6 +1,6 @@
 import { type Bitmap, discard, penOf } from "../../core/bitmap";
 import { type Box, wholePixels } from "../../core/box";
-import { packedTiles, SIDE, type Tile } from "../../model/history/packed";
+import { packedTiles, TILE_SIZE, type Tile } from "../../model/history/packed";
 
 const wordsOf = ({ data }: ImageData): Uint32Array =>
   new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
@@ -30,11 +30,11 @@ export class OldPixels {
 
   #read(from: number, to: number, row: number): void {
     const { width, height } = this.bitmap;
-    const [left, top] = [from * SIDE, row * SIDE];
-    const [w, h] = [Math.min(width, to * SIDE) - left, Math.min(SIDE, height - top)];
+    const [left, top] = [from * TILE_SIZE, row * TILE_SIZE];
+    const [w, h] = [Math.min(width, to * TILE_SIZE) - left, Math.min(TILE_SIZE, height - top)];
     const image = penOf(this.bitmap).getImageData(left, top, w, h);
     for (const tile of packedTiles(image)) {
-      const column = from + tile.x / SIDE;
+      const column = from + tile.x / TILE_SIZE;
       if (!this.#at(column, row))
         this.#tiles.set(`${column} ${row}`, { ...tile, x: left + tile.x, y: top + tile.y });
     }
@@ -45,8 +45,8 @@ export class OldPixels {
   keep(box: Box): void {
     const inside = wholePixels(box, this.bitmap.width, this.bitmap.height, 0);
     if (!inside) return;
-    const [left, right] = [Math.floor(inside.x0 / SIDE), Math.ceil(inside.x1 / SIDE)];
-    for (let row = Math.floor(inside.y0 / SIDE); row * SIDE < inside.y1; row++) {
+    const [left, right] = [Math.floor(inside.x0 / TILE_SIZE), Math.ceil(inside.x1 / TILE_SIZE)];
+    for (let row = Math.floor(inside.y0 / TILE_SIZE); row * TILE_SIZE < inside.y1; row++) {
       let [from, to] = [left, right];
       while (from < to && this.#at(from, row)) from++;
       while (from < to && this.#at(to - 1, row)) to--;
@@ -59,20 +59,20 @@ export class OldPixels {
     const { width, height } = before;
     const [was, is] = [wordsOf(before), wordsOf(after)];
     const isChanged = (column: number, row: number): boolean => {
-      const [left, top] = [column * SIDE - x, row * SIDE - y];
-      const part = { x0: Math.max(0, left), y0: Math.max(0, top), x1: left + SIDE, y1: top + SIDE };
+      const [left, top] = [column * TILE_SIZE - x, row * TILE_SIZE - y];
+      const part = { x0: Math.max(0, left), y0: Math.max(0, top), x1: left + TILE_SIZE, y1: top + TILE_SIZE };
       return differs(was, is, width, wholePixels(part, width, height, 0)!);
     };
-    for (let row = Math.floor(y / SIDE); row * SIDE < y + height; row++) {
+    for (let row = Math.floor(y / TILE_SIZE); row * TILE_SIZE < y + height; row++) {
       const columns: number[] = [];
-      for (let column = Math.floor(x / SIDE); column * SIDE < x + width; column++) {
+      for (let column = Math.floor(x / TILE_SIZE); column * TILE_SIZE < x + width; column++) {
         const known = this.#at(column, row);
         if (!(known && this.#changed.has(known)) && isChanged(column, row)) columns.push(column);
       }
       if (!columns.length) continue;
       // Reading each tile separately would take twice as long.
-      const [x0, x1] = [columns[0]! * SIDE, (columns.at(-1)! + 1) * SIDE];
-      this.keep({ x0, y0: row * SIDE, x1, y1: (row + 1) * SIDE });
+      const [x0, x1] = [columns[0]! * TILE_SIZE, (columns.at(-1)! + 1) * TILE_SIZE];
+      this.keep({ x0, y0: row * TILE_SIZE, x1, y1: (row + 1) * TILE_SIZE });
       for (const column of columns) {
         const tile = this.#at(column, row);
         if (tile) this.#changed.add(tile);

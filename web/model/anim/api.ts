@@ -3,18 +3,18 @@ import { OrderedList } from "../../core/ordered";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../layer";
 
-/** An entry of the property table. */
+/** Describes a property that every layer has. */
 export interface PropDef {
   label: string;
-  /** Number of components. */
+  /** Number of components, for example 2 for a position. */
   dim: number;
-  /** Static value of a layer without a field of that name. */
+  /** Value of a layer that has no field with the property's name. */
   def?: PropValue;
-  /** Place among the rows of the timeline. */
+  /** Position of the property's row in the timeline. */
   order?: number;
-  /** Putting the layer back into the middle of the frame gives it the default again. */
+  /** Whether centring the layer in the frame resets this property to its default. */
   reset?: boolean;
-  /** The row is listed only when this answers true; `all` as for `listProps`. */
+  /** Returns false to hide the property's row. `all` has the same meaning as for `listProps`. */
   show?(layer: Layer, all: boolean): boolean;
 }
 
@@ -23,7 +23,7 @@ export interface PropRow {
   label: string;
 }
 
-/** Serves properties whose value lives elsewhere than in a layer field of the same name. */
+/** Reads and writes properties that are not stored in a layer field of the same name. */
 export interface AccessorDef {
   id?: string;
   order?: number;
@@ -32,35 +32,40 @@ export interface AccessorDef {
   set(layer: Layer, prop: string, value: PropValue): void;
   label(layer: Layer, prop: string): string;
   dim?: number;
-  /** `all` as for `listProps`. */
+  /** `all` has the same meaning as for `listProps`. */
   list(layer: Layer, all: boolean): PropRow[];
-  /** Its values come from keyframes alone, never from an expression. */
+  /** Whether the property can only be animated with keyframes, not with expressions. */
   keysOnly?: boolean;
 }
 
-/** What computes a property's value from its keyframed one. */
+/** An expression that computes the final value of a property from its keyframed value. */
 export interface LayerExpression {
   on?: boolean;
   text?: string;
 }
 
-/** What a quick effect notes with its keyframes: later ones have to know what the layer is like without it. */
+/**
+ * Stored in keyframes that a quick effect has created. Later effects need it to know the layer's values without the
+ * effect.
+ */
 export interface EffectNote {
-  /** The same for all that one effect has put on the layer. */
+  /** Id that all keyframes of one effect share. */
   id: string;
-  /** The effect brings the layer in or takes it away: there is one of each. */
+  /** "in" or "out" if the effect makes the layer appear or disappear. A layer has at most one effect of each. */
   side?: "in" | "out";
-  /** It was made for the clip's own beginning or end, not for the playhead. */
+  /** Whether the effect belongs to the start or end of the clip instead of the playhead. */
   edge?: boolean;
-  /** The value is the layer's own. */
+  /** Whether the keyframe contains the layer's own value, as it is without the effect. */
   rest?: boolean;
-  /** The user's keyframe that stood there: how far its value is from the present one, and its mode. */
+  /**
+   * The user's keyframe that this one has replaced: the difference between the two values, and the old interpolation.
+   */
   own?: { by: PropValue; interp: Interpolation };
 }
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** Whoever gives the keyframe another meaning deletes it. */
+    /** Set by quick effects. Delete this field when the keyframe gets another purpose. */
     fx?: EffectNote;
   }
 
@@ -77,8 +82,8 @@ export interface AnimApi {
   setStatic(layer: Layer, prop: string, value: PropValue): void;
   propLabel(layer: Layer, prop: string): string;
   /**
-   * The rows that the timeline shows for the layer; `all`: everything that it can have, also what it doesn't use now or
-   * the user has hidden.
+   * Returns the property rows that the timeline shows for the layer. `all` includes properties that the layer doesn't
+   * use, and those that the user has hidden.
    */
   listProps(layer: Layer, all?: boolean): PropRow[];
   hasKeys(layer: Layer, prop: string): boolean;
@@ -86,31 +91,40 @@ export interface AnimApi {
   interpOf(key: Keyframe): Interpolation;
   setInterp(key: Keyframe, mode: Interpolation): void;
   keyAt(layer: Layer, prop: string, t: number, eps?: number): Keyframe | null;
-  /** Sets the key of the frame nearest to `t`. */
+  /** Sets a keyframe at the frame nearest to `t`. */
   setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe;
   removeKey(layer: Layer, prop: string, id: string): boolean;
-  /** Writes a key where the property is keyed or automatic keyframing is on, else the static value. */
+  /**
+   * Changes the property. This sets a keyframe if the property is animated or automatic keyframing is on; otherwise
+   * it changes the static value.
+   */
   setValue(layer: Layer, prop: string, v: PropValue, t?: number): void;
-  /** Moves all keyframes, onto frames of the composition with that rate, the open one's unless given. */
+  /**
+   * Moves all keyframes by `dt` seconds and rounds them to frames. `fps` is the frame rate of the layer's
+   * composition; default: that of the open one.
+   */
   shiftKeys(layer: Layer, dt: number, fps?: number): void;
   valueRaw(layer: Layer, prop: string, t: number): PropValue | undefined;
-  /** The final value: keyframes, then the property's expression. Never change a returned list. */
+  /** Returns the final value, including expressions. Never modify a returned array. */
   value(layer: Layer, prop: string, t: number): PropValue | undefined;
-  /** Called with the keyframed value for every expression that is on. */
+  /** Computes the expression of a property. Called only if the expression is turned on. */
   exprEval?(layer: Layer, prop: string, t: number, value: PropValue): PropValue;
-  /** Keeps the rows that the layer's `rt.show` asks for. */
+  /** Removes the rows that `rt.show` excludes. */
   revealFilter?(layer: Layer, rows: PropRow[]): PropRow[];
-  /** The layers that an edit of the property on this layer applies to. */
+  /**
+   * Returns the layers that an edit of this property applies to. These are all selected layers if `layerId` is one of
+   * them.
+   */
   targetsFor(layerId: string, prop: string): Layer[];
-  /** Switches animation of the property on or off, as one undo step. */
+  /** Turns animation of the property on or off, as one undo step. */
   toggleStopwatch(layerId: string, prop: string): void;
-  /** Adds or removes a key at the playhead, as one undo step. */
+  /** Adds or removes a keyframe at the playhead, as one undo step. */
   toggleKeyHere(layerId: string, prop: string): void;
   _mix(a: PropValue, b: PropValue, u: number): PropValue;
   _copy<T extends PropValue>(v: T): T;
 }
 
-/** Properties beyond those of every layer: who reads and writes them, and what they are called. */
+/** Features that add properties to layers, such as those of masks and effects. */
 export const accessors = new OrderedList<AccessorDef & { id: string }>("Thuộc tính");
 
 declare module "../../core/app" {
@@ -119,6 +133,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Keyframes and animated properties; implemented by the files of `model/anim/`. */
+/** Keyframes and animated properties. The files of `model/anim/` add the functions. */
 export const Anim = {} as AnimApi;
 App.Anim = Anim;

@@ -1,6 +1,9 @@
 import { App } from "../../core/app";
 
-/** For values that only follow from others: they key nothing that was not keyed before. */
+/**
+ * Runs `work` with automatic keyframing turned off. Use this for values that are computed from others: they should
+ * only get keyframes if they have some already.
+ */
 export function withoutAutoKey<T>(work: () => T): T {
   const { state } = App;
   const { autoKey } = state;

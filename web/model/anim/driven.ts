@@ -5,7 +5,7 @@ import { Anim } from "./api";
 
 const STATE: Record<string, keyof LayerState> = { rotation: "rot" };
 
-/** Whether an expression, a sound or the like decides of one of these properties, beside its keyframes. */
+/** Whether anything besides keyframes, such as an expression or a sound, changes one of these properties. */
 export const isDriven = (layer: Layer, props: readonly string[]): boolean =>
   props.some((prop) => layer.expr?.[prop]?.on) ||
   stateModifiers
@@ -14,8 +14,11 @@ export const isDriven = (layer: Layer, props: readonly string[]): boolean =>
       changes?.(layer).some((what) => props.some((prop) => what === (STATE[prop] ?? prop))),
     );
 
-const ABOUT_ANCHOR = ["rotation", "scale"];
+const PROPS_AROUND_ANCHOR = ["rotation", "scale"];
 
-/** Whether the layer turns or grows by itself. That happens about its anchor, which has its place then. */
+/**
+ * Whether the layer is rotated or scaled by animation. Both happen around its anchor point, which must then not be
+ * moved.
+ */
 export const turnsItself = (layer: Layer): boolean =>
-  ABOUT_ANCHOR.some((prop) => Anim.hasKeys(layer, prop)) || isDriven(layer, ABOUT_ANCHOR);
+  PROPS_AROUND_ANCHOR.some((prop) => Anim.hasKeys(layer, prop)) || isDriven(layer, PROPS_AROUND_ANCHOR);

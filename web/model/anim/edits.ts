@@ -23,7 +23,7 @@ function freeze(layer: Layer, prop: string): void {
   if (value !== undefined) Anim.setStatic(layer, prop, value);
 }
 
-/** The undoable edits that the Properties panel and the timeline share. */
+/** Undoable edits of properties, shared by the properties panel and the timeline. */
 export const edits = {
   targetsFor(layerId: string, prop: string): Layer[] {
     const clicked = App.getLayer(layerId);

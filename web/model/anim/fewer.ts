@@ -1,18 +1,22 @@
 import type { Pair } from "../../core/geometry";
 
-const TINY = 1e-9;
+const MIN_DURATION = 1e-9;
 
-/** The value on the straight way between two others. */
-export const between = ([ax, ay]: Pair, [bx, by]: Pair, u: number): Pair => [
+/** Returns the point between two others at fraction `u`. */
+export const interpolate = ([ax, ay]: Pair, [bx, by]: Pair, u: number): Pair => [
   ax + (bx - ax) * u,
   ay + (by - ay) * u,
 ];
 
 /**
- * Which of these values are enough as keyframes: all others lie no further than the tolerance from the way between
- * them. By distances at equal times, not from the line: a pause on a straight way stays a pause.
+ * Returns the indices of the values that are needed as keyframes. Each of the other values differs by at most
+ * `tolerance` from the interpolated value at its time, so a pause on a straight path remains a pause.
  */
-export function fewer(times: readonly number[], values: readonly Pair[], tolerance: number): number[] {
+export function neededKeyframes(
+  times: readonly number[],
+  values: readonly Pair[],
+  tolerance: number,
+): number[] {
   const all = values.map((_, i) => i);
   if (!(tolerance > 0) || values.length < 3) return all;
   const kept = new Set([0, values.length - 1]);
@@ -20,8 +24,8 @@ export function fewer(times: readonly number[], values: readonly Pair[], toleran
   for (const [a, b] of ranges) {
     let [farthest, distance] = [-1, tolerance];
     for (let i = a + 1; i < b; i++) {
-      const u = (times[i]! - times[a]!) / Math.max(TINY, times[b]! - times[a]!);
-      const [x, y] = between(values[a]!, values[b]!, u);
+      const u = (times[i]! - times[a]!) / Math.max(MIN_DURATION, times[b]! - times[a]!);
+      const [x, y] = interpolate(values[a]!, values[b]!, u);
       const away = Math.hypot(values[i]![0] - x, values[i]![1] - y);
       if (away > distance) [farthest, distance] = [i, away];
     }

@@ -4,15 +4,15 @@ import { util } from "../../core/util";
 import type { Interpolation } from "../layer";
 import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
-import { held, moveKeys } from "./moving";
+import { heldKeys, moveKeys } from "./moving";
 
-/** Keyframes: finding, setting, moving. */
+/** Finds, sets and moves keyframes. */
 export const keys = {
   hasKeys(layer: Layer, prop: string): boolean {
     return Boolean(layer.keys?.[prop]?.length);
   },
 
-  /** Most lists are in order already, and this runs for every value of every frame. */
+  /** Called for every value of every frame, so it first checks whether the list is already sorted. */
   sorted(layer: Layer, prop: string): Keyframe[] {
     const list = layer.keys?.[prop] ?? [];
     for (let i = 1; i < list.length; i++) {
@@ -36,11 +36,12 @@ export const keys = {
   },
 
   setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe {
-    // A key belongs to a frame: between two of them it would show only later, and elsewhere once the file is read.
+    // Keyframes are placed on whole frames. Between two frames, a keyframe would take effect late, and move when the
+    // file is opened again.
     const time = util.snapTime(t);
     const here = Anim.keyAt(layer, prop, time);
     if (here) {
-      // It may have stood between two frames.
+      // The existing keyframe may have been between two frames.
       Object.assign(here, { t: time, v: Anim._copy(v) });
       return here;
     }
@@ -65,6 +66,6 @@ export const keys = {
   },
 
   shiftKeys(layer: Layer, dt: number, fps?: number): void {
-    moveKeys(held(Object.values(layer.keys ?? {}).flat()), dt, fps);
+    moveKeys(heldKeys(Object.values(layer.keys ?? {}).flat()), dt, fps);
   },
 } satisfies Partial<AnimApi>;

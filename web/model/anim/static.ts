@@ -2,7 +2,7 @@ import type { Layer, PropValue } from "../../core/records";
 import { canSound } from "../../model/layer";
 import { type AccessorDef, Anim, type AnimApi, accessors, type PropDef, type PropRow } from "./api";
 
-/** Which accessor serves a property: asked for on every value of every frame. */
+/** The accessor of each property. Cached because it is needed for every value of every frame. */
 const serving = new Map<string, AccessorDef | null>();
 
 export function accessorOf(prop: string): AccessorDef | null {
@@ -42,7 +42,7 @@ function tableRows(layer: Layer, all: boolean): PropRow[] {
     .map(([prop, def]) => ({ prop, label: def.label }));
 }
 
-/** Static values, names and the list of a layer's properties. */
+/** Static values, names and lists of properties. */
 export const statics = {
   PROPS,
 

@@ -9,22 +9,22 @@ const SHAPES: Record<Exclude<Interpolation, "hold">, (u: number) => number> = {
   easeOut: (u) => 1 - (1 - u) * (1 - u),
 };
 
-/** As close before a key, its value counts already: clips begin within the same distance. */
-const REACH = 1e-6;
+/** Seconds before a keyframe from which on its value counts. Clips use the same tolerance for their start. */
+const TOLERANCE = 1e-6;
 
-/** Index of the last key at or before `t`; the list holds one. */
+/** Returns the index of the last keyframe at or before `t`. The list must not be empty. */
 function segmentAt(list: readonly { t: number }[], t: number): number {
   let low = 0;
   let high = list.length - 1;
   while (high - low > 1) {
     const middle = (low + high) >> 1;
-    if (list[middle]!.t <= t + REACH) low = middle;
+    if (list[middle]!.t <= t + TOLERANCE) low = middle;
     else high = middle;
   }
   return low;
 }
 
-/** Values between keyframes. */
+/** Interpolates values between keyframes. */
 export const values = {
   _copy<T extends PropValue>(v: T): T {
     return (Array.isArray(v) ? v.slice() : v) as T;
@@ -44,7 +44,7 @@ export const values = {
     const first = list[0]!;
     const last = list[list.length - 1]!;
     if (t <= first.t) return Anim._copy(first.v);
-    if (t >= last.t - REACH) return Anim._copy(last.v);
+    if (t >= last.t - TOLERANCE) return Anim._copy(last.v);
     const index = segmentAt(list, t);
     const a = list[index]!;
     const b = list[index + 1]!;

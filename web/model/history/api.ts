@@ -5,7 +5,7 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 import type { Tile } from "./packed";
 
-/** A piece of a bitmap before and after an edit, and where it lies in the step's rectangle. */
+/** A rectangle of pixels before and after an edit. The position is relative to the step's rectangle. */
 export interface PixelChange {
   x: number;
   y: number;
@@ -13,50 +13,50 @@ export interface PixelChange {
   after: Bitmap;
 }
 
-/** The same where only what was there before is kept; the bitmap holds the rest when the edit is taken back. */
+/** A changed rectangle with only the old pixels. The new ones are read from the bitmap when the edit is undone. */
 export interface KeptPixels {
   x: number;
   y: number;
   tiles: Tile[];
 }
 
-/** One undo step. Features add fields of their own by declaration merging. */
+/** One undo step. Features add fields by declaration merging. */
 export interface HistoryEntry {
   label: string;
-  /** Merges quick successive snapshot steps. */
+  /** Quick successive steps with the same key become a single step. */
   key?: string | null;
-  /** The document around a snapshot step; read when the step is undone or redone. */
+  /** Snapshots of the whole document before and after the edit. */
   before?: ProjectSnapshot;
   after?: ProjectSnapshot;
-  /** What runs after the document was exchanged; `chain` adds to it. */
+  /** Actions that run after the document has been restored. `History.chain` adds them. */
   chained?: StepActions[];
-  /** The drag that made the step, by its number. */
+  /** Number of the drag that created the step. */
   drag?: number;
-  /** When the step was pushed or last merged into. */
+  /** When the step was added or last extended, in milliseconds since 1970. */
   time?: number;
-  /** Rises with each pushed step. */
+  /** Number of the step. Later steps have higher numbers. */
   number?: number;
   undo(): void;
   redo(): void;
-  /** The step does not change the project. */
+  /** Whether the step leaves the project unchanged, so that it needn't be saved. */
   noDirty?: boolean;
   kind?: string;
-  /** A pixel step's layer and its rectangle in the bitmap. */
+  /** Layer whose pixels the step has changed, and the changed rectangle in the layer's bitmap. */
   pixLayer?: string;
-  /** Held by reference: moving it moves where the step writes. */
+  /** Shared object: changing it changes where the step restores pixels. */
   rect?: Rect;
-  /** The memory that pictures and other large things of the step take; the history keeps within `maxBytes`. */
+  /** Memory in bytes used by pictures and other large data of the step. `History.maxBytes` limits the total. */
   _bytes?: number;
-  /** Makes the step take less memory, a bit at each call; true when there is more to do. */
+  /** Compresses a part of the step's data. Returns true if there is more to compress. */
   pack?(): boolean;
 }
 
 export interface HistoryTx {
-  /** Closes the transaction and tells of the change; true when a step was recorded or merged. */
+  /** Ends the transaction and reports the change. Returns true if an undo step was added or extended. */
   commit(options?: EditOptions): boolean;
-  /** Ends the transaction without a step; what was changed stays. Nothing happens after a commit. */
+  /** Ends the transaction without an undo step. The changes stay. Does nothing after a commit. */
   cancel(): void;
-  /** Ends the transaction and brings back the document of its beginning. Nothing happens after a commit. */
+  /** Ends the transaction and restores the document as it was before. Does nothing after a commit. */
   takeBack(): void;
 }
 
@@ -67,48 +67,53 @@ export interface Rect {
   h: number;
 }
 
-/** Work that belongs into every recorded edit: it runs at the commit, before the state after is taken. */
+/**
+ * Work that is part of every recorded edit. `run` is called at the commit, so its changes belong to the undo step.
+ */
 // biome-ignore lint/suspicious/noExplicitAny: each work notes what it likes
 export interface CommitWork<T = any> extends Ordered {
-  /** Finishes what is half done in the document: called before a transaction takes the state before it. */
+  /** Finishes a running operation, such as a brush stroke, before a new transaction begins. */
   finish?(): void;
-  /** Something is half done that follows on the present state: nothing can be redone before it has ended. */
+  /** Whether an operation is running that depends on the current state. Redo is not possible meanwhile. */
   isUnderWay?(): boolean;
-  /** Called when a transaction begins; `run` gets the answer. */
+  /** Called when a transaction begins. `run` receives the result. */
   begin?(): T;
   run?(noted: T): void;
 }
 
-/** What a feature does after a step's own undo and redo. */
+/** Actions that a feature runs after a step was undone or redone. */
 export interface StepActions {
   undo(): void;
   redo(): void;
 }
 
 export interface HistoryApi {
-  /** Oldest first. Both lists are exchanged at times: reach them through the namespace. */
+  /** Undo steps, the oldest first. Both lists may be replaced, so always access them through `History`. */
   undoStack: HistoryEntry[];
   redoStack: HistoryEntry[];
-  /** The most steps that are kept, and the most bytes that they may hold; the oldest ones go first. */
+  /** Maximum number of steps and maximum total size in bytes. The oldest steps are deleted first. */
   limit: number;
   maxBytes: number;
-  /** How many transactions are open now. */
+  /** Number of open transactions. */
   readonly open: number;
-  /** Forgets all steps and ends the open transactions. */
+  /** Deletes all steps and closes open transactions. */
   clear(): void;
   push(entry: HistoryEntry): HistoryEntry;
-  /** Ends the open transactions, each with the step that it has made so far. */
+  /** Ends all open transactions. Each one keeps the changes made so far as an undo step. */
   interrupt(): void;
-  /** `options`: those that the commit will get, as far as they are known. */
+  /** Starts a transaction. `options` are those that will be passed to `commit`, as far as they are known already. */
   begin(label: string, options?: EditOptions): HistoryTx;
-  /** An edit that fails is taken back, and its error goes on to the caller. */
+  /** Runs `fn` as one undo step. If `fn` throws, its changes are undone and the error is passed on. */
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
   /**
-   * Emits `project:changed`: at once for what a drag has done so far and for what is no edit; inside an edit once for
-   * all, after its step has been recorded.
+   * Emits `project:changed`. Inside an edit, the event is emitted once after the undo step was recorded; during a
+   * drag and outside of edits, immediately.
    */
   announce(change: ProjectChange): void;
-  /** A step that takes back changes inside a rectangle of a drawing's bitmap, not pushed yet. */
+  /**
+   * Creates a step that restores pixels inside a rectangle of a drawing's bitmap. The step isn't added to the history
+   * yet.
+   */
   pixelStep(
     layerId: string,
     rect: Rect,
@@ -120,24 +125,24 @@ export interface HistoryApi {
   undo(): void;
   redo(): void;
   /**
-   * Undoes what was pushed after `since` (undefined: everything) for good: it can't be redone. False when there
-   * was nothing.
+   * Undoes all steps after `since` (all steps if undefined) so that they can't be redone. Returns false if there were
+   * none.
    */
   takeBack(since: HistoryEntry | undefined): boolean;
-  /** Adds actions to a step, which run after its own. */
+  /** Adds actions that run after the step's own undo and redo. */
   chain(step: HistoryEntry, actions: StepActions): void;
-  /** Puts a step in the place of the newest one. */
+  /** Replaces the newest step. */
   replaceTop(entry: HistoryEntry): HistoryEntry;
   /**
-   * Makes one step of all that were pushed after `since`, the newest step before them (undefined when there
-   * was none). Without a label it keeps the first one's.
+   * Merges all steps after `since` (all steps if undefined) into one. Without `label`, the merged step gets the label
+   * of the first one.
    */
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined;
-  /** Keeps only the newest steps and forgets what was undone; nothing happens when there are no more. */
+  /** Keeps only the newest `keep` steps and deletes the redo steps. Does nothing if there are not more. */
   trim(keep: number): void;
 }
 
-/** Work that belongs into every recorded edit; the row rules have the order 90. */
+/** Work that is part of every recorded edit. The rules for timeline rows run with order 90. */
 export const commitWorks = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 
 declare module "../../core/app" {
@@ -146,6 +151,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Undo and redo; implemented by the files of `history/`. */
+/** Undo and redo. The files of `model/history/` add the functions. */
 export const History = {} as HistoryApi;
 App.History = History;

@@ -1,15 +1,15 @@
 import { memoryHolders } from "../../core/memory";
 import { History } from "./api";
 
-/** Undo steps that always stay. */
-const KEPT = 20;
+/** Number of undo steps that are kept even if memory is short. */
+const MIN_KEPT_STEPS = 20;
 
-/** How much of the undo steps' documents has been measured already: a part never changes. */
+/** Size in bytes of document parts that were measured before. Parts of undo steps never change. */
 const sizes = new WeakMap<object, number>();
 
 function sizeOf(part: object): number {
   let size = sizes.get(part);
-  // Two bytes a letter, as far as browsers tell.
+  // Browsers use about two bytes per character.
   if (size === undefined) sizes.set(part, (size = JSON.stringify(part).length * 2));
   return size;
 }
@@ -30,5 +30,5 @@ memoryHolders.add({
   id: "history",
   kind: "history",
   bytes,
-  free: (hard) => void (hard && History.trim(KEPT)),
+  free: (hard) => void (hard && History.trim(MIN_KEPT_STEPS)),
 });

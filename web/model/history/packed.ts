@@ -1,26 +1,29 @@
-/** The side of a tile. */
-export const SIDE = 64;
+/** Side length of a tile in pixels. */
+export const TILE_SIZE = 64;
 
-/** Pixels one after another; where many are alike, each is written once with how often it follows. */
-interface Packed {
+/** Compressed pixels: either a plain list, or pairs of a pixel and how often it is repeated. */
+interface PackedPixels {
   words: Int32Array;
   runs: boolean;
 }
 
-/** A tile of a picture, by its place there. */
+/** A tile of a picture, with its position in the picture. */
 export interface Tile {
   x: number;
   y: number;
   w: number;
   h: number;
-  /** Null: it is empty. */
-  held: Packed | null;
+  /** The pixels; null if the tile is empty. */
+  held: PackedPixels | null;
 }
 
-const runs = new Int32Array(SIDE * SIDE);
+const runs = new Int32Array(TILE_SIZE * TILE_SIZE);
 
-/** Painted areas are mostly flat: that makes them many times smaller. The given words may change afterwards. */
-export function packed(words: Int32Array): Packed | null {
+/**
+ * Compresses pixels. Painted areas often consist of equal pixels, which makes them many times smaller. The given
+ * array may be changed afterwards.
+ */
+export function packPixels(words: Int32Array): PackedPixels | null {
   const { length } = words;
   let end = 0;
   for (let i = 0; i < length; ) {
@@ -34,7 +37,7 @@ export function packed(words: Int32Array): Packed | null {
   return end === 2 && !runs[1] ? null : { words: runs.slice(0, end), runs: true };
 }
 
-export function unpack(held: Packed | null, into: Int32Array): void {
+export function unpack(held: PackedPixels | null, into: Int32Array): void {
   if (!held?.runs) {
     if (held) into.set(held.words);
     else into.fill(0);
@@ -45,9 +48,9 @@ export function unpack(held: Packed | null, into: Int32Array): void {
   for (let i = 0; i < words.length; i += 2) into.fill(words[i + 1]!, at, (at += words[i]!));
 }
 
-const cells = new Int32Array(SIDE * SIDE);
+const cells = new Int32Array(TILE_SIZE * TILE_SIZE);
 
-/** A piece of a picture, row by row, until the next one is asked for. */
+/** Returns a rectangle of pixels, row by row. The result is only valid until the next call. */
 function cut({ data, width }: ImageData, x: number, y: number, w: number, h: number): Int32Array {
   const all = new Int32Array(data.buffer, data.byteOffset, data.length / 4);
   for (let row = 0; row < h; row++) {
@@ -57,13 +60,16 @@ function cut({ data, width }: ImageData, x: number, y: number, w: number, h: num
   return cells.subarray(0, w * h);
 }
 
-/** The whole picture, packed at once: to keep it as it is would take fresh memory, and that longer than packing. */
+/**
+ * Splits a picture into tiles and compresses them. Copying the picture without compression would take longer, because
+ * of the memory it needs.
+ */
 export function packedTiles(picture: ImageData): Tile[] {
   const tiles: Tile[] = [];
-  for (let y = 0; y < picture.height; y += SIDE) {
-    for (let x = 0; x < picture.width; x += SIDE) {
-      const [w, h] = [Math.min(SIDE, picture.width - x), Math.min(SIDE, picture.height - y)];
-      tiles.push({ x, y, w, h, held: packed(cut(picture, x, y, w, h)) });
+  for (let y = 0; y < picture.height; y += TILE_SIZE) {
+    for (let x = 0; x < picture.width; x += TILE_SIZE) {
+      const [w, h] = [Math.min(TILE_SIZE, picture.width - x), Math.min(TILE_SIZE, picture.height - y)];
+      tiles.push({ x, y, w, h, held: packPixels(cut(picture, x, y, w, h)) });
     }
   }
   return tiles;

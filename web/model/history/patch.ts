@@ -1,6 +1,6 @@
 import { type Bitmap, discard, type Pen, penOf } from "../../core/bitmap";
 import type { KeptPixels, PixelChange } from "./api";
-import { packed, SIDE, type Tile, unpack } from "./packed";
+import { packPixels, TILE_SIZE, type Tile, unpack } from "./packed";
 
 const wordsOf = ({ data }: ImageData): Int32Array => new Int32Array(data.buffer);
 
@@ -9,7 +9,7 @@ const read = (bitmap: Bitmap, x: number, y: number, w: number, h: number): Image
 
 function packedFrom(bitmap: Bitmap, x: number, y: number, w: number, h: number): Tile["held"] {
   const image = read(bitmap, x, y, w, h);
-  const held = packed(wordsOf(image));
+  const held = packPixels(wordsOf(image));
   discard(image);
   return held;
 }
@@ -24,7 +24,7 @@ function put(pen: Pen, picture: Bitmap, x: number, y: number): void {
   pen.restore();
 }
 
-/** The columns of tiles in which two bands of pixels differ. */
+/** Returns the columns of tiles in which two horizontal bands of pixels differ. */
 function changedIn(one: ImageData, other: ImageData): Set<number> {
   const columns = new Set<number>();
   const { width } = one;
@@ -32,20 +32,23 @@ function changedIn(one: ImageData, other: ImageData): Set<number> {
   for (let from = 0; from < before.length; from += width) {
     for (let x = 0; x < width; x++) {
       if (before[from + x] === after[from + x]) continue;
-      const column = Math.floor(x / SIDE);
+      const column = Math.floor(x / TILE_SIZE);
       columns.add(column);
-      // The rest of the tile tells nothing new.
-      x = (column + 1) * SIDE - 1;
+      // One difference is enough for this tile, so skip the rest of its row.
+      x = (column + 1) * TILE_SIZE - 1;
     }
   }
   return columns;
 }
 
-/** One change. Once there is time, only its touched tiles are kept, and of each only what isn't in the bitmap now. */
+/**
+ * One changed rectangle. It is compressed while the user is idle: only tiles that have changed are kept, and of those
+ * only the side (before or after) that the bitmap doesn't contain at the moment.
+ */
 class Change {
   readonly #x: number;
   readonly #y: number;
-  /** Both whole pictures, until they have been looked through. */
+  /** Both complete pictures until they have been compressed. */
   #whole: PixelChange | null = null;
   #row = 0;
   #tiles: Tile[] = [];
@@ -65,21 +68,21 @@ class Change {
     return held + 8 * width * height;
   }
 
-  /** Looks through a part of the pictures; true when there is more to do. */
+  /** Compresses a part of the pictures. Returns true if there is more to do. */
   pack(): boolean {
     if (!this.#whole) return false;
     const { before, after } = this.#whole;
     const { width, height } = before;
     const y = this.#row;
-    const h = Math.min(SIDE, height - y);
+    const h = Math.min(TILE_SIZE, height - y);
     const bands = [read(before, 0, y, width, h), read(after, 0, y, width, h)] as const;
     for (const column of changedIn(...bands)) {
-      const x = column * SIDE;
-      const w = Math.min(SIDE, width - x);
+      const x = column * TILE_SIZE;
+      const w = Math.min(TILE_SIZE, width - x);
       this.#tiles.push({ x, y, w, h, held: packedFrom(this.#isDone ? before : after, x, y, w, h) });
     }
     bands.forEach(discard);
-    this.#row += SIDE;
+    this.#row += TILE_SIZE;
     if (this.#row < height) return true;
     this.#whole = null;
     return false;
@@ -88,7 +91,7 @@ class Change {
   play(pen: Pen, done: boolean, left: number, top: number): void {
     this.#isDone = done;
     if (this.#whole) {
-      // What was looked through already has kept the wrong side.
+      // The tiles compressed so far contain the pixels that are now in the bitmap, so start again.
       this.#tiles = [];
       this.#row = 0;
       put(pen, done ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);
@@ -97,7 +100,7 @@ class Change {
     for (const tile of this.#tiles) {
       const [x, y] = [left + this.#x + tile.x, top + this.#y + tile.y];
       const image = read(pen.canvas, x, y, tile.w, tile.h);
-      const now = packed(wordsOf(image));
+      const now = packPixels(wordsOf(image));
       unpack(tile.held, wordsOf(image));
       pen.putImageData(image, x, y);
       discard(image);
@@ -106,7 +109,7 @@ class Change {
   }
 }
 
-/** What a stroke has changed in a bitmap, to be taken back and done again. */
+/** The pixels that a stroke has changed, for undo and redo. */
 export class PixelPatch {
   readonly #changes: Change[];
   #packed = 0;
@@ -120,14 +123,14 @@ export class PixelPatch {
     return this.#changes.reduce((sum, change) => sum + change.bytes, 0);
   }
 
-  /** Makes it smaller, a bit at each call; true when there is more to do. */
+  /** Compresses a part of the pixels. Returns true if there is more to do. */
   pack(): boolean {
     const next = this.#changes[this.#packed];
     if (next && !next.pack()) this.#packed++;
     return this.#packed < this.#changes.length;
   }
 
-  /** Brings the other side into the bitmap, in which the patch lies at that place. */
+  /** Writes the old or new (`done`) pixels into the bitmap. The last argument is the patch's position there. */
   play(canvas: Bitmap, done: boolean, { x, y }: { x: number; y: number }): void {
     if (done === this.#isDone) return;
     this.#isDone = done;

@@ -12,15 +12,18 @@ import {
 } from "./api";
 import { PixelPatch } from "./patch";
 
-/** Shorter than this, a pause is left to the hand that paints. */
-const PAUSE_MS = 4;
+/**
+ * Minimum idle time in milliseconds for compressing pixels. Shorter pauses are too short to do so without disturbing
+ * the user.
+ */
+const MIN_IDLE_MS = 4;
 
 const unpacked: PixelPatch[] = [];
 let scheduled = false;
 
 function packSome(pause: IdleDeadline): void {
   scheduled = false;
-  while (unpacked[0] && pause.timeRemaining() > PAUSE_MS) if (!unpacked[0].pack()) unpacked.shift();
+  while (unpacked[0] && pause.timeRemaining() > MIN_IDLE_MS) if (!unpacked[0].pack()) unpacked.shift();
   if (unpacked.length) packSoon();
 }
 
@@ -30,7 +33,7 @@ function packSoon(): void {
   requestIdleCallback(packSome);
 }
 
-/** The layer may stand in any composition: the step must act wherever the user is now. */
+/** Changes the bitmap of a layer. The layer may be in any composition, not only the open one. */
 function change(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): void {
   const canvas = App.findLayer(layerId)?.rt.canvas;
   if (!canvas) return;
@@ -39,7 +42,7 @@ function change(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): vo
   App.emit("layer:pixels", { id: layerId, box: boxAt(rect) });
 }
 
-/** Steps that hold what has changed in a drawing layer's bitmap. */
+/** Undo steps for the pixels of drawing layers. */
 export const pixels = {
   pixelStep(
     layerId: string,

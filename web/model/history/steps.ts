@@ -3,12 +3,12 @@ import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { commitWorks, History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
 
-/** The undo of each step that exchanges the document, to tell whether a feature has put its own in the place. */
+/** The original `undo` function of each document step. If a step has another one now, a feature has replaced it. */
 const plainUndo = new WeakMap<HistoryEntry, () => void>();
 
 export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(step) === step.undo;
 
-/** The bitmaps of layers that the edit has removed live on in the step alone. */
+/** Returns the size of bitmaps whose layers the edit has deleted. Only the undo step keeps them in memory. */
 function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
   let bytes = 0;
   for (const [id, { canvas }] of before.rts) {
@@ -17,30 +17,33 @@ function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
   return bytes;
 }
 
-/** The step of a drag under way. The document changes at every motion, so it is looked at when something needs it. */
-let growing: HistoryEntry | null = null;
+/**
+ * Undo step of the running drag. Its `after` snapshot is taken only when it is needed, because the document changes
+ * with every pointer move.
+ */
+let dragStep: HistoryEntry | null = null;
 
-export function grow(step: HistoryEntry): void {
-  growing = step;
+export function setDragStep(step: HistoryEntry): void {
+  dragStep = step;
 }
 
-/** From here on the document may change by something else than the drag. */
-export function endGrowth(): void {
-  const step = growing;
-  growing = null;
+/** Takes the snapshot after the drag. Must run before anything else changes the document. */
+export function finishDragStep(): void {
+  const step = dragStep;
+  dragStep = null;
   if (step) step.after = Project.snapshot();
 }
-App.on("drag:ended", endGrowth);
+App.on("drag:ended", finishDragStep);
 
 let pushed = 0;
 
 const bytesOf = (steps: readonly HistoryEntry[]): number =>
   steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
 
-/** Forgets the oldest steps beyond both limits. The newest one stays in any case. */
+/** Deletes the oldest steps until both limits are met. The newest step always stays. */
 function forgetOld(): void {
   const { undoStack, limit, maxBytes } = History;
-  // Nothing is forgotten for lack of a pause in which it could have been made smaller.
+  // Compress all steps first: deleting one is wrong if compression could have made it fit.
   for (const step of undoStack) {
     if (bytesOf(undoStack) <= maxBytes) break;
     while (step.pack?.());
@@ -54,7 +57,7 @@ function forgetOld(): void {
   undoStack.splice(0, tooMany + 1);
 }
 
-/** A step that restores the whole document. */
+/** Creates a step that restores the whole document. */
 export function documentStep(
   label: string,
   key: string | null,
@@ -85,7 +88,9 @@ export function changed(step: HistoryEntry): void {
   App.emit("history:changed");
 }
 
-/** A step that fails stays where it was, so that nothing is lost and it can be tried again. */
+/**
+ * Runs the undo or redo of the newest step. If it fails, the step stays in its list, so that it can be tried again.
+ */
 function play(action: "undo" | "redo", toast: string): void {
   const [from, to] =
     action === "undo" ? (["undoStack", "redoStack"] as const) : (["redoStack", "undoStack"] as const);
@@ -139,7 +144,7 @@ export const steps = {
   maxBytes: 512 * 1_048_576,
 
   push(entry: HistoryEntry): HistoryEntry {
-    endGrowth();
+    finishDragStep();
     entry.time = Date.now();
     entry.number = ++pushed;
     History.undoStack.push(entry);
@@ -149,21 +154,23 @@ export const steps = {
     return entry;
   },
 
-  /** In the middle of a drag it takes the drag back; the rest of the drag then finds its layers gone. */
+  /**
+   * During a drag, this undoes the drag so far. The rest of the drag does nothing, since its layers were replaced.
+   */
   undo(): void {
     History.interrupt();
-    endGrowth();
+    finishDragStep();
     play("undo", "Hoàn tác: ");
   },
 
-  /** An edit under way follows on the present state: there is nothing to redo after it. */
+  /** Does nothing during an edit: the edit is based on the current state, and will delete the redo steps. */
   redo(): void {
     const isBusy = History.open || commitWorks.first((work) => work.isUnderWay?.());
     if (!isBusy) play("redo", "Làm lại: ");
   },
 
   takeBack(since: HistoryEntry | undefined): boolean {
-    endGrowth();
+    finishDragStep();
     const { undoStack } = History;
     const isLater = (step: HistoryEntry | undefined) => (step?.number ?? 0) > (since?.number ?? 0);
     if (!isLater(undoStack.at(-1))) return false;
@@ -194,9 +201,9 @@ export const steps = {
   },
 
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined {
-    endGrowth();
+    finishDragStep();
     const stack = History.undoStack;
-    // By number, as the earlier step itself may have left the full stack meanwhile.
+    // Search by number, because the full history may already have deleted the step `since`.
     const index = stack.findIndex((step) => (step.number ?? 0) > (since?.number ?? 0));
     if (index < 0 || index === stack.length - 1) return stack[index];
     const merged = inOne(stack.slice(index), label ?? (stack[index] as HistoryEntry).label);

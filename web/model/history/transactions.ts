@@ -11,9 +11,12 @@ import {
   type HistoryTx,
   type StepActions,
 } from "./api";
-import { changed, documentStep, endGrowth, grow, isDocumentStep } from "./steps";
+import { changed, documentStep, finishDragStep, isDocumentStep, setDragStep } from "./steps";
 
-/** Edits of one key that follow each other faster than this become one step; those of a drag always do. */
+/**
+ * Edits with the same key become one step if less than this many milliseconds lie between them. Edits of the same
+ * drag always do.
+ */
 const MERGE_MS = 1000;
 
 function follows(top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry {
@@ -23,12 +26,12 @@ function follows(top: HistoryEntry | undefined, key: string | undefined): top is
 
 const open = new Set<Transaction>();
 
-/** How many edits run now, one inside the other, and what they have to tell when the outermost is done. */
-let running = 0;
-let untold: ProjectChange | null = null;
+/** Number of nested edits that are running, and the changes to report when the outermost one ends. */
+let runningEdits = 0;
+let pendingChange: ProjectChange | null = null;
 
-/** What is left of the source and of `places` when several changes are told as one: they speak of all of them. */
-function together(first: ProjectChange | null, second: ProjectChange): ProjectChange {
+/** Combines two changes for one event. `source` and `places` are only kept if they apply to both. */
+function combineChanges(first: ProjectChange | null, second: ProjectChange): ProjectChange {
   const both = { ...first, ...second };
   if (first && first.source !== second.source) delete both.source;
   if (first && !(first.places && second.places)) delete both.places;
@@ -36,21 +39,21 @@ function together(first: ProjectChange | null, second: ProjectChange): ProjectCh
 }
 
 function tellLater<T>(work: () => T): T {
-  running++;
+  runningEdits++;
   try {
     return work();
   } finally {
-    running--;
-    const change = untold;
-    if (!running) untold = null;
-    if (!running && change) App.emit("project:changed", change);
+    runningEdits--;
+    const change = pendingChange;
+    if (!runningEdits) pendingChange = null;
+    if (!runningEdits && change) App.emit("project:changed", change);
   }
 }
 
-/** Whether an edit with the option `whole` runs. */
+/** Whether an edit with the option `whole` is running. */
 let isWhole = false;
 
-/** What each work notes when an edit begins. */
+/** Calls `begin` of all commit works and returns their results by id. */
 function beginWorks(): ReadonlyMap<string, unknown> {
   const noted = new Map<string, unknown>();
   commitWorks.each((work) => noted.set(work.id, work.begin?.()));
@@ -60,8 +63,11 @@ function beginWorks(): ReadonlyMap<string, unknown> {
 const runWorks = (noted: ReadonlyMap<string, unknown>) =>
   commitWorks.each((work) => work.run?.(noted.get(work.id)));
 
-/** An edit inside one with the option `whole`. It takes no snapshots, which cost more than most edits themselves. */
-function part<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
+/**
+ * Runs an edit inside another one with the option `whole`. It takes no snapshots, which often take longer than the
+ * edit.
+ */
+function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   commitWorks.each((work) => work.finish?.());
   const noted = beginWorks();
   const result = fn();
@@ -70,8 +76,8 @@ function part<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}
   return result;
 }
 
-/** Runs the function of an edit with the option `whole`. */
-function wholly<T>(fn: () => T): T {
+/** Runs an edit with the option `whole`. */
+function runWhole<T>(fn: () => T): T {
   isWhole = true;
   try {
     return fn();
@@ -82,10 +88,10 @@ function wholly<T>(fn: () => T): T {
 
 class Transaction implements HistoryTx {
   readonly #top = History.undoStack.at(-1);
-  /** The step before its own: what it goes on with is the same step. */
+  /** The newest step when the transaction began, not counting the step that this one extends. */
   readonly #since: HistoryEntry | undefined;
   readonly #redo = History.redoStack;
-  /** The step of the drag that it goes on with. */
+  /** The step of the running drag, if this transaction extends it. */
   readonly #drag: HistoryEntry | null;
   readonly #before: ProjectSnapshot;
   readonly #noted: ReadonlyMap<string, unknown>;
@@ -96,8 +102,8 @@ class Transaction implements HistoryTx {
   ) {
     this.#drag = dragNumber() && follows(this.#top, coalesce) ? this.#top : null;
     this.#since = this.#drag ? History.undoStack.at(-2) : this.#top;
-    if (!this.#drag) endGrowth();
-    // Another snapshot for each motion of the pointer would make drags in large projects stutter.
+    if (!this.#drag) finishDragStep();
+    // Reuse the snapshot of the drag. Taking one for each pointer move would make drags in large projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
     this.#noted = beginWorks();
   }
@@ -114,7 +120,7 @@ class Transaction implements HistoryTx {
       runWorks(this.#noted);
       if (this.#drag) {
         this.#merge(this.#drag, this.#takeOver());
-        grow(this.#drag);
+        setDragStep(this.#drag);
         return true;
       }
       const after = Project.snapshot();
@@ -140,7 +146,7 @@ class Transaction implements HistoryTx {
     changed(step);
   }
 
-  /** The steps of edits inside of this one would have nothing left to undo: it spans them. */
+  /** Removes the document steps of inner edits from the history, because this step includes their changes. */
   #takeOver(): StepActions[] {
     const inside = (step: HistoryEntry) =>
       (step.number ?? 0) > (this.#top?.number ?? 0) && isDocumentStep(step);
@@ -166,7 +172,7 @@ class Transaction implements HistoryTx {
     App.emit("history:changed");
   };
 
-  /** With steps of others on top, a step of its own would take those back as well. */
+  /** If another feature has added steps meanwhile, undoing this one would also undo those, so no step is added. */
   interrupt(): void {
     if (History.undoStack.at(-1) === this.#top) this.commit();
     else this.cancel();
@@ -178,7 +184,7 @@ export const transactions = {
     return open.size;
   },
 
-  /** A transaction that outlives its project must not bring the old one back with its step. */
+  /** Also closes open transactions. Their undo steps would otherwise restore the old project. */
   clear(): void {
     open.clear();
     History.undoStack = [];
@@ -199,16 +205,16 @@ export const transactions = {
   },
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
-    if (isWhole) return part(fn, options);
+    if (isWhole) return runInsideWhole(fn, options);
     return tellLater(() => {
-      const before = untold;
+      const before = pendingChange;
       const transaction = History.begin(label, options);
       try {
-        const result = options?.whole ? wholly(fn) : fn();
+        const result = options?.whole ? runWhole(fn) : fn();
         transaction.commit(options);
         return result;
       } catch (error) {
-        untold = before;
+        pendingChange = before;
         transaction.takeBack();
         throw error;
       }
@@ -216,10 +222,10 @@ export const transactions = {
   },
 
   announce(change) {
-    if (running) untold = together(untold, change);
+    if (runningEdits) pendingChange = combineChanges(pendingChange, change);
     else App.emit("project:changed", change);
   },
 } satisfies Partial<HistoryApi>;
 
-/** Every recorded state obeys the row rules. */
+/** The rules for timeline rows are applied to every recorded state. */
 commitWorks.add({ id: "rows", order: 90, run: () => Tracks.normalize() });

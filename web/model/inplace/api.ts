@@ -2,91 +2,106 @@ import { App } from "../../core/app";
 import type { Point } from "../../core/geometry";
 import type { CompData, Composition, Layer, Matrix } from "../../core/records";
 
-/** Which nested composition is edited inside the picture of another one. */
+/** Describes which nested composition is edited while the outer composition stays visible. */
 export interface InplaceState {
-  /** The composition on show. */
+  /** Id of the displayed (outer) composition. */
   hostId: string;
-  /** The layers through which the edited one is reached, the one of the shown composition first. */
+  /** Ids of the layers that lead to the edited composition, starting with the layer in the displayed one. */
   chain: string[];
   childId: string;
-  /** Set for the length of one call only, as the timeline does to list nested layers. */
+  /** Whether this state only lasts for one call, for example while the timeline lists nested layers. */
   temp?: boolean;
 }
 
 export interface InplaceLink {
   layer: Layer;
-  /** The composition that holds the layer. */
+  /** Id of the composition that contains the layer. */
   compId: string;
 }
 
 export interface InplaceChain {
   links: InplaceLink[];
-  /** The composition at the end. */
+  /** Id of the composition at the end of the chain. */
   childId: string;
 }
 
 export interface InplaceMatrix {
   key: string;
-  /** From the edited composition to the one on show. */
+  /** Transform from the edited to the displayed composition. */
   m: Matrix;
   inv: Matrix;
 }
 
 /**
- * Where the user works: the composition on show, the edited one, their times and the way between them. The edited one
- * is always the open composition, and `App.state.time` is its time. Both are the same unless `st` is set.
+ * Editing in place: the user sees one composition and edits another one that is nested in it. The edited composition
+ * is always the open one, and `App.state.time` is its time. If `st` is null, the displayed composition is also the
+ * edited one.
  */
 export interface InplaceApi {
-  /** Null while the open composition is the one on show. */
+  /** Null while the user isn't editing in place. */
   st: InplaceState | null;
-  /** How deep nested compositions unfold in the timeline. */
+  /** Maximum depth to which nested compositions can be unfolded in the timeline. */
   readonly MAXD: number;
-  /** The layer shows a composition, which can be edited in place. */
+  /** Whether the layer shows a composition that can be edited in place. */
   isHost(layer: Layer): boolean;
-  /** The timeline lists the layers of the composition below the layer. */
+  /** Whether the timeline shows the layers of the nested composition below this layer. */
   isOpen(layer: Layer): boolean;
   toggle(layer: Layer): void;
-  /** Null when a layer or composition on the way is gone, or the way leads in a circle. */
+  /**
+   * Finds the layers of a chain. Returns null if a layer or composition no longer exists, or if the chain contains a
+   * loop.
+   */
   resolve(hostId: string, chain: readonly string[] | undefined): InplaceChain | null;
-  /** Time at the start of the chain = time at its end + offset. */
+  /** Returns the difference between the time at the start of the chain and the time at its end. */
   offOf(links: readonly InplaceLink[]): number;
-  /** The user edits in place. */
+  /** Whether the user is editing in place. */
   active(): boolean;
-  /** Time on show = time of the edited composition + offset. */
+  /** Returns the difference between the displayed composition's time and the edited composition's time. */
   off(): number;
-  /** A time of the edited composition, the playhead unless given, in the one on show. */
+  /** Converts a time of the edited composition (default: the playhead) to a time of the displayed one. */
   hostTime(t?: number): number;
-  /** What is on show. */
+  /** Returns the displayed composition with its layers. */
   hostData(): CompData;
   dispComp(): Composition;
-  /** The layers through which the edited composition was entered, joined by commas. */
+  /** Returns the ids of the layers that lead to the edited composition, joined by commas. */
   ctxKey(): string;
-  /** The timeline's row belongs to the edited composition. */
+  /** Whether a timeline row belongs to the edited composition. */
   rowInCtx(row: HTMLElement): boolean;
-  /** Null when the edited composition is the one on show. */
+  /** Returns the transform between both compositions; null if the displayed one is edited directly. */
   matrix(): InplaceMatrix | null;
   toHost(x: number, y: number): Point;
   toChild(x: number, y: number): Point;
-  /** Something has changed on which the matrix depends. */
+  /** Call this after a change that may affect the transform. */
   bump(): void;
-  /** Runs with another composition open at that time, without events; always switches back. */
+  /**
+   * Runs `work` with another composition open at a given time. Emits no events and always restores the previous
+   * state.
+   */
   _run<T>(compId: string, time: number, state: InplaceState | null, work: () => T): T | undefined;
-  /** Runs with the composition on show open at its time. */
+  /** Runs `work` with the displayed composition open at its own time. */
   asHost<T>(work: () => T): T;
-  /** Runs with the composition at the end of the chain open; not at all when there is none. */
+  /**
+   * Runs `work` with the composition at the end of the chain open. Does nothing if that composition doesn't exist.
+   */
   inChild<T>(hostId: string, chain: readonly string[], hostTime: number, work: () => T): T | undefined;
-  /** Edits the composition at the end of the chain. False when it is gone or its host is not on show. */
+  /**
+   * Starts editing the composition at the end of the chain. Returns false if it no longer exists or `hostId` isn't
+   * displayed.
+   */
   enter(hostId: string, chain: readonly string[]): boolean;
-  /** Opens the composition on show again. `silent`: the caller announces what follows. */
+  /** Ends editing in place and opens the displayed composition. With `silent`, the caller emits the events. */
   exit(silent?: boolean): boolean;
-  /** Runs what replaces the document by an earlier state of it, then goes on editing in place if that is still there. */
+  /**
+   * Runs `replace`, which restores an earlier document, then continues editing in place if the composition still
+   * exists.
+   */
   _through<T>(selection: readonly string[], replace: () => T): T;
   _emit(): void;
 }
 
 declare module "../../core/records" {
   interface Layer {
-    /** The timeline lists the layers of the nested composition. Never false. */
+    /** Whether the timeline shows the layers of the nested composition. Never false: the field is deleted instead. */
     ipx?: boolean;
   }
 }
@@ -99,12 +114,12 @@ declare module "../../core/app" {
 
 declare module "../../core/events" {
   interface Events {
-    /** Editing in place has begun, ended or gone elsewhere. */
+    /** Editing in place has started, ended or moved to another composition. */
     "inplace:changed": { on: boolean; st: InplaceState | null };
     "inplace:toggled": { id: string; open: boolean };
   }
 }
 
-/** Implemented by the files of `model/inplace/`. */
+/** The files of `model/inplace/` add the functions. */
 export const Inplace = { st: null, MAXD: 4 } as Partial<InplaceApi> as InplaceApi;
 App.Inplace = Inplace;

@@ -9,15 +9,15 @@ import { Inplace, type InplaceApi, type InplaceLink, type InplaceMatrix } from "
 
 const EPS = 1e-6;
 
-/** Rises with every change of document and time. */
+/** Increases with every change of the document or the time. Used to detect an outdated `last`. */
 let changes = 0;
 let last: InplaceMatrix | null = null;
 
-/** The layers that lead to the composition at the end of a chain. */
+/** Returns the layers that lead to the composition at the end of a chain. */
 export const layersOf = (links: readonly InplaceLink[]): Layer[] => links.map(({ layer }) => layer);
 
-/** From the composition that the layer shows to the one that holds it. */
-function outward({ layer, compId }: InplaceLink, t: number): Matrix {
+/** Returns the transform from the composition that the layer shows to the composition that contains the layer. */
+function toOuterComp({ layer, compId }: InplaceLink, t: number): Matrix {
   const holder = Project.getCompData(compId) as CompData;
   const { width, height } = (Project.getCompData(hostedComp(layer)) as CompData).comp;
   const cur = compId === App.project.openId ? null : holder;
@@ -25,7 +25,7 @@ function outward({ layer, compId }: InplaceLink, t: number): Matrix {
   return mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
 }
 
-/** The way from the edited composition to the one on show, through the layers that nest it. */
+/** Converts positions and times between the edited and the displayed composition. */
 export const chains = {
   resolve(hostId, chain) {
     if (!chain?.length) return null;
@@ -58,7 +58,7 @@ export const chains = {
     if (!chain) return t;
     const around = timeAround(layersOf(chain.links), t, Inplace.dispComp().fps);
     const { start } = chain.links[0]!.layer;
-    // A frame through which the clip was cut is on show from the cut on.
+    // If the clip was cut in the middle of one of its frames, the visible part of that frame begins at the cut.
     const isCut = around < start && around + util.timeOfFrame(1) > start + EPS;
     return asked === undefined && isCut ? start : around;
   },
@@ -73,7 +73,7 @@ export const chains = {
     let t = Inplace.hostTime();
     let m: Matrix = [1, 0, 0, 1, 0, 0];
     for (const link of chain.links) {
-      m = mulMat(m, outward(link, t));
+      m = mulMat(m, toOuterComp(link, t));
       t = timeInside([link.layer], t);
     }
     last = { key, m, inv: invMat(m) };

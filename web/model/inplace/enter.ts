@@ -6,26 +6,29 @@ import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
 
-/** The playhead's time outside and inside when editing began. */
-let entered = { host: 0, child: 0 };
+/** Time of the playhead in both compositions when editing in place began. */
+let timesAtStart = { host: 0, child: 0 };
 
-/** The playhead stays where it was put: a frame of the child may begin before the frame of the host that shows it. */
+/**
+ * Returns the playhead's time in the displayed composition. If the playhead hasn't moved since editing began, this is
+ * exactly the old time; converting it twice could shift it by a frame.
+ */
 const timeOutside = (): number =>
-  Inplace.active() && App.state.time === entered.child ? entered.host : Inplace.hostTime();
+  Inplace.active() && App.state.time === timesAtStart.child ? timesAtStart.host : Inplace.hostTime();
 
-/** Opens a composition at the frame that shows at a time. What was selected in another one is not any more. */
+/** Opens a composition at a given time. Layers that it doesn't contain are deselected. */
 function open(compId: string, time: number, selection: readonly string[]): void {
   Project._activate(compId);
   const { state, project } = App;
   const { duration, fps } = project.comp;
-  // Between two frames of this composition, keyframes would be set that show only later.
+  // Round to a frame of this composition. Keyframes set between two frames would take effect late.
   state.time = frameUpTo(util.clamp(time, 0, Math.max(0, duration - util.timeOfFrame(1, fps))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
   state.selectedKeys = [];
   state.selectedProp = null;
 }
 
-/** Makes the end of the chain the edited composition, when it is there. */
+/** Starts editing the composition at the end of the chain, if it exists. */
 function edit(hostId: string, chain: readonly string[], time: number, selection: readonly string[]): void {
   const way = Inplace.resolve(hostId, chain);
   if (!way) return;
@@ -33,7 +36,7 @@ function edit(hostId: string, chain: readonly string[], time: number, selection:
   Inplace.st = { hostId, chain: [...chain], childId: way.childId };
 }
 
-/** How editing in place begins and ends. */
+/** Starts and ends editing in place. */
 export const entering = {
   enter(hostId, chain) {
     const { st } = Inplace;
@@ -45,7 +48,7 @@ export const entering = {
     const time = timeOutside();
     Inplace.exit(true);
     edit(hostId, chain, time, selection);
-    entered = { host: time, child: App.state.time };
+    timesAtStart = { host: time, child: App.state.time };
     Inplace._emit();
     return true;
   },
@@ -54,7 +57,7 @@ export const entering = {
     const { st } = Inplace;
     if (!st || st.temp) return false;
     App.emit("drag:interrupt");
-    // The first frame of the host that shows what was edited.
+    // Go to the first frame of the displayed composition that shows the edited frame.
     const time = frameFrom(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
     open(st.hostId, time, App.state.selection);

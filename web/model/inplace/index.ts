@@ -7,7 +7,7 @@ import { entering } from "./enter";
 const members: Omit<InplaceApi, "st" | "MAXD"> = { ...chains, ...context, ...entering };
 Object.assign(Inplace, members);
 
-// Before anyone else hears of the change: who draws then needs the way as it is now.
+// Listen before other modules do, because they may draw at once and need the new transform.
 for (const event of ["project:changed", "comp:changed", "time:changed", "comps:changed"]) {
   App.on(event, Inplace.bump);
 }

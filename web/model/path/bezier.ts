@@ -1,15 +1,16 @@
 import type { Matrix } from "../../core/records";
 
-/** Paths of masks, shapes, motion paths and selections. Nothing here changes its arguments or knows the editor. */
+/** Bézier paths for masks, shapes, motion paths and selections. The functions never modify their arguments. */
 
 /**
- * Six numbers for each vertex: x, y, in-handle x and y, out-handle x and y. Handles are offsets from their vertex;
- * both zero make a corner. Whether a path is closed is kept by its owner. Never change a path in place: what is
- * computed from it is remembered by the array.
+ * A path as a flat list with six numbers per vertex: x, y, incoming handle x and y, outgoing handle x and y. Handles
+ * are relative to their vertex; both are zero at a corner. The owner stores whether the path is closed.
+ *
+ * Never modify a path: computed values are cached by array.
  */
 export type FlatPath = number[];
 
-/** A vertex while it is edited or measured. */
+/** A vertex of a path as an object, for editing and measuring. */
 export interface PathVertex {
   x: number;
   y: number;
@@ -25,10 +26,10 @@ export type PathPoint = [x: number, y: number];
 export type PathSink = Pick<CanvasPath, "moveTo" | "bezierCurveTo" | "closePath">;
 
 const FIELDS = 6;
-/** The length of the handles with which four curves make a circle of radius 1. */
-const CIRCLE = 0.5522847498;
+/** Length of the handles with which four curves approximate a circle of radius 1. */
+const CIRCLE_HANDLE = 0.5522847498;
 
-/** A shorter group at the end is ignored. */
+/** Returns the number of complete vertices. */
 export const vertexCount = (flat: readonly number[]): number => Math.floor(flat.length / FIELDS);
 
 export const corner = (x: number, y: number): PathVertex => ({ x, y, ix: 0, iy: 0, ox: 0, oy: 0 });
@@ -51,16 +52,16 @@ export function flat(vertices: readonly PathVertex[]): FlatPath {
   return vertices.flatMap(({ x, y, ix, iy, ox, oy }) => [x, y, ix, iy, ox, oy]);
 }
 
-/** Clockwise on the screen from the top left corner, whatever corners are given. */
+/** Returns a rectangle between two opposite corners, clockwise from the top left corner. */
 export function rect(x0: number, y0: number, x1: number, y1: number): FlatPath {
   const [left, right] = [Math.min(x0, x1), Math.max(x0, x1)];
   const [top, bottom] = [Math.min(y0, y1), Math.max(y0, y1)];
   return flat([corner(left, top), corner(right, top), corner(right, bottom), corner(left, bottom)]);
 }
 
-/** Clockwise on the screen from the top. */
+/** Returns an ellipse, clockwise from its top. */
 export function ellipse(cx: number, cy: number, rx: number, ry: number): FlatPath {
-  const [a, b] = [rx * CIRCLE, ry * CIRCLE];
+  const [a, b] = [rx * CIRCLE_HANDLE, ry * CIRCLE_HANDLE];
   return flat([
     { x: cx, y: cy - ry, ix: -a, iy: 0, ox: a, oy: 0 },
     { x: cx + rx, y: cy, ix: 0, iy: -b, ox: 0, oy: b },
@@ -69,7 +70,7 @@ export function ellipse(cx: number, cy: number, rx: number, ry: number): FlatPat
   ]);
 }
 
-/** Adds the path to what the sink holds; a lone vertex is only moved to. */
+/** Adds the path to `sink`. A single vertex draws nothing. */
 export function addTo(sink: PathSink, path: readonly number[], closed: boolean): void {
   const count = vertexCount(path);
   if (!count) return;
@@ -85,25 +86,25 @@ export function addTo(sink: PathSink, path: readonly number[], closed: boolean):
   if (closed) sink.closePath();
 }
 
-/** Makes the path the context's own; fewer than two vertices leave that empty. */
+/** Replaces the context's current path. The result is empty if there are fewer than two vertices. */
 export function trace(ctx: CanvasRenderingContext2D, path: readonly number[], closed: boolean): void {
   ctx.beginPath();
   if (vertexCount(path) > 1) addTo(ctx, path, closed);
 }
 
-/** The path in the coordinates that the matrix leads to. */
+/** Returns the path transformed by a matrix. */
 export function transformed(path: readonly number[], [a, b, c, d, e, f]: Matrix): FlatPath {
   const moved: FlatPath = [];
   for (let i = 0; i + 1 < path.length; i += 2) {
     const [x, y] = [path[i]!, path[i + 1]!];
-    // Handles are offsets: they turn and grow with the path but do not move.
+    // Handles are relative to their vertex, so they are not translated.
     const shift = i % FIELDS === 0 ? 1 : 0;
     moved.push(a * x + c * y + e * shift, b * x + d * y + f * shift);
   }
   return moved;
 }
 
-/** The point at `u` (0 to 1) of the curve from one vertex to the next. */
+/** Returns the point at fraction `u` of the curve between two vertices. */
 export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
   const v = 1 - u;
   const [k0, k1, k2, k3] = [v * v * v, 3 * v * v * u, 3 * v * u * u, u * u * u];
@@ -114,9 +115,9 @@ export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
 }
 
 export interface PathSplit {
-  /** Goes between both vertices. */
+  /** The new vertex between the other two. */
   v: PathVertex;
-  /** The new out-handle of the first vertex and in-handle of the second: with them the curve stays as it was. */
+  /** New handles of the two neighbours, with which the curve keeps its shape. */
   a2: Pick<PathVertex, "ox" | "oy">;
   b2: Pick<PathVertex, "ix" | "iy">;
 }
@@ -138,7 +139,10 @@ export function split(a: PathVertex, b: PathVertex, u: number): PathSplit {
   };
 }
 
-/** The vertex with handles along its neighbours. An end of an open path has only one, and one handle. */
+/**
+ * Returns the vertex with smooth handles, parallel to the line between its neighbours. At the end of an open path it
+ * gets only one handle.
+ */
 export function smoothFrom(vertices: readonly PathVertex[], i: number, closed: boolean): PathVertex {
   const at = vertices[i]!;
   const before = vertices[i - 1] ?? ((closed && vertices.at(-1)) || at);

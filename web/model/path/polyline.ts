@@ -1,18 +1,18 @@
 import { bez, type FlatPath, type PathPoint, type PathVertex, verts } from "./bezier";
 
-/** Paths as points: measuring, cutting and hitting them. */
+/** Paths as lists of points, for measuring, cutting and hit testing. */
 
-/** Length of one piece of a flattened curve, and the fewest and most pieces of each. */
-const PIECE = 5;
-const FEWEST = 6;
-const MOST = 80;
+/** Length in pixels of one segment of a flattened curve, and the minimum and maximum number of segments per curve. */
+const SEGMENT_LENGTH = 5;
+const MIN_SEGMENTS = 6;
+const MAX_SEGMENTS = 80;
 
 const isStraight = (a: PathVertex, b: PathVertex) => !a.ox && !a.oy && !b.ix && !b.iy;
 
 function piecesOf(a: PathVertex, b: PathVertex): number {
   if (isStraight(a, b)) return 1;
   const length = Math.hypot(b.x - a.x, b.y - a.y) + Math.hypot(a.ox, a.oy) + Math.hypot(b.ix, b.iy);
-  return Math.max(FEWEST, Math.min(MOST, Math.ceil(length / PIECE)));
+  return Math.max(MIN_SEGMENTS, Math.min(MAX_SEGMENTS, Math.ceil(length / SEGMENT_LENGTH)));
 }
 
 function computed(path: FlatPath, closed: boolean): PathPoint[] {
@@ -31,11 +31,14 @@ function computed(path: FlatPath, closed: boolean): PathPoint[] {
   return points;
 }
 
-const known = [new WeakMap<FlatPath, readonly PathPoint[]>(), new WeakMap<FlatPath, readonly PathPoint[]>()];
+const cachedPoints = [
+  new WeakMap<FlatPath, readonly PathPoint[]>(),
+  new WeakMap<FlatPath, readonly PathPoint[]>(),
+];
 
-/** The path as a polyline, which ends with its first vertex again when closed. Shared: do not change it. */
+/** Converts a path to points. A closed path ends with its first point. The result is cached, so don't modify it. */
 export function flatten(path: FlatPath, closed: boolean): readonly PathPoint[] {
-  const cache = known[Number(closed)]!;
+  const cache = cachedPoints[Number(closed)]!;
   let points = cache.get(path);
   if (!points) {
     points = computed(path, closed);
@@ -51,7 +54,10 @@ export interface PathBox {
   y1: number;
 }
 
-/** What the points span; null without any. Traced pictures have too many of them for one call of `Math.min`. */
+/**
+ * Returns the bounding box of the points; null if there are none. Uses a loop because traced pictures have too many
+ * points for `Math.min(...)`.
+ */
 export function boundsOf(points: readonly (readonly [number, number])[]): PathBox | null {
   if (!points.length) return null;
   const box = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity };
@@ -66,18 +72,20 @@ export function boundsOf(points: readonly (readonly [number, number])[]): PathBo
 
 export type PathRange = [from: number, to: number];
 
-const WHOLE = 1 - 1e-9;
+const FULL_LENGTH = 1 - 1e-9;
 
 /**
- * The parts of a path that stay, as fractions of its length. `start` and `end` in percent, `offset` in degrees, 360
- * being the whole length. On a closed path a part may run over the start: then it comes in two pieces.
+ * Returns the visible parts of a trimmed path as fractions of its length.
+ *
+ * `start` and `end` are in percent, `offset` is in degrees (360 is the whole length). On a closed path, a part that
+ * crosses the start is returned as two ranges.
  */
 export function trimRanges(start: number, end: number, offset: number, closed: boolean): PathRange[] {
   const [a, b] = [start / 100 + offset / 360, end / 100 + offset / 360];
   const [lo, hi] = [Math.min(a, b), Math.max(a, b)];
   const span = hi - lo;
   if (!(span > 1e-6)) return [];
-  if (span >= WHOLE) return [[0, 1]];
+  if (span >= FULL_LENGTH) return [[0, 1]];
   if (!closed) {
     const range: PathRange = [Math.max(0, lo), Math.min(1, hi)];
     return range[1] > range[0] ? [range] : [];
@@ -92,7 +100,7 @@ export function trimRanges(start: number, end: number, offset: number, closed: b
       ];
 }
 
-/** The part of a polyline between two fractions of its length. */
+/** Returns the part of a polyline between two fractions of its length. */
 export function slice(points: readonly PathPoint[], [from, to]: PathRange): PathPoint[] {
   const lengths = points.slice(1).map(([x, y], i) => Math.hypot(x - points[i]![0], y - points[i]![1]));
   const total = lengths.reduce((sum, length) => sum + length, 0);
@@ -114,7 +122,7 @@ export function slice(points: readonly PathPoint[], [from, to]: PathRange): Path
   return kept;
 }
 
-/** By the even-odd rule; the points are taken as a closed polygon. */
+/** Whether the point is inside the closed polygon, by the even-odd rule. */
 export function inPoly(points: readonly PathPoint[], x: number, y: number): boolean {
   let inside = false;
   let [px, py] = points.at(-1) ?? [0, 0];
@@ -125,7 +133,7 @@ export function inPoly(points: readonly PathPoint[], x: number, y: number): bool
   return inside;
 }
 
-/** From a point to the nearest one of the piece between `a` and `b`. */
+/** Returns the distance from a point to the line segment between `a` and `b`. */
 export function segDist([ax, ay]: PathPoint, [bx, by]: PathPoint, x: number, y: number): number {
   const [dx, dy] = [bx - ax, by - ay];
   const square = dx * dx + dy * dy;

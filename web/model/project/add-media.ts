@@ -16,26 +16,29 @@ const length = (seconds: number): number => util.clamp(seconds || DEFAULT_DURATI
 
 type Adapted = Partial<Pick<Composition, "width" | "height" | "fps" | "duration">>;
 
-/** The first item of an empty composition decides its length, and its size unless the user has chosen one. */
-function adapt({ width, height, ...rest }: Adapted): void {
+/**
+ * Adapts an empty composition to its first item. The item sets the duration, and the frame size unless the user has
+ * chosen one.
+ */
+function adaptComp({ width, height, ...rest }: Adapted): void {
   Project.setComp(App.project.comp.ownSize || !width ? rest : { width, height, ...rest });
 }
 
 function adaptTo(item: MediaItem): void {
   if (item.kind === "audio") {
-    adapt({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
+    adaptComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
   } else if (item.width && item.height) {
     const duration = item.kind === "image" ? DEFAULT_DURATION : length(shownLength(item));
     const [width, height] = filmSize(item.width & ~1, item.height & ~1, MAX_SIDE);
-    adapt({ width, height, duration });
+    adaptComp({ width, height, duration });
   }
 }
 
 /**
- * Puts a new clip on the row under the pointer when it may stand there; else it keeps its own row. Few files
- * last a whole number of frames: without one, the next clip could not begin right where this one ends.
+ * Rounds the clip to whole frames and moves it to the row under the pointer if there is free space. Media files
+ * rarely last a whole number of frames; without rounding, the next clip couldn't begin right after this one.
  */
-function settle(layer: Layer, rowId: string | null | undefined): void {
+function placeClip(layer: Layer, rowId: string | null | undefined): void {
   Project.snapLayerTiming(layer);
   const row = rowId ? Tracks.rowById(rowId) : null;
   if (!row || !Tracks.sameKind(row.type, layer) || row.clips.some((clip) => clip.locked)) return;
@@ -51,7 +54,7 @@ function shrinkToFit(layer: Layer, nested: Composition): void {
 const labelOf = ([first, ...more]: readonly (MediaItem | CompItem)[]): string =>
   more.length ? `Thêm ${more.length + 1} mục` : `Thêm ${first?.name}`;
 
-/** Media and compositions placed as layers. */
+/** Adds media and compositions to the open composition as layers. */
 export const addMedia = {
   addMedia(item: MediaItem | CompItem, time?: number, options: PlaceOptions = {}): Layer | null {
     if (item.kind === "comp") return Project.addCompItem(item, time, options);
@@ -64,7 +67,7 @@ export const addMedia = {
       const aboveRow = options.aboveRow ?? options.row;
       const { select } = options;
       const layer = Project.addLayer(type.id, { mediaId: item.id, start, aboveRow, select });
-      settle(layer, options.row);
+      placeClip(layer, options.row);
       return layer;
     });
   },
@@ -75,14 +78,14 @@ export const addMedia = {
     const first = !App.project.layers.length;
     return App.edit(`Thêm bố cục "${nested.name}"`, () => {
       const { width, height, fps, duration, name } = nested;
-      if (first) adapt({ width, height, fps, duration: length(duration) });
+      if (first) adaptComp({ width, height, fps, duration: length(duration) });
       const start = first ? 0 : time;
       const aboveRow = options.aboveRow ?? options.row;
       const { select } = options;
       const given = { compId: nested.id, start, dur: duration, name, aboveRow, select };
       const layer = Project.addLayer("comp", given);
       shrinkToFit(layer, nested);
-      settle(layer, options.row);
+      placeClip(layer, options.row);
       return layer;
     });
   },
@@ -95,7 +98,8 @@ export const addMedia = {
         const layer = Project.addMedia(item, time, { ...place(item, added.at(-1)), select: false });
         if (!layer) continue;
         added.push(layer);
-        // The first clip of an empty composition begins at 0, wherever it was dropped.
+        // The first clip of an empty composition starts at 0 wherever it was dropped, so the next one must follow the
+        // real end.
         time = item.kind === "audio" ? layer.start : Project.layerEnd(layer);
       }
       if (added.length) App.setSelection(added.map(({ id }) => id));

@@ -18,50 +18,55 @@ import "../comp";
 import "../layer";
 
 /**
- * The open document. All compositions live in one table of fixed order; `comp`, `layers` and `store`
- * are views of it: the open composition, its layers, and all the others.
+ * The open document. All compositions are in one table with a fixed order. `comp`, `layers` and `store` are derived
+ * from it: the open composition, its layers, and all other compositions.
  */
 export interface ProjectRecord {
-  /** Every composition under its own id, in the order in which they were added. */
+  /** All compositions by id, in the order in which they were added. */
   readonly comps: Map<string, CompData>;
-  /** The composition being edited; `Inplace` tells which one is on show. To change it, use `openComp` or `withComp`. */
+  /**
+   * Id of the edited composition. `Inplace` tells which one is displayed. Change this with `openComp` or `withComp`.
+   */
   openId: string;
-  /** The composition being drawn or evaluated, when it is not the open one; it need not be in the table. */
+  /** The composition that is being drawn or evaluated, if it is not the open one. It need not be in `comps`. */
   evaluated: CompData | null;
   readonly comp: Composition;
-  /** Index 0 is the top of the stack. */
+  /** Layers of the open composition; index 0 is the top layer. */
   layers: Layer[];
   readonly store: Readonly<Record<string, CompData>>;
   rootId: string;
-  /** The path from the root to the open composition. */
+  /** Ids of the compositions from the root to the open one. */
   nav: string[];
   nextLayerId: number;
   nextCompId: number;
   /**
-   * Another one for each new or loaded project, while undo keeps it. Ids begin anew in every project: what was
-   * copied under another mark comes from strangers, whatever its ids are.
+   * Identifies the project in this session: new for each created or opened project, unchanged by undo. Ids start
+   * again in every project, so ids in the clipboard are only valid with the same mark.
    */
   mark: symbol;
-  /** The playhead last used in each composition that was left. */
+  /** Last playhead position of each composition that was open before. */
   _timeStack: Record<string, number>;
-  /** Exchanges all compositions, as a new project, loading and undo do. */
+  /** Replaces all compositions, when a project is created or opened and on undo. */
   replace(comps: Iterable<CompData>, openId: string): void;
 }
 
-/** The document at one moment, as the undo history keeps it. */
+/** The document at one moment, for undo. */
 export interface ProjectSnapshot {
-  /** Equal documents have equal texts. Written anew at each call: compare snapshots with `equals`. */
+  /**
+   * The document as text. Equal documents have equal texts. Computed at each call, so compare snapshots with
+   * `equals`.
+   */
   readonly str: string;
-  /** The runtime part of every layer by its id. */
+  /** Runtime part of every layer, by layer id. */
   readonly rts: ReadonlyMap<string, LayerRuntime>;
   readonly sel: readonly string[];
-  /** The parts that it shares with other snapshots, so that each is counted once. */
+  /** Returns the objects that the snapshot may share with others, so that their memory can be counted once. */
   parts(): Iterable<object>;
-  /** Whether the other one shows the same document. */
+  /** Whether the other snapshot contains the same document. */
   equals(other: ProjectSnapshot): boolean;
 }
 
-/** A layer as files hold it: without its runtime part. */
+/** A layer as stored in files, without its runtime part. */
 export type SavedLayer = Omit<Layer, "rt">;
 
 export interface SavedComp {
@@ -69,12 +74,12 @@ export interface SavedComp {
   layers: SavedLayer[];
 }
 
-/** The saved document: `project.json`. Sections of features are added by declaration merging. */
+/** The saved document (`project.json`). Features add their own sections by declaration merging. */
 export interface ProjectJSON {
   format: string;
   version: number;
   savedAt?: string;
-  /** The root composition. */
+  /** Root composition. */
   comp: Composition;
   media?: MediaMeta[];
   nextLayerId?: number;
@@ -87,32 +92,35 @@ export interface ProjectJSON {
   [section: string]: unknown;
 }
 
-/** A part of the saved document that a feature owns; its id is the key in the document. */
+/** A part of the saved document that belongs to a feature. The section's id is its key in the document. */
 export interface DocumentSection<T = unknown> extends Ordered {
-  /** The value to save; undefined leaves the key out. */
+  /** Returns the value to save; undefined leaves the key out. */
   save(): T | undefined;
-  /** Called for each new and loaded project, also when the document has no such key. */
+  /** Called for each created or opened project, even if the document doesn't contain the section. */
   load(value: T | undefined): void;
-  /** Takes what an imported project brings, beside what the open one has. */
+  /** Adds the section of an imported project to that of the open one. */
   merge?(value: T | undefined): void;
-  /** Load only after everyone has heard of the new document. */
+  /** Whether to load the section only after the events for the new document were emitted. */
   late?: boolean;
 }
 
-/** Brings compositions of older files up to date, before anything of them is seen. */
+/** Converts compositions of older files to the current format before anything else uses them. */
 export interface DocumentUpgrade extends Ordered {
   run(comps: readonly CompData[]): void;
 }
 
-/** Layers that can't do without each other, such as a skeleton and what hangs on its bones. */
+/** Defines layers that must stay together, such as a skeleton and the layers attached to its bones. */
 export interface Companions extends Ordered {
-  /** Those of `all`, the layers of one composition, that go along with the gathered ones. */
+  /**
+   * Returns the layers of `all` that must go along with the gathered ones. `all` contains the layers of one
+   * composition.
+   */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
 }
 
 export interface OpenOptions {
   path?: string[];
-  /** The composition layer through which the composition is entered. */
+  /** The layer through which the user enters the composition. */
   fromLayer?: Layer;
   time?: number | null;
   selectLayerId?: string | null;
@@ -124,11 +132,14 @@ export interface AddLayerOptions {
   name?: string;
   row?: string;
   index?: number;
-  /** A row id, or "__bottom". */
+  /** Id of the row above which the layer is inserted, or "__bottom". */
   aboveRow?: string | null;
-  /** It lies within the composition however near the end is: who draws there doesn't ask for a longer film. */
+  /**
+   * Whether the layer must end within the composition, even if it then gets very short. Otherwise a layer near the
+   * end makes the composition longer.
+   */
   within?: boolean;
-  /** Below all others, from the composition's beginning to its end. */
+  /** Whether to put the layer below all others, from the start to the end of the composition. */
   background?: boolean;
   select?: boolean;
   mediaId?: string;
@@ -143,45 +154,47 @@ export interface PlaceOptions {
   select?: boolean;
 }
 
-/** What comes from a file, a library or another program. It is copied: the source keeps what it has. */
+/**
+ * Compositions and layers from a file, a library or another program. They are copied, so the source isn't changed.
+ */
 export interface Incoming {
   comps?: readonly SavedComp[];
-  /** They go into the open composition. */
+  /** Layers for the open composition. */
   layers?: readonly SavedLayer[];
-  /** From the media ids at the source to those in the project: what `Media.bringIn` answers. */
+  /** Maps media ids of the source to ids in the project, as returned by `Media.bringIn`. */
   media?: ReadonlyMap<string, string>;
-  /** What becomes of references to anything that does not come along; they go when absent. */
+  /** Maps references to anything that isn't imported too. Without it, such references are removed. */
   outside?: RefMaps;
 }
 
 export interface Arrivals {
-  /** In the order in which they came; they are part of the project. */
+  /** The imported compositions in their original order. They are already part of the project. */
   comps: CompData[];
-  /** Not yet in a composition, and without a row. */
+  /** The imported layers. They are not yet in a composition and have no row. */
   layers: Layer[];
-  /** From the ids at the source to the new ones. */
+  /** Maps ids of the source to the new ids. */
   compIds: Map<string, string>;
   layerIds: Map<string, string>;
 }
 
 export interface CopyOptions {
-  /** Compositions that are copied too: copies that show one of them show its copy. */
+  /** Ids of compositions to be copied too. Copied layers that show one of them then show its copy. */
   comps?: readonly string[];
-  /** What becomes of references to anything that is not copied; they stay when absent. */
+  /** Maps references to anything that isn't copied too. Without it, such references stay. */
   outside?: RefMaps;
-  /** The copies go on as pieces of their sources. */
+  /** Whether the copies count as further pieces of their sources, as after a cut. */
   piece?: boolean;
 }
 
 export interface SplitOptions {
-  /** The second part goes onto a new row above. */
+  /** Whether to put the second part on a new row above. */
   newRow?: boolean;
-  /** Both parts go on showing the same composition. */
+  /** Whether both parts keep showing the same nested composition. */
   shallow?: boolean;
 }
 
 export interface LoadOptions {
-  /** Rebuilds the media library from the document's list instead of re-linking by name. */
+  /** Rebuilds the media library from the document's list. Without it, media are linked again by name. */
   restoreMedia?(list: MediaMeta[]): void;
   quiet?: boolean;
 }
@@ -205,9 +218,9 @@ export interface ProjectApi {
   compPath(from: string, to: string): Layer[] | null;
   compUses(id: string, target: string): boolean;
   createComp(options?: Partial<Composition>): string;
-  /** Makes a composition the open one without any event. Prefer `withComp`. */
+  /** Makes a composition the open one without emitting events. Prefer `withComp`. */
   _activate(id: string): void;
-  /** Runs synchronous work with another composition open, without events; always switches back. */
+  /** Runs synchronous work with another composition open. Emits no events and always restores the previous state. */
   withComp<T>(id: string, work: () => T): T;
   openComp(id: string, options?: OpenOptions): boolean;
   closeComp(): boolean;
@@ -217,21 +230,25 @@ export interface ProjectApi {
   _disposeAll(): void;
   _releaseAll(): void;
   reinitMedia(mediaId: string): void;
-  /** Builds what the layers need for their media anew; `ids`: only those of these media. */
+  /** Creates the media elements of layers again. `ids` limits this to layers with these media. */
   reinitAllMedia(ids?: readonly string[]): void;
 
   // layers
   makeBase(type: string, name?: string): Layer;
   ensureRt(layer: Layer): void;
   addLayer(type: string, options?: AddLayerOptions): Layer;
-  /** Where new layers go: above that row, or above the selection. Sounds in it count only for sounds. */
+  /**
+   * Returns the index for new layers: above the given row, or above the selection. Selected sounds are ignored unless
+   * the new layers are sounds too.
+   */
   insertIndex(aboveRow?: string | null, added?: readonly Layer[]): number;
   placeInRow(layer: Layer, rowId: string): void;
   addMedia(item: MediaItem | CompItem, time?: number, options?: PlaceOptions): Layer | null;
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;
   /**
-   * Adds what came together, in one step, and selects it. From `time` on pictures and films follow one another; sound
-   * lies beside what comes next. `place` says where an item goes, given the layer before it.
+   * Adds several items as one undo step and selects them. Starting at `time`, pictures and films follow each other; a
+   * sound starts together with the item after it. `place` returns the position of an item, given the layer added
+   * before it.
    */
   addInTurn(
     items: readonly (MediaItem | CompItem)[],
@@ -241,23 +258,22 @@ export interface ProjectApi {
   removeLayers(ids: readonly string[]): void;
   moveLayer(id: string, index: number): void;
   /**
-   * Detached copies, with references among them carried over. All copying goes through here, or ids would be shared
-   * with the originals.
+   * Returns copies that aren't in a composition yet. References between the copied layers lead to the copies. Always
+   * use this for copying: otherwise copies would share ids with their sources.
    */
   copyLayers(sources: readonly Layer[], options?: CopyOptions): Layer[];
   /**
-   * The one door for saved compositions and layers. All get ids of their own, references among them are carried
-   * over, and those to what did not come along go. Runs inside an edit.
+   * Adds compositions and layers from outside to the project. They get new ids, references among them are updated,
+   * and references to anything else are removed. Always use this for imports. Must run inside an edit.
    */
   bringIn(incoming: Incoming): Arrivals;
   _cloneLayer(source: Layer): Layer;
-  /** A copy of a composition in the document, its layers included; null when there is none of this id. */
+  /** Copies a composition with its layers. Returns the id of the copy; null if the composition doesn't exist. */
   cloneComp(id: string): string | null;
   duplicate(layer: Layer): Layer;
   duplicateAll(layers: readonly Layer[]): Layer[];
   /**
-   * Cuts a clip in two and answers the second part. What a composition layer shows is cut along, so that each part
-   * has a composition of its own.
+   * Cuts a clip in two and returns the second part. A nested composition is cut too, so that each part has its own.
    */
   split(layer: Layer, time: number, options?: SplitOptions): Layer | null;
   snapLayerTiming(layer: Layer, fps?: number): Layer;
@@ -273,7 +289,10 @@ export interface ProjectApi {
   setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
   childrenOf(layer: Layer): Layer[];
   precompose(layers: Layer[], name?: string): Layer | null;
-  /** The layers with all that goes along, in the order of `all`, their composition's layers. */
+  /**
+   * Returns the layers together with all layers that must stay with them, in the order of `all` (default: the open
+   * composition).
+   */
   withCompanions(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
   // the saved document and undo snapshots
@@ -282,67 +301,87 @@ export interface ProjectApi {
   _ser(layer: Layer): SavedLayer;
   toJSON(): ProjectJSON;
   loadJSON(json: ProjectJSON | null | undefined, options?: LoadOptions): void;
-  /** Layers of a file as layers of the program, without those of unknown types. Their runtime parts are empty. */
+  /**
+   * Converts layers of a file to layers of the program. Layers of unknown types are left out. The runtime parts are
+   * empty.
+   */
   adoptLayers(saved: readonly SavedLayer[] | undefined): Layer[];
-  /** Runs the upgrades of older files; loading and merging call it. */
+  /** Converts compositions of older files to the current format. Called when projects are opened and imported. */
   upgrade(comps: readonly CompData[]): void;
 }
 
-/** Who belongs to a set of layers, and moves with it into another composition. */
+/** Rules about layers that must be moved into another composition together. */
 export const companionKinds = new OrderedList<Companions>("Lớp đi cùng");
 
-/** A feature's own part of the saved document. */
+/** Sections that features add to the saved document. */
 export const documentSections = new OrderedList<DocumentSection>("Phần của dự án");
 
-/** Brings older files up to date. */
+/** Conversions for files of older versions. */
 export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp dự án");
 
-/** Something that moves layers beside their keyframes and their parents, such as a path that they follow. */
+/** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
-  /** Whether it moves the layer now: a copy may have come to where there is nothing of the kind. */
+  /**
+   * Whether it moves this layer at the moment. False for a copied layer in a composition that lacks, for example, the
+   * path.
+   */
   holds(layer: Layer): boolean;
-  /** Moves another layer in the same way, which has the values of the first. `from` may be a copy of a record. */
+  /**
+   * Makes `to` move in the same way as `from`. Both have the same property values. `from` may be a copy of a layer's
+   * record.
+   */
   handOn(from: Readonly<Layer>, to: Layer): void;
-  /** Lets go of the layer and leaves its values as they are: `model/project/carriers` makes up for what they lack. */
+  /**
+   * Stops moving the layer without changing its property values. `model/project/carriers.ts` then corrects the values.
+   */
   release(layer: Layer): void;
 }
 
 export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
 
-/** Where the top of a parent chain hangs on something else than a layer, such as a bone. */
+/** Something other than a layer to which the topmost layer of a parent chain can be attached, such as a bone. */
 export interface FrameSource extends PlaceSource {
-  /** What goes before the layer's own matrix; null when the layer hangs on nothing. */
+  /** Returns the transform that applies before the layer's own one; null if the layer isn't attached. */
   matrix(layer: Layer, t: number): Matrix | null;
-  /** The layer that owns it. */
+  /** Returns the layer that owns, for example, the bone to which this layer is attached. */
   carrier(layer: Layer): Layer | null;
 }
 
-/** Whoever makes a layer out of another one, takes it out of its composition or frees it asks `carriers.ts`. */
+/**
+ * All kinds of things that layers can be attached to, besides parents. Edits that create a layer from another one,
+ * move it to another composition or detach it must use `carriers.ts`.
+ */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 
-/** Keyframes that a layer takes over: those of a property of another layer. */
+/** Keyframes that a layer has taken over from another layer. */
 export interface Inheritance {
   from: Readonly<Layer>;
   prop: string;
-  /** The layer's own property that has them now. */
+  /** Property of this layer that contains the keyframes now. */
   own: string;
   keys: Keyframe[];
 }
 
-/** What else of a layer counts from what it hangs on, besides its place and the keyframes of that. */
+/**
+ * Updates other data of a layer that is relative to what the layer is attached to (parent, bone …), when that
+ * changes.
+ */
 export interface Reframed extends Ordered {
-  /** The layer hangs on something else now: `frame` leads there from where it hung. Its keyframes have been changed. */
+  /**
+   * Called after the layer was attached to something else and its keyframes were converted. `frame` is the transform
+   * from the old reference frame to the new one.
+   */
   run(layer: Layer, frame: Matrix): void;
-  /** The anchor has moved so far in there, with the layer's positions. The picture stays. */
+  /** Called after the anchor point and the positions have moved by `by`, while the picture stayed in place. */
   moved?(layer: Layer, by: Pair): void;
   /**
-   * Whether the movements of these parents stay what they are when a layer leaves them. If nobody says so, they become
-   * keyframes of the layer's own place.
+   * Whether the movements of these parents can be kept separate when a layer leaves them. If no entry returns true,
+   * they are converted to keyframes of the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
-  /** Keyframes of other layers have come to the layer as well, which goes on with what they did there. */
+  /** Called after the layer has taken over keyframes of other layers. */
   gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
-  /** These keyframes were added: they do what its parents until now did with the layer. */
+  /** Called after keyframes were added that replace the movement of the layer's former parents. */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }
 
@@ -362,11 +401,14 @@ declare module "../../core/events" {
     "nav:changed": undefined;
     "project:loaded": { missing: number };
     "history:changed": undefined;
-    /** Somebody has changed a drawing's bitmap, and nothing outside the box. Without it the change would not be saved. */
+    /**
+     * The bitmap of a drawing has changed, but only inside `box` if that is given. Always emit this, or the change
+     * won't be saved.
+     */
     "layer:pixels": { id: string; box?: Box };
   }
 }
 
-/** The document's operations; implemented by the files of `model/project/`. */
+/** Operations on the document. The files of `model/project/` add the functions. */
 export const Project = {} as ProjectApi;
 App.Project = Project;

@@ -10,14 +10,14 @@ import { startLayers } from "./format/snapshot";
 
 type Ids = Map<string, string>;
 
-/** Layers of one composition on their way into the project. */
-interface Incoming extends CompData {
-  /** From the ids of its layers at their source to the new ones. */
+/** Layers of one composition that are being imported. */
+interface IncomingComp extends CompData {
+  /** Maps the layers' ids at the source to the new ids. */
   ids: Ids;
 }
 
-/** Older files may hold one id twice: references mean the first. */
-function remember(ids: Ids, from: string, to: string): void {
+/** Adds an id unless it exists already. Older files may contain an id twice; references then mean the first one. */
+function addId(ids: Ids, from: string, to: string): void {
   if (!ids.has(from)) ids.set(from, to);
 }
 
@@ -25,23 +25,23 @@ function renumber(layers: readonly SavedLayer[]): Ids {
   const ids: Ids = new Map();
   for (const layer of layers) {
     const fresh = Project.allocLayerId();
-    remember(ids, layer.id, fresh);
+    addId(ids, layer.id, fresh);
     layer.id = fresh;
   }
   return ids;
 }
 
-/** Layers of unknown types take a number too, and are set aside. */
-function adopt({ comp, layers = [] }: SavedComp, id: string): Incoming {
+/** Prepares a composition for the import. Layers of unknown types get new ids too, and are stored in `aside`. */
+function adopt({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
   const ids = renumber(layers);
-  // A source that keeps no count of its rows may use them all the same.
+  // The source may contain row ids although it has no row counter.
   const row = Math.max(0, ...layers.map((layer) => Project.idNum(layer.row ?? "")));
   const nextRow = Math.max(comp.nextRow ?? 1, row + 1);
   const settings = { ...Project.adoptComp(comp), id, nextRow, aside: asideOf(layers) };
   return { comp: settings, layers: Project.adoptLayers(layers), ids };
 }
 
-/** Builds what the layers need to run, and puts their rows in order without moving them. */
+/** Creates the layers' runtime parts and applies the rules for rows without moving clips. */
 function start({ comp, layers }: CompData): void {
   Project.withComp(comp.id, () => {
     startLayers(layers);
@@ -49,13 +49,13 @@ function start({ comp, layers }: CompData): void {
   });
 }
 
-/** Compositions and layers that come into the open project. */
+/** Imports compositions and layers into the open project. */
 export const arriving = {
   bringIn({ comps = [], layers: loose = [], media = new Map(), outside = {} }) {
     const compIds: Ids = new Map();
     const fresh = comps.map(({ comp }) => {
       const id = Project.allocCompId();
-      remember(compIds, comp.id, id);
+      addId(compIds, comp.id, id);
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
@@ -69,7 +69,8 @@ export const arriving = {
     const groups = all.map(({ comp, layers, ids }): CopiedLayers => {
       return { comp, ids, layers: [...layers, ...asideIn(comp)] };
     });
-    // A reference whose target did not come along goes: it would name a stranger.
+    // References to anything that wasn't imported are removed: in this project, the old id may belong to something
+    // else.
     relateCopies([...groups, { layers, ids }], {
       layer: outside.layer ?? (() => null),
       media: (id) => media.get(id) ?? outside.media?.(id) ?? null,
@@ -79,7 +80,7 @@ export const arriving = {
     created.forEach(start);
     startLayers(layers);
     const layerIds: Ids = new Map();
-    for (const group of [...all, { ids }]) for (const [from, to] of group.ids) remember(layerIds, from, to);
+    for (const group of [...all, { ids }]) for (const [from, to] of group.ids) addId(layerIds, from, to);
     if (created.length) App.emit("comps:changed");
     return { comps: created, layers, compIds, layerIds };
   },

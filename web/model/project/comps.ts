@@ -13,7 +13,7 @@ const IN_USE = "Bố cục đang được dùng trong một lớp, hãy xóa l�
 
 const whole = (value: number): number => Math.round(value) || 0;
 
-/** The table of compositions and their settings. */
+/** Creates, changes and deletes compositions. */
 export const comps = {
   defaultComp,
   adoptComp,
@@ -77,7 +77,8 @@ export const comps = {
     comp.fps = util.clamp(whole(comp.fps), 1, 120);
     comp.duration = Math.max(Project.minDuration(comp), comp.duration || 0);
     if ("autoFit" in patch) comp.autoFit = Boolean(patch.autoFit);
-    // Between the frames of the new rate clips would no longer fit where they were taken from.
+    // Round all clips to frames of the new frame rate. Otherwise a clip that was moved away would no longer fit into
+    // its old place.
     if (comp.fps !== fps) snapClips({ comp, layers });
     App.emit("comp:changed");
     History.announce({ comp: true });

@@ -2,18 +2,18 @@ import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { asideIn } from "../comp";
-import { copied } from "../pieces";
+import { extendLists } from "../pieces";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
 import { changedStructure } from "./layers";
 
-/** What each copy was made from. */
+/** Maps each copy to its source. */
 type Sources = Map<Layer, Layer>;
 
 /**
- * The records alone: nothing runs in them yet, and their references are those of their sources. `same`: they stand for
- * their sources elsewhere.
+ * Copies the layers' records without starting them. References are not updated yet. With `same`, the copies store the
+ * id of their source as `origin`, because they replace it elsewhere.
  */
 function copyRecords(layers: readonly Layer[], sources: Sources, same: boolean): Layer[] {
   return layers.map((layer) => {
@@ -29,7 +29,7 @@ function copyRecords(layers: readonly Layer[], sources: Sources, same: boolean):
 const idsOf = (copies: readonly Layer[], sources: Sources) =>
   new Map(copies.map((copy) => [sources.get(copy)!.id, copy.id]));
 
-/** "Cảnh" gives "Cảnh 2", and "Cảnh 2" gives "Cảnh 3". */
+/** Returns an unused name by increasing the number: "Cảnh" becomes "Cảnh 2", and "Cảnh 2" becomes "Cảnh 3". */
 function freshName(base: string): string {
   const taken = new Set(Project.allComps().map(({ comp }) => comp.name));
   const [, stem = base, number = "1"] = /^(.*) (\d+)$/.exec(base) ?? [];
@@ -38,7 +38,7 @@ function freshName(base: string): string {
   return `${stem} ${next}`;
 }
 
-/** Layers of unknown types are copied with their composition. */
+/** Gives new ids to the layers of unknown types in a copied composition. */
 function renumberAside({ comp }: CompData, ids: Map<string, string>): void {
   for (const layer of asideIn(comp)) {
     const id = Project.allocLayerId();
@@ -65,7 +65,7 @@ export function insertAt(layer: Layer, copy: Layer): void {
   all.splice(Math.max(0, all.indexOf(layer)), 0, copy);
 }
 
-/** Copies of layers and compositions. */
+/** Copies layers and compositions. */
 export const copies = {
   copyLayers(
     layers: readonly Layer[],
@@ -106,7 +106,7 @@ export const copies = {
       insertAt(layers[i]!, copy);
       Tracks.moveToNewRow([copy], layers[i]!.row ?? null);
     }
-    copied(layers, made);
+    extendLists(layers, made);
     App.setSelection(made.map(({ id }) => id));
     changedStructure();
     return made;

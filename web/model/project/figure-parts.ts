@@ -5,8 +5,8 @@ import { Project } from "./api";
 declare module "../../core/records" {
   interface Layer {
     /**
-     * It was made out of parts of a figure, or has left the figure's composition. A figure is seen beyond the frame of its
-     * composition, and so is the layer.
+     * Whether the layer contains parts of a character. Characters are visible outside the frame of their composition,
+     * so this layer must be too.
      */
     figurePart?: boolean;
   }
@@ -14,5 +14,5 @@ declare module "../../core/records" {
 
 export const isFigurePart = ({ figurePart }: Layer): boolean => figurePart === true;
 
-/** The open composition holds a figure and nothing else. */
+/** Whether the open composition contains a character and nothing else. */
 export const showsFigure = (): boolean => App.Renderer.isOpenFrame(Project.getCompData(App.project.openId)!);

@@ -1,7 +1,7 @@
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
-import { held, moveKeys } from "../anim/moving";
+import { heldKeys, moveKeys } from "../anim/moving";
 import { isCounterpart } from "../pieces";
 import { newId } from "../refs";
 import { Project } from "./api";
@@ -68,7 +68,7 @@ function copyOnto(
   const stands = restOf?.(Anim.sorted(layer, prop), rest + by) ?? Anim.valueRaw(layer, prop, rest + by);
   const other = fixed ? pose : stands;
   const copies = keys.map((key) => ({ ...util.clone(key), id: newId("k"), v: fromPose(key.v, pose, other) }));
-  moveKeys(held(copies), by, fps);
+  moveKeys(heldKeys(copies), by, fps);
   const kept = (layer.keys[prop] ?? []).filter(
     ({ t }) => t < span.from + by - half || t > span.to + by + half,
   );

@@ -3,8 +3,11 @@ import type { Layer } from "../../core/records";
 import { layersAside } from "../comp";
 import { Project, type ProjectApi } from "./api";
 
-/** Far above it, adding one gives the same number again, and the search for a free id would never end. */
-const LARGEST = 1e15;
+/**
+ * Numbers above this are ignored. Adding 1 to a much larger number would have no effect, so the search for a free id
+ * would never end.
+ */
+const MAX_ID_NUMBER = 1e15;
 
 function nextFree(prefix: string, from: number, used: Set<string>): number {
   let number = from;
@@ -19,19 +22,19 @@ function highest(ids: Iterable<string>): number {
 }
 
 /**
- * The last numbers given out since the project was opened. Undo takes the project's own counts back, but what was
- * copied may still name a layer or a composition whose making was undone.
+ * The highest numbers used since the project was opened. Undo restores the project's own counters, but the clipboard
+ * may still refer to a layer or composition that was undone.
  */
-const given = { mark: Symbol("none"), C: 0, L: 0 };
+const lastGiven = { mark: Symbol("none"), C: 0, L: 0 };
 
 function alloc(prefix: "C" | "L", next: number, used: Set<string>): number {
   const { mark } = App.project;
-  if (given.mark !== mark) Object.assign(given, { mark, C: 0, L: 0 });
-  given[prefix] = nextFree(prefix, Math.max(next || 1, given[prefix] + 1), used);
-  return given[prefix];
+  if (lastGiven.mark !== mark) Object.assign(lastGiven, { mark, C: 0, L: 0 });
+  lastGiven[prefix] = nextFree(prefix, Math.max(next || 1, lastGiven[prefix] + 1), used);
+  return lastGiven[prefix];
 }
 
-/** Ids of compositions ("C" and a number) and layers ("L" and a number). */
+/** Creates ids of compositions ("C1", "C2" …) and layers ("L1", "L2" …). */
 export const ids = {
   idNum(id: string | number): number {
     const text = String(id);
@@ -40,7 +43,7 @@ export const ids = {
       const digit = text.charCodeAt(i) - 48;
       if (digit >= 0 && digit <= 9) number = 10 * number + digit;
     }
-    return number < LARGEST ? number : 0;
+    return number < MAX_ID_NUMBER ? number : 0;
   },
 
   usedCompIds(): Set<string> {

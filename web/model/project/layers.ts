@@ -6,21 +6,21 @@ import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
 import { hasPlace, newLayer } from "../layer";
-import { passOn } from "../pieces";
+import { redirectRefs } from "../pieces";
 import { Tracks } from "../tracks/api";
-import { rewrite } from "../tracks/place";
+import { replaceItems } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
 import { keepCarried } from "./carriers";
 import { emptyRt, mediaAddresses } from "./media";
 
-/** Seconds that a new layer lasts if its type says nothing else. */
+/** Default duration of a new layer in seconds. */
 export const DEFAULT_DURATION = 5;
-/** With less room than this before the composition's end, a new clip keeps its full length. */
+/** If less than this many seconds remain until the end of the composition, a new clip keeps its full length. */
 const MIN_ROOM = 0.5;
 
 export const changedStructure = (): void => History.announce({ structure: true });
 
-/** A first layer keeps the composition as long as it is: who drew something has not asked for a shorter film. */
+/** Returns the duration of a new layer. The first layer fills the whole composition. */
 function usualDuration(
   { lastsToEnd, mediaKind, defaultDuration = DEFAULT_DURATION }: LayerTypeDef,
   start: number,
@@ -31,7 +31,7 @@ function usualDuration(
   return keeps && room >= MIN_ROOM ? room : defaultDuration;
 }
 
-/** Media keep their length; everything else ends with the composition. */
+/** Shortens the layer so that it ends with the composition. Media keep their length unless `within` is set. */
 function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   const { duration } = App.project.comp;
   if (within) layer.start = Math.min(layer.start, util.snapTime(duration - util.timeOfFrame(1)));
@@ -51,7 +51,7 @@ function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
   return layer;
 }
 
-/** Layers of the open composition: adding, removing, reordering. */
+/** Adds, removes and reorders layers of the open composition. */
 export const layers = {
   makeBase(type: string, name?: string): Layer {
     const { width, height } = App.project.comp;
@@ -84,7 +84,8 @@ export const layers = {
   insertIndex(aboveRow?: string | null, added: readonly Layer[] = []): number {
     const all = App.project.layers;
     if (aboveRow === "__bottom") return all.length;
-    // Sounds lie anywhere, mostly below: right above them a picture would be under the film.
+    // Sounds are usually at the bottom. A picture inserted right above a selected sound would be hidden behind the
+    // film, so pictures ignore selected sounds.
     const isSeen = !added.length || added.some(hasPlace);
     const counts = (layer: Layer) => App.state.selection.includes(layer.id) && (hasPlace(layer) || !isSeen);
     const above = aboveRow ?? all.find(counts)?.row;
@@ -111,15 +112,15 @@ export const layers = {
       App.project.layers.filter(({ id }) => gone.has(id) === out),
     ) as [Layer[], Layer[]];
     removed.forEach(Project._pauseLayer);
-    passOn(removed, kept);
+    redirectRefs(removed, kept);
     const settle = keepCarried(kept, gone, App.state.time);
     for (const layer of kept) {
       if (!layer.parent || !gone.has(layer.parent)) continue;
-      // What is left of the parent's row leads on: the layer keeps its own values.
+      // If the parent was a piece of a cut clip, another clip of the row may take its place.
       const row = layer.row && Tracks.meta(layer.row)?.parent;
       layer.parent = (row && Tracks.activeClip(row, layer.start, kept)?.id) || null;
     }
-    rewrite(App.project.layers, kept);
+    replaceItems(App.project.layers, kept);
     settle();
     App.setSelection(App.state.selection.filter((id) => kept.some((layer) => layer.id === id)));
     changedStructure();

@@ -6,49 +6,50 @@ import { hostedComp } from "./nesting";
 import { frameFrom } from "./timing";
 import { timeAround, timeInside } from "./within";
 
-const AT_START = 1e-6;
-const AT_END = 1e-3;
+const START_TOLERANCE = 1e-6;
+const END_TOLERANCE = 1e-3;
 
 function setDuration(comp: Composition, duration: number): void {
   if (comp === App.project.comp) Project.setComp({ duration });
   else comp.duration = duration;
 }
 
-/** Both show the same, the one after the other: if they lasted at once, it would be seen twice. */
-function takesOver(later: Layer, clip: Layer): boolean {
-  if (later === clip || later.start < Project.layerEnd(clip) - AT_START) return false;
+/** Whether the later clip continues the earlier one: it starts after that one's end and shows the same content. */
+function continues(later: Layer, clip: Layer): boolean {
+  if (later === clip || later.start < Project.layerEnd(clip) - START_TOLERANCE) return false;
   const shown = hostedComp(clip);
   return isPiece(later, clip) || (shown !== null && later.row === clip.row && hostedComp(later) === shown);
 }
 
-/** The clip that shows what this one shows once it has ended. */
+/** Returns the first clip that continues this one after its end; null if there is none. */
 export function successorOf(clip: Layer): Layer | null {
   const others = Project.getCompData(Project.compIdOf(clip))?.layers ?? [];
-  const later = others.filter((one) => takesOver(one, clip));
+  const later = others.filter((one) => continues(one, clip));
   return later.length ? later.reduce((first, one) => (one.start < first.start ? one : first)) : null;
 }
 
 interface LengthenOptions {
-  /** The layer through which the composition is seen. */
+  /** The layer through which the composition is visible. */
   host?: Layer | null;
-  /** Into so many parts each second is divided, on one of which the composition ends; frames when absent. */
+  /** Number of parts per second to which the end is rounded; default: the frame rate. */
   parts?: number;
 }
 
-/** All that lasted as long as the composition, or as long as the clip showed it, goes on doing so. */
+/** Lengthens all layers that lasted until the old end of the composition, or until the end of its visible part. */
 function stretch(layers: readonly Layer[], host: Layer, before: number, end: number): void {
   const seen = timeInside([host], Project.layerEnd(host));
   for (const layer of layers) {
     const last = Project.layerEnd(layer);
-    const wasFull = last >= before - AT_END || Math.abs(last - seen) <= AT_END;
-    if (wasFull && last < end && layer.start <= host.srcOffset + AT_START) layer.dur = end - layer.start;
+    const wasFull = last >= before - END_TOLERANCE || Math.abs(last - seen) <= END_TOLERANCE;
+    if (wasFull && last < end && layer.start <= host.srcOffset + START_TOLERANCE)
+      layer.dur = end - layer.start;
   }
 }
 
 /**
- * Makes room for what lasts until `end` in a composition. Where that is seen through a layer, all that lasted as long as
- * the composition goes on doing so, the layer lasts until then, and the film as long as the layer. Where another clip
- * takes over before, that is the end. Answers until when there is room. Nothing ever gets shorter.
+ * Makes a composition long enough for content that lasts until `end`. Layers that filled the composition still fill
+ * it. The `host` layer and the outer composition are lengthened too, unless another clip continues the host before
+ * that. Returns the time until which there is space now. Nothing ever gets shorter.
  */
 export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {
   const data = Project.getCompData(compId);
@@ -58,7 +59,7 @@ export function lengthen(compId: string | null, end: number, { host, parts }: Le
   const next = outer && successorOf(host);
   const until = next ? Math.min(end, timeInside([host], next.start)) : end;
   const before = comp.duration;
-  if (until > before + AT_START) setDuration(comp, frameFrom(until, parts ?? comp.fps));
+  if (until > before + START_TOLERANCE) setDuration(comp, frameFrom(until, parts ?? comp.fps));
   if (!host) return until;
   stretch(
     layers,

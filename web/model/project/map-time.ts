@@ -24,7 +24,10 @@ function links(): Link[] {
   );
 }
 
-/** The compositions next to a place, those whose clip is playing there first. */
+/**
+ * Returns the compositions that are directly connected to this one. Those whose clip plays at the given time come
+ * first.
+ */
 function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
   const inside: Place[] = [];
   const outside: Place[] = [];
@@ -37,7 +40,10 @@ function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
   return [...inside, ...outside];
 }
 
-/** The time in another composition, up and down through nested ones, along the fewest layers; null without a way. */
+/**
+ * Converts a time of one composition to a time of another one, through the fewest possible nested layers. Returns
+ * null if they aren't connected.
+ */
 export function mapTime(from: string, to: string, t: number): number | null {
   if (from === to) return t;
   const all = links();

@@ -6,7 +6,7 @@ import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/events" {
   interface Events {
-    /** A project is closed: no medium of it is needed any more, also not those of layers in undo steps. */
+    /** The project was closed, so all its media can be freed, even those of layers in undo steps. */
     "media:released": undefined;
     /**
      * A layer was removed from the document some seconds ago; the payload is its runtime part. Listeners free what they
@@ -18,7 +18,7 @@ declare module "../../core/events" {
 
 const element = (rt: LayerRuntime | undefined) => rt?.video ?? rt?.audio;
 
-/** Letting go of a medium must never stop what comes after it. */
+/** Runs all steps. Errors are ignored, because the medium or its audio nodes may no longer exist. */
 function quietly(...steps: (() => void)[]): void {
   for (const step of steps) {
     try {
@@ -39,7 +39,7 @@ function silence(rt: LayerRuntime): void {
   delete rt.gain;
 }
 
-/** Gives back the decoder and the audio nodes, of which some devices have few. */
+/** Frees the layer's decoder and audio nodes. Some devices have only a few decoders. */
 function release(rt: LayerRuntime | undefined): void {
   if (!rt) return;
   const media = element(rt);
@@ -84,8 +84,8 @@ App.on("project:changed", ({ structure, reset }) => {
 });
 
 /**
- * The ids of the media that the layer's runtime part is made from. Types that save from their runtime part, such as
- * drawings, hold the original there: it must never be made anew, whatever media the record names.
+ * Returns the ids of the media from which the layer's runtime part was created. Layer types that save data from their
+ * runtime part (drawings) return none: their runtime part contains the original data and must never be created again.
  */
 function mediaOf(layer: Layer): string[] {
   if (App.layerType(layer)?.serialize) return [];
@@ -99,15 +99,15 @@ function mediaOf(layer: Layer): string[] {
 }
 
 /**
- * The addresses through which the layer reads its media now. A runtime part made for others is dead: saving and
- * relinking release the old ones, and undo brings back runtime parts from before.
+ * Returns the addresses from which the layer currently reads its media. If they change, the runtime part is outdated:
+ * saving and relinking replace addresses, and undo may restore older runtime parts.
  */
 export const mediaAddresses = (layer: Layer): string =>
   mediaOf(layer)
     .map((id) => App.Media.get(id)?.url ?? "")
     .join(" ");
 
-/** Empties the runtime part in place: undo steps hold the same one and must find the new medium in it. */
+/** Clears the runtime part but keeps the object, because undo steps refer to the same object. */
 export function emptyRt(layer: Layer): void {
   release(layer.rt);
   const rt = (layer.rt ??= {}) as Record<string, unknown>;
@@ -119,7 +119,7 @@ function rebuild(layer: Layer): void {
   Project.ensureRt(layer);
 }
 
-/** Media elements of the layers. */
+/** Creates and frees the media elements of layers. */
 export const media = {
   _pauseLayer(layer: Layer): void {
     const playing = element(layer.rt);

@@ -7,7 +7,7 @@ import { documentSections, type OpenOptions, Project, type ProjectApi } from "./
 import { openableComp } from "./nesting";
 import { timeInside } from "./within";
 
-/** The compositions from the root down to one that is opened from where the user is. */
+/** Returns the path of compositions from the root to the one that is being opened. */
 export function pathTo(id: string): string[] {
   const { nav, rootId } = App.project;
   if (id === rootId) return [rootId];
@@ -15,7 +15,7 @@ export function pathTo(id: string): string[] {
   return index >= 0 ? nav.slice(0, index + 1) : [...nav, id];
 }
 
-/** The playhead in the composition that is about to be opened. */
+/** Returns the playhead position for the composition that is being opened. */
 function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
   if (time !== undefined && time !== null) return time;
   if (fromLayer) return Math.max(0, timeInside([fromLayer], App.state.time));
@@ -23,8 +23,8 @@ function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
 }
 
 /**
- * Ends editing in place. Who enters one of the edited layers leaves from the edited composition, and the path leads
- * through it; everybody else leaves from the one on show.
+ * Ends editing in place. If the user opens a layer of the edited composition, the path leads through that
+ * composition; otherwise through the displayed one.
  */
 function endInplace(fromLayer: Layer | undefined): void {
   const { st } = Inplace;
@@ -40,7 +40,7 @@ function endInplace(fromLayer: Layer | undefined): void {
   Inplace.bump();
 }
 
-/** Which composition is open. */
+/** Opens and closes compositions. */
 export const navigate = {
   newProject(): void {
     App.Engine.pause();

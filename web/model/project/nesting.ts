@@ -6,21 +6,21 @@ import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
   interface LayerTypeDef {
-    /** Layers of this type show the composition `data.compId`. */
+    /** Whether layers of this type show the composition `data.compId`. */
     hostsComp?: boolean;
   }
 }
 
-/** Deeper nesting counts as a loop. */
+/** Compositions that are nested deeper than this are treated as a loop. */
 const MAX_DEPTH = 10;
 
-/** The composition that the layer shows, if its type shows one. */
+/** Returns the id of the composition that the layer shows; null if it shows none. */
 export function hostedComp(layer: Layer): string | null {
   const id = layer.data?.compId;
   return id && App.layerType(layer)?.hostsComp ? id : null;
 }
 
-/** The same, when it can be opened on its own: the pictures of a switch layer are edited in place only. */
+/** Like `hostedComp`, but null for switch layers, whose pictures can only be edited in place. */
 export function openableComp(layer: Layer | null | undefined): string | null {
   const id = layer ? hostedComp(layer) : null;
   return Project.getCompData(id)?.comp.swOf ? null : id;
@@ -32,8 +32,8 @@ function hostedBy(compId: string): string[] {
 }
 
 /**
- * The compositions that a user can still come to. The hidden one of a deleted switch layer waits for an undo, but
- * no file needs it.
+ * Returns the ids of all compositions that the user can still reach. The hidden composition of a deleted switch layer
+ * is only needed for undo, so files don't contain it.
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
@@ -47,14 +47,14 @@ export function compsInReach(): Set<string> {
   return reached;
 }
 
-/** Whether the composition may stand in the open one; says so when it would come to contain itself. */
+/** Whether the composition may be added to the open one. If it would then contain itself, the user is told. */
 export function mayEnter(compId: string): boolean {
   if (!Project.compUses(compId, App.project.comp.id)) return true;
   UI.toast("Không thể đặt bố cục vào chính nó (vòng lặp).", "error");
   return false;
 }
 
-/** Which composition stands in which. */
+/** Finds out which compositions are nested in which. */
 export const nesting = {
   compUses(id: string, target: string): boolean {
     let level = new Set([id]);

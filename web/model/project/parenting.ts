@@ -10,7 +10,10 @@ import { isFlat, placeThrough, shownPlace } from "./standing";
 
 const MAX_CHAIN = 100;
 
-/** Puts a layer whose own values were chosen for the composition at that place under what it hangs on. */
+/**
+ * Converts the layer's own position, scale and rotation from composition coordinates to those of its parent (or
+ * bone).
+ */
 export function settleInParent(layer: Layer, t: number): void {
   const { carriersOf, parentMatrix } = App.Renderer;
   const frame = carriersOf(layer, t).length && parentMatrix(layer, t);
@@ -19,7 +22,10 @@ export function settleInParent(layer: Layer, t: number): void {
   Object.assign(layer, { pos, scale, rotation: rotation[0] });
 }
 
-/** Runs the work as if the layer's row had no parent: that goes before the layer's own. */
+/**
+ * Runs `work` while the parent of the layer's row is ignored. That parent would otherwise take precedence over the
+ * layer's own.
+ */
 function besideRow<T>(layer: Layer, work: () => T): T {
   const meta = Tracks.metaOf(layer);
   const row = meta?.parent;
@@ -32,7 +38,7 @@ function besideRow<T>(layer: Layer, work: () => T): T {
   }
 }
 
-/** What the layer hangs on: its parent, or else the owner of the bone. */
+/** Returns the layer to which this one is attached: its parent, or the owner of its bone. */
 const nextCarrier = (layer: Layer): Layer | null =>
   App.getLayer(layer.parent) ?? frameSources.first((source) => source.carrier(layer)) ?? null;
 
@@ -43,7 +49,7 @@ export const parenting = {
     if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
     let at: Layer | null = parent;
     for (let step = 0; at && step < MAX_CHAIN; step++) {
-      // The pieces of a clip that was cut take turns: whoever hangs on one hangs on all.
+      // A reference to one piece of a cut clip stands for all of its pieces.
       if (isPiece(at, child)) return false;
       at = nextCarrier(at);
     }

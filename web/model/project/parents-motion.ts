@@ -4,7 +4,7 @@ import type { Keyframe, Layer, Matrix } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { isDriven } from "../anim/driven";
-import { between, fewer } from "../anim/fewer";
+import { interpolate, neededKeyframes } from "../anim/fewer";
 import { isPiece, piecesOf } from "../pieces";
 import { newId } from "../refs";
 import { Tracks } from "../tracks/api";
@@ -12,14 +12,14 @@ import { frameSources, reframed } from "./api";
 import { inheritedProps } from "./inherited";
 import { inheritMoves } from "./inheriting";
 import {
-  corrected,
+  applyCorrection,
+  correctionBetween,
   isFlat,
-  missing,
   PLACE,
   type Place,
   type PlaceProp,
   placeThrough,
-  SAME,
+  ROUNDING,
   shownPlace,
 } from "./standing";
 
@@ -85,7 +85,7 @@ const isMoved = ({ clip, props }: Carrier): boolean =>
 /** Something else than its own values decides where the layer is shown. */
 function isShownElsewhere(layer: Layer, t: number): boolean {
   const place = shownPlace(layer, t);
-  return PLACE.some((prop) => missing(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
+  return PLACE.some((prop) => correctionBetween(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
 }
 
 /** While the clip is on; longer where others hang on it, which may go on without it. */
@@ -162,7 +162,8 @@ export function needed(times: readonly number[], values: readonly Pair[], tolera
   const found = new Set<number>();
   for (let from = 0; from < times.length; from += AT_ONCE) {
     const part = [from, from + AT_ONCE + 1] as const;
-    for (const i of fewer(times.slice(...part), values.slice(...part), tolerance)) found.add(from + i);
+    for (const i of neededKeyframes(times.slice(...part), values.slice(...part), tolerance))
+      found.add(from + i);
   }
   return found;
 }
@@ -173,7 +174,7 @@ function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[
   const b = times.findIndex((_, k) => k > i && kept.has(k));
   if (a < 0 || b < 0) return false;
   const u = (times[i]! - times[a]!) / (times[b]! - times[a]!);
-  return distance(between(values[a]!, values[b]!, u), values[i]!) <= SAME;
+  return distance(interpolate(values[a]!, values[b]!, u), values[i]!) <= ROUNDING;
 }
 
 /** The property's values as keyframes, as few as do. Those that are there stay where they are; answers the new ones. */
@@ -216,9 +217,9 @@ function makeUpFor(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
   let isOff = false;
   let before: number | undefined;
   const values = course.times.map((t, i): Pair => {
-    const by = missing(prop, course.places[i]![prop], course.goals[i]![prop]);
+    const by = correctionBetween(prop, course.places[i]![prop], course.goals[i]![prop]);
     const own = [Anim.valueRaw(layer, prop, t)!].flat();
-    const [x, y = 0] = by ? corrected(prop, own, by) : own;
+    const [x, y = 0] = by ? applyCorrection(prop, own, by) : own;
     isOff ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
     // Turns add up, as a parent may have turned several times.
     const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { parted } from "../pieces";
+import { markPieces } from "../pieces";
 import { namedBy, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
@@ -144,7 +144,7 @@ export const splitting = {
     layer.fadeOut = 0;
     carryMarks(layer, second);
     insertAt(layer, second);
-    parted(layer, second);
+    markPieces(layer, second);
     if (inner) {
       keepTail(Project.getCompData(second.data.compId), second.srcOffset);
       keepHead(ownCompLeading(layer), second.srcOffset);

@@ -3,30 +3,33 @@ import type { LayerState } from "../../core/defs";
 import { along, angle, areaFactor, at, isMirror, type Pair } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 
-/** Smaller differences are the rounding of the matrices. */
-export const SAME = 1e-6;
-const FLAT = 1e-9;
+/** Smaller differences are rounding errors. */
+export const ROUNDING = 1e-6;
+const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
-/** With less of it arriving, a change would have to be enormous. */
-const LEAST_SHARE = 0.01;
+/**
+ * If a change of a property has less than this fraction of its effect on screen, correcting the property would need
+ * enormous values.
+ */
+const MIN_EFFECT = 0.01;
 
-/** What decides where a layer stands, beside its anchor. */
+/** The properties that decide where a layer is shown, besides its anchor point. */
 export const PLACE = ["pos", "scale", "rotation"] as const;
 export type PlaceProp = (typeof PLACE)[number];
 export type Place = Record<PlaceProp, number[]>;
 
-/** Squeezed to nothing: no place in it keeps a layer. */
-export const isFlat = (m: Readonly<Matrix>): boolean => !(Math.abs(areaFactor(m)) >= FLAT);
+/** Whether the matrix scales something to zero. It can't be inverted then. */
+export const isFlat = (m: Readonly<Matrix>): boolean => !(Math.abs(areaFactor(m)) >= MIN_AREA);
 
-/** Where the layer is shown, whatever its own values are. */
+/** Returns where the layer is really shown, including expressions and other influences. */
 export function shownPlace(layer: Layer, t: number): Place {
   const { pos, scale, rot }: LayerState = App.Renderer.layerState(layer, t);
   return { pos, scale, rotation: [rot] };
 }
 
 /**
- * The same place seen through a matrix. The sign of the horizontal scale stays, and so do the turns of a layer that has
- * turned several times; a slant, which no layer can have, is left out.
+ * Transforms position, scale and rotation by a matrix. Full turns and the sign of the horizontal scale are kept. Skew
+ * is ignored, because layers can't have it.
  */
 export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }: Place): Place {
   const turn = rotation[0]! / DEGREES;
@@ -40,7 +43,7 @@ export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }:
   };
 }
 
-/** How far two values of a property are from each other, seen through a matrix. */
+/** Transforms the difference between two values of a property by a matrix. */
 export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, by: PropValue): PropValue {
   const side = isMirror(matrix) ? -1 : 1;
   if (prop === "pos") return along(matrix, by as Pair);
@@ -49,9 +52,9 @@ export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, by: P
   return [(by as Pair)[0] * size, (by as Pair)[1] * size * side];
 }
 
-/** How the parts of a value are corrected: places and angles by a distance, sizes by a factor. */
+/** How the components of a value are corrected: positions and angles by a difference, scales by a factor. */
 interface Correction {
-  /** The one that changes nothing. */
+  /** The correction that changes nothing. */
   none: number;
   from(now: number, goal: number): number;
   apply(value: number, by: number): number;
@@ -80,10 +83,10 @@ const corrections: Record<PlaceProp, Correction> = {
 };
 
 const isNone = (prop: PlaceProp, by: readonly number[]): boolean =>
-  by.every((one) => Math.abs(one - corrections[prop].none) <= SAME / (prop === "scale" ? 100 : 1));
+  by.every((one) => Math.abs(one - corrections[prop].none) <= ROUNDING / (prop === "scale" ? 100 : 1));
 
-/** What takes a property from one value to another; null where they are the same. */
-export function missing(
+/** Returns the correction from one value to another; null if they are equal. */
+export function correctionBetween(
   prop: PlaceProp,
   now: readonly number[],
   goal: readonly number[],
@@ -93,15 +96,15 @@ export function missing(
   return isNone(prop, by) ? null : by;
 }
 
-export const corrected = (prop: PlaceProp, value: readonly number[], by: readonly number[]): number[] =>
+export const applyCorrection = (prop: PlaceProp, value: readonly number[], by: readonly number[]): number[] =>
   value.map((one, i) => corrections[prop].apply(one, by[i]!));
 
-/** The value without keyframes and every keyframe. What stays as it is keeps its digits. */
+/** Applies a change to the static value and to every keyframe. Values that barely change keep their exact digits. */
 export function changeAll(layer: Layer, prop: PlaceProp, change: (value: number[]) => number[]): void {
   const changed = (value: PropValue): PropValue => {
     const before = [value].flat();
     const after = change(before);
-    if (after.every((one, i) => Math.abs(one - before[i]!) <= SAME)) return value;
+    if (after.every((one, i) => Math.abs(one - before[i]!) <= ROUNDING)) return value;
     return Array.isArray(value) ? after : after[0]!;
   };
   Object.assign(layer, { [prop]: changed(layer[prop]) });
@@ -109,22 +112,23 @@ export function changeAll(layer: Layer, prop: PlaceProp, change: (value: number[
 }
 
 /**
- * Changes a property until the layer is shown so. Whatever drives it works on its own values: how much of a first
- * change arrives tells what is needed. Where nothing does, something else decides, and the values stay.
+ * Changes a property until the layer is shown with the value `goal` at time `t`. An expression may reduce or enlarge
+ * the effect, so the effect of a first change tells how much is needed. If the change has no effect, the property
+ * keeps its value.
  */
 export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t: number): void {
-  // Whole turns count: they would add up, and of a driver that multiplies more than a half turn may arrive.
+  // Count whole turns as well: the layer may have turned several times.
   const way = prop === "rotation" ? distance : corrections[prop];
   const { none, from, undo } = way;
   const start = shownPlace(layer, t)[prop];
-  const first = missing(prop, start, goal, way);
+  const first = correctionBetween(prop, start, goal, way);
   if (!first) return;
-  changeAll(layer, prop, (value) => corrected(prop, value, first));
+  changeAll(layer, prop, (value) => applyCorrection(prop, value, first));
   const then = shownPlace(layer, t)[prop];
-  if (!missing(prop, then, goal, way)) return;
+  if (!correctionBetween(prop, then, goal, way)) return;
   const more = first.map((by, i) => {
     const arrived = (from(start[i]!, then[i]!) - none) / (by - none);
-    return undo(Math.abs(arrived) > LEAST_SHARE ? none + (by - none) / arrived : none, by);
+    return undo(Math.abs(arrived) > MIN_EFFECT ? none + (by - none) / arrived : none, by);
   });
-  changeAll(layer, prop, (value) => corrected(prop, value, more));
+  changeAll(layer, prop, (value) => applyCorrection(prop, value, more));
 }

@@ -7,27 +7,27 @@ import { settleInParent } from "./parenting";
 
 const number = (value: unknown): number => Number(value) || 0;
 
-/** So far beside a frame a time is still on it. */
-const BESIDE = 1e-6;
+/** Tolerance in frames: a time that differs by less counts as being on the frame. */
+const FRAME_TOLERANCE = 1e-6;
 
-/** The last frame that has begun at a time. */
+/** Returns the start of the frame that contains the time. */
 export const frameUpTo = (t: number, fps?: number): number =>
-  util.timeOfFrame(Math.floor(t * util.fpsOf(fps) + BESIDE), fps);
+  util.timeOfFrame(Math.floor(t * util.fpsOf(fps) + FRAME_TOLERANCE), fps);
 
-/** The first frame that begins no earlier. */
+/** Returns the start of the first frame that doesn't begin before the time. */
 export const frameFrom = (t: number, fps?: number): number =>
-  util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - BESIDE), fps);
+  util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - FRAME_TOLERANCE), fps);
 
-/** The shortest clip that drags and fields leave: one that can still be seen and gripped. */
-const SHORTEST = 0.05;
-/** A cut at the playhead is meant to the frame: it may leave less. */
-const SHORTEST_CUT = 0.03;
+/** Minimum length in seconds that a clip can get by dragging or typing, so that it remains visible. */
+const MIN_CLIP_SECONDS = 0.05;
+/** Minimum length in seconds after a cut at the playhead, which is meant to be exact. */
+const MIN_CUT_SECONDS = 0.03;
 
-export const shortestClip = (fps?: number): number => frameFrom(SHORTEST, fps);
+export const shortestClip = (fps?: number): number => frameFrom(MIN_CLIP_SECONDS, fps);
 
 /**
- * How long a clip can be at its speed or at another one: up to the frame nearest to the end of its medium, and at
- * least one frame. Infinite without such an end.
+ * Returns the maximum length of a clip at the given speed. It ends with its medium, rounded to frames, and has at
+ * least one frame. Infinite if the medium has no end.
  */
 export function longestClip(layer: Layer, speed = App.clipSpeed(layer)): number {
   const medium = number(App.layerType(layer)?.mediaDuration?.(layer));
@@ -35,16 +35,18 @@ export function longestClip(layer: Layer, speed = App.clipSpeed(layer)): number 
   return Math.max(util.timeOfFrame(1), util.snapTime((medium - number(layer.srcOffset)) / speed));
 }
 
-/** Whether taking away what lies before ("in") or after a time shortens the clip and leaves enough of it. */
+/**
+ * Whether the clip can be trimmed at a time: the start ("in") or the end ("out") is cut off, and enough must remain.
+ */
 export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean {
   const [before, after] = [t - layer.start, Project.layerEnd(layer) - t];
   const [gone, left] = side === "in" ? [before, after] : [after, before];
-  return gone > BESIDE && left > frameFrom(SHORTEST_CUT) - BESIDE;
+  return gone > FRAME_TOLERANCE && left > frameFrom(MIN_CUT_SECONDS) - FRAME_TOLERANCE;
 }
 
 /**
- * The source time under a new start of the clip. A source that runs frame by frame with the composition stays on
- * its frames; any other keeps the exact time, or its picture would jump.
+ * Returns the source time for a new start of the clip. If the source was aligned with the composition's frames, it
+ * stays aligned; otherwise the exact time is kept, so that the picture doesn't jump.
  */
 export function offsetAt(layer: Layer, start: number, fps?: number): number {
   const { exactTime, snapTime } = util;
@@ -60,14 +62,14 @@ function moveStart(layer: Layer, start: number, fps: number): void {
   layer.start = start;
 }
 
-/** Of keyframes that come onto one frame, the one stays whose value was on show there: no other could be reached. */
+/** Rounds keyframes to frames. If several get the same frame, the one whose value was visible there is kept. */
 function onFrames(keys: Keyframe[], fps: number): Keyframe[] {
   const before = keys.map(({ t }) => t);
   putOnFrames(keys, fps);
   const kept: Keyframe[] = [];
   for (const [i, key] of keys.entries()) {
     if (kept.at(-1)?.t !== key.t) kept.push(key);
-    else if (before[i]! <= key.t + BESIDE) kept.splice(-1, 1, key);
+    else if (before[i]! <= key.t + FRAME_TOLERANCE) kept.splice(-1, 1, key);
   }
   return kept;
 }
@@ -82,13 +84,13 @@ function byRow(layers: readonly Layer[]): Layer[][] {
   return [...rows.values()].map((row) => row.sort((a, b) => a.start - b.start));
 }
 
-/** Puts all clips of a composition on its frames. */
+/** Rounds all clips of a composition to frames. */
 export function snapClips({ comp, layers }: CompData): void {
   for (const layer of layers) Project.snapLayerTiming(layer, comp.fps);
   Project.snapAdjacentCuts(layers, comp.fps);
 }
 
-/** Clips on the frame grid, and clips fitted into the picture. */
+/** Rounds clips to frames and fits them into the picture. */
 export const timing = {
   snapLayerTiming(layer: Layer, fps?: number): Layer {
     if (!layer) return layer;
@@ -119,7 +121,7 @@ export const timing = {
     }
   },
 
-  /** Each composition on its own grid: another rate would move its frames. */
+  /** Uses each composition's own frame rate. */
   snapAllTiming(): void {
     Project.allComps().forEach(snapClips);
   },

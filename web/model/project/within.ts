@@ -3,34 +3,37 @@ import { util } from "../../core/util";
 import { Project } from "./api";
 import { hostedComp } from "./nesting";
 
-/** Compositions nested deeper are neither shown nor heard; one may contain itself. */
+/**
+ * Compositions nested deeper than this are neither drawn nor played. The limit is needed because a composition may
+ * contain itself.
+ */
 export const MAX_DEPTH = 6;
 
-/** A layer through which a composition was reached, at the time of the layer's own composition. */
-export interface Way {
+/** A layer through which a nested composition was reached. `t` is the time in the layer's own composition. */
+export interface NestingStep {
   layer: Layer;
   t: number;
-  above: Way | null;
+  above: NestingStep | null;
 }
 
-/** A composition as a walk meets it, at its own time. */
+/** A composition visited by `walkWithin`, with the time inside that composition. */
 export interface Place {
   layers: readonly Layer[];
   t: number;
-  /** Null where the walk began. */
-  above: Way | null;
+  /** The layer through which it was reached; null for the first composition. */
+  above: NestingStep | null;
   depth: number;
 }
 
 const shiftOf = ({ start, srcOffset }: Layer): number => start - (srcOffset || 0);
 
-/** The composition that the layer shows. */
+/** Returns the composition that the layer shows. */
 export const compIn = (layer: Layer): CompData | null => Project.getCompData(hostedComp(layer));
 
 /**
- * The time in the composition that the last of these layers shows, each of them standing in the composition of the
- * one before, at a time of the first one's. Every way into a nested composition goes through here: its keyframes
- * stand on its own frames, and a time beside them by mere rounding would show the value before.
+ * Converts a time through a chain of nested layers. `t` is a time in the composition of the first layer; the result
+ * is a time in the composition that the last one shows, rounded if it differs from a frame only by a rounding error.
+ * Always use this: keyframes inside are on exact frames, and a time just before one would give the previous value.
  */
 export function timeInside(through: readonly Layer[], t: number): number {
   const last = through.at(-1);
@@ -39,7 +42,7 @@ export function timeInside(through: readonly Layer[], t: number): number {
   return util.exactTime(inside, compIn(last)?.comp.fps);
 }
 
-/** The way back. `fps` is the rate of the composition in which the first of the layers stands. */
+/** Converts a time back from the innermost composition. `fps` is the frame rate of the first layer's composition. */
 export function timeAround(through: readonly Layer[], t: number, fps: number): number {
   if (!through.length) return t;
   return util.exactTime(
@@ -49,8 +52,8 @@ export function timeAround(through: readonly Layer[], t: number, fps: number): n
 }
 
 /**
- * Visits all layers of a composition and of those nested in it, switch layers included. What `visit` answers is handed
- * to the visits inside the layer; with null, the walk stays out of it.
+ * Visits all layers of a composition and of nested compositions, including switch layers. The result of `visit` is
+ * passed to the visits inside that layer; null skips its content.
  */
 export function walkWithin<T>(
   place: Pick<Place, "layers" | "t"> & Partial<Place>,

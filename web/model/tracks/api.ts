@@ -2,23 +2,23 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
 
-/** A row as the timeline lists it: its clips stand together in the layer list. */
+/** A row of the timeline. Its clips are next to each other in the layer list. */
 export interface Row {
   id: string;
-  /** Sorted by start. */
+  /** Clips of the row, sorted by start time. */
   clips: Layer[];
-  /** Place from the top. */
+  /** Position from the top. */
   index: number;
-  /** Layer type of the clip that stands first in the layer list. */
+  /** Type of the row's first clip in the layer list. */
   type: string;
 }
 
 export interface TracksApi {
-  /** Seconds by which clips may overlap and still count as touching. */
+  /** Overlap in seconds that still counts as touching. */
   EPS: number;
-  /** Layer types that may share a row. */
+  /** Layer types that can share a row. */
   STILL: string[];
-  /** The label colours offered for clips, 1 to 16: name and colour. */
+  /** The 16 label colours for clips, with their names. */
   LABELS: { n: string; c: string }[];
   kindOf(typeOrLayer: string | Layer): string;
   rows(layers?: Layer[]): Row[];
@@ -58,7 +58,7 @@ export interface TracksApi {
   moveToNewRow(clips: Layer[], aboveRowId: string | null): string | null;
   moveRowTo(rowId: string, toIndex: number): void;
   moveRowBy(rowId: string, delta: number): void;
-  /** Applies the row rules; true when anything changed. */
+  /** Applies the rules for rows. Returns true if anything has changed. */
   normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
   normalizeAll(options?: { soft?: boolean }): void;
   nextName(base: string, layers?: Layer[], except?: Layer): string;
@@ -77,6 +77,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Rows and the rules that keep them in order; implemented by the files of `model/tracks/`. */
+/** Rows of the timeline and the rules for them. The files of `model/tracks/` add the functions. */
 export const Tracks = {} as TracksApi;
 App.Tracks = Tracks;

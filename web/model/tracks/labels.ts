@@ -14,7 +14,7 @@ function distance(a: RGB, b: RGB): number {
   return a.reduce((sum, value, i) => sum + (value - b[i]!) ** 2, 0);
 }
 
-/** The label colours of clips. */
+/** Label colours of clips. */
 export const labels = {
   LABELS: [
     { n: "Đỏ", c: "#b53838" },

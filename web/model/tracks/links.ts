@@ -7,8 +7,8 @@ import { Tracks, type TracksApi } from "./api";
 
 const MAX_STEPS = 50;
 
-/** Sets a parent, by the document's operation where it agrees, else directly. */
-function follow(clip: Layer, parent: Layer | null, compensate?: boolean): void {
+/** Sets the clip's parent with `Project.setParent`, or directly if that refuses. */
+function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean): void {
   let done = false;
   try {
     done = Project.setParent(clip, parent, compensate);
@@ -19,8 +19,8 @@ function follow(clip: Layer, parent: Layer | null, compensate?: boolean): void {
 }
 
 /**
- * Parents a clip that came onto a row with a row parent so that it stays where it is at its start. The row's
- * own link is out of force meanwhile: it would already count in the clip's place before the change.
+ * Sets the parent of a clip that was moved to a row with a parent, so that the clip keeps its place at its start. The
+ * row's own parent is ignored meanwhile, because it would already affect the clip's old place.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;
@@ -30,8 +30,8 @@ function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition
   state.time = clip.start;
   try {
     if (App.project.comps.get(comp.id)?.comp === comp) {
-      Project.withComp(comp.id, () => follow(clip, parent, true));
-    } else follow(clip, parent, true);
+      Project.withComp(comp.id, () => setClipParent(clip, parent, true));
+    } else setClipParent(clip, parent, true);
   } finally {
     state.time = time;
     meta.parent = row;
@@ -47,7 +47,7 @@ function dropDead(id: string, meta: RowMeta, alive: ReadonlySet<string | undefin
   return parent || matte;
 }
 
-/** One pass of the row links over the clips of one composition. */
+/** Applies the parents and mattes of rows to the clips of one composition. */
 class Push {
   changed = false;
   readonly #byId: Map<string, Layer>;
@@ -84,7 +84,7 @@ class Push {
   }
 }
 
-/** Whether following the parent rows from the parent's one comes back to the row. */
+/** Whether making `parent` the row's parent would create a loop of rows. */
 function closesLoop(rowId: string, parent: Layer): boolean {
   const met = new Set<string>();
   let row = parent.row;
@@ -103,7 +103,7 @@ function linkedClip(row: string | undefined, layer: Layer, t: number, layers?: L
   return clip?.row === layer.row ? null : clip;
 }
 
-/** Rows that follow or are cut out by other rows. */
+/** Handles rows that have another row as parent or matte. */
 export const links = {
   activeClip(rowId: string, t: number, layers: Layer[] = App.project.layers): Layer | null {
     const { EPS } = Tracks;
@@ -140,7 +140,7 @@ export const links = {
         push.matte(clip, meta);
       }
     }
-    return sweepMeta(comp, alive) || push.changed;
+    return deleteUnusedMeta(comp, alive) || push.changed;
   },
 
   setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean {
@@ -151,9 +151,9 @@ export const links = {
       const t = Math.max(clip.start, Math.min(App.state.time, clip.start + clip.dur - Tracks.EPS));
       const target = (row && Tracks.activeClip(row, t)) || parent;
       if (same && (clip.parent ?? null) === (target?.id ?? null)) continue;
-      follow(clip, target, compensate);
+      setClipParent(clip, target, compensate);
     }
-    // Only now: until here the clips stand where the former link puts them.
+    // Set this last: until now the clips had to be at the place that the old parent gives them.
     Tracks._setMeta(rowId, "parent", row ?? null);
     return true;
   },
@@ -180,8 +180,8 @@ export const links = {
 export const rowsInUse = (layers: readonly Layer[], comp: Composition): Set<string | undefined> =>
   new Set([...layers, ...asideIn(comp)].map((layer) => layer.row));
 
-/** Forgets what is kept for rows without clips, and empty entries. */
-export function sweepMeta(comp: Composition, alive: ReadonlySet<string | undefined>): boolean {
+/** Deletes the settings of rows without clips, and empty settings. */
+export function deleteUnusedMeta(comp: Composition, alive: ReadonlySet<string | undefined>): boolean {
   let changed = false;
   for (const [id, meta] of Object.entries(comp.rows ?? {})) {
     if (alive.has(id) && Object.keys(meta).length) continue;

@@ -9,7 +9,9 @@ function mark(layers: readonly Layer[]): void {
   for (const layer of layers) if (layer.rt) layer.rt.lastRow = layer.row;
 }
 
-/** "Hình tròn 1" counts on from "Hình tròn" where that one exists. */
+/**
+ * Returns the name without its number. "Hình tròn 1" only counts as a numbered name if a layer "Hình tròn" exists.
+ */
 function baseOf(layer: Layer, layers: readonly Layer[]): string {
   const text = /^(.+) \d+$/.exec(layer.name)?.[1];
   return text && layers.some((one) => one !== layer && one.name === text) ? text : layer.name;
@@ -20,7 +22,7 @@ function changedRow(layer: Layer): boolean {
   return Boolean(last && last !== layer.row && layer.name);
 }
 
-/** Names of clips that leave a row where others bear the same. */
+/** Renames clips that have left a row whose other clips have the same name. */
 export const names = {
   nextName(base: string, layers: Layer[] = App.project.layers, except?: Layer): string {
     const taken = new Set(layers.filter((layer) => layer !== except).map((layer) => layer.name));

@@ -5,13 +5,13 @@ import { Tracks, type TracksApi } from "./api";
 
 const idsOf = (clips: readonly Layer[]): string[] => clips.map((clip) => clip.id);
 
-/** Rewrites the list in place: others hold it. */
-export function rewrite(list: Layer[], order: readonly Layer[]): void {
+/** Replaces the content of a list but keeps the array, because other code refers to it. */
+export function replaceItems(list: Layer[], order: readonly Layer[]): void {
   for (const [index, layer] of order.entries()) list[index] = layer;
   list.length = order.length;
 }
 
-/** Where clips may stand, and moving them there. */
+/** Finds out where clips can be placed, and moves them there. */
 export const place = {
   EPS: 0.0001,
   STILL: ["image", "drawing"],
@@ -72,7 +72,7 @@ export const place = {
     const above = aboveRowId ? rest.findIndex((layer) => layer.row === aboveRowId) : -1;
     for (const clip of moved) clip.row = row;
     rest.splice(above < 0 ? rest.length : above, 0, ...moved);
-    rewrite(list, rest);
+    replaceItems(list, rest);
     Tracks.normalize();
     return row;
   },
@@ -83,7 +83,7 @@ export const place = {
     if (from < 0) return;
     const [row] = rows.splice(from, 1);
     rows.splice(util.clamp(toIndex, 0, rows.length), 0, row!);
-    rewrite(
+    replaceItems(
       App.project.layers,
       rows.flatMap((one) => one.clips),
     );

@@ -2,22 +2,22 @@ import type { Layer } from "../../core/records";
 import type { Shift } from "./shift";
 
 export interface RippleContext extends Shift {
-  /** Only gaps that the edit opens close; nothing is pushed later. */
+  /** Whether only gaps are closed that the edit creates. Nothing is moved to a later time. */
   closeOnly: boolean;
 }
 
-/** 0 off, 1 along the edited row, 2 along all rows. */
+/** 0: off, 1: only clips of the edited row follow, 2: clips of all rows follow. */
 export type RippleMode = 0 | 1 | 2;
 
-/** Edits that let the later clips follow. Without the feature, those stay where they are. */
+/** Lets later clips follow when a clip is trimmed or deleted. If this feature is missing, they stay in place. */
 export interface RippleApi {
-  /** Null when no ripple edit is on. */
+  /** Returns null if ripple editing is off. */
   prepare(
     layer: Layer | null,
     t: number,
     options?: { mode?: RippleMode; rowId?: string; exclude?: readonly string[] },
   ): RippleContext | null;
-  /** Trims several layers as one edit; answers those that are left to an ordinary trim. */
+  /** Trims several layers as one edit. Returns the layers that must be trimmed normally. */
   trimAllAt(layers: readonly Layer[], t: number, side: "in" | "out"): Layer[];
 }
 

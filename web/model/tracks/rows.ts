@@ -3,10 +3,10 @@ import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
 import { type Row, Tracks, type TracksApi } from "./api";
 
-/** A layer that no rule pass has seen yet forms a row of its own. */
+/** Returns the row id of a layer. A new layer without a row counts as a row of its own. */
 const rowIdOf = (layer: Layer): string => layer.row || `?${layer.id}`;
 
-/** Rows are built afresh from the layer list at each call, so they are never out of date. */
+/** Lists rows and clips. Computed from the layer list at each call, so the result is always current. */
 export const rows = {
   rows(layers: Layer[] = App.project.layers): Row[] {
     const byId = new Map<string, Row>();

@@ -3,15 +3,15 @@ import type { Composition, Layer } from "../../core/records";
 import { asideIn } from "../comp";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
-import { rowsInUse, sweepMeta } from "./links";
-import { rewrite } from "./place";
+import { deleteUnusedMeta, rowsInUse } from "./links";
+import { replaceItems } from "./place";
 
 const MAX_SWEEPS = 500;
 
-/** Keeps the counter above every row in use. Writes nothing on a healthy document. */
+/** Raises the row counter above all used row ids. Doesn't change a correct document. */
 function raiseCounter(layers: readonly Layer[], comp: Composition): void {
   let next = Project.idNum(comp.nextRow ?? 1) || 1;
-  // Asked at each render, and clips of one row mostly stand together.
+  // Skip repeated rows: this runs with each render, and clips of one row are mostly next to each other.
   let last: string | undefined;
   for (const { row } of layers) {
     if (row === last) continue;
@@ -43,7 +43,7 @@ function oneKindPerRow(layers: readonly Layer[], comp: Composition): boolean {
   return changed;
 }
 
-/** The first clip that starts before an earlier one of its row has ended. */
+/** Returns the first clip that overlaps an earlier one in its row. */
 function overlapping(layers: Layer[]): Layer | null {
   for (const { clips } of Tracks.rows(layers)) {
     let end = Number.NEGATIVE_INFINITY;
@@ -71,11 +71,11 @@ function noOverlap(layers: Layer[], comp: Composition): boolean {
 function rowsTogether(layers: Layer[]): boolean {
   const order = Tracks.rows(layers).flatMap((row) => row.clips);
   if (order.every((layer, index) => layer === layers[index])) return false;
-  rewrite(layers, order);
+  replaceItems(layers, order);
   return true;
 }
 
-/** The rules that hold after every edit. */
+/** Applies the rules that must hold after every edit. */
 export const rules = {
   normalize(
     layers: Layer[] | null = App.project.layers,
@@ -90,7 +90,7 @@ export const rules = {
       changed = noOverlap(layers, comp) || changed;
       changed = rowsTogether(layers) || changed;
     }
-    changed = sweepMeta(comp, rowsInUse(layers, comp)) || changed;
+    changed = deleteUnusedMeta(comp, rowsInUse(layers, comp)) || changed;
     changed = Tracks.applyRowLinks(layers, comp) || changed;
     return Tracks._autoName(layers) || changed;
   },

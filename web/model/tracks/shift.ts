@@ -1,51 +1,51 @@
 import type { Keyframe, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
-import { type HeldKey, held, moveKeys } from "../anim/moving";
+import { heldKeys, type KeyBefore, moveKeys } from "../anim/moving";
 import { Tracks } from "./api";
 
-/** What moves along when an edit takes time away or puts time in, as it stood when the edit began. */
+/** Clips and keyframes that move when an edit removes or inserts time, with their state before the edit. */
 export interface Shift {
-  movers: { layer: Layer; start: number; keys: HeldKey[] }[];
-  /** Clips that run across the edit point: they stay, and of their keyframes only the later ones move. */
-  spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: HeldKey[] }[] }[];
-  /** The most negative shift that lets no clips overlap. */
+  movers: { layer: Layer; start: number; keys: KeyBefore[] }[];
+  /** Clips that contain the edit point. They stay, but their later keyframes move. */
+  spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: KeyBefore[] }[] }[];
+  /** The most negative shift (in seconds) at which no clips overlap. */
   minDelta: number;
-  /** The row that allows no more. */
+  /** Id of the row that causes this limit; null if there is none. */
   heldBy: string | null;
-  /** The edited row takes part: no clip on it is locked. */
+  /** Whether the edited row can move, which means that none of its clips is locked. */
   ownRow: boolean;
-  /** Shifts everything by so many seconds from where it stood when the edit began. */
+  /** Moves everything by `delta` seconds from its original place. */
   apply(delta: number): void;
 }
 
 export interface ShiftOptions {
-  /** The row on which time is taken away or put in. */
+  /** The row in which time is removed or inserted. */
   rowId?: string | null;
-  /** The later clips of every row move, not of that one alone. */
+  /** Whether later clips of all rows move, not only those of `rowId`. */
   allRows?: boolean;
-  /** Clips that are edited themselves. */
+  /** Ids of clips that the edit itself changes. */
   exclude?: readonly string[];
-  /** Rows with a locked clip move too. */
+  /** Whether rows with locked clips move too. */
   withLocked?: boolean;
 }
 
-/** No row sets a limit. */
-const FAR_BACK = -1e9;
+/** Limit in seconds of a row that has no clips to move. */
+const NO_LIMIT = -1e9;
 
 type Spanner = Shift["spanners"][number];
 
-/** The keyframes of a clip that runs across the edit point; null when none of them moves. */
+/** Returns the keyframes of a clip that contains the edit point; null if none of them moves. */
 function spannerOf(layer: Layer, at: number): Spanner | null {
   const props = Object.keys(layer.keys).flatMap((prop) => {
     const keys = Anim.sorted(layer, prop);
     const stays = keys.filter(({ t }) => t < at - Tracks.EPS);
-    return stays.length < keys.length ? [{ prop, stays, moves: held(keys.slice(stays.length)) }] : [];
+    return stays.length < keys.length ? [{ prop, stays, moves: heldKeys(keys.slice(stays.length)) }] : [];
   });
   return props.length ? { layer, props } : null;
 }
 
-/** What stays of the earlier keyframes when those after the edit point move: the ones in removed time are gone. */
+/** Returns the earlier keyframes that remain. Those in a removed time span are dropped. */
 function keptKeys({ stays, moves }: Spanner["props"][number], at: number, delta: number): Keyframe[] {
   if (delta >= 0) return stays;
   const { EPS } = Tracks;
@@ -54,18 +54,18 @@ function keptKeys({ stays, moves }: Spanner["props"][number], at: number, delta:
   return stays.filter(({ t }) => t <= end + EPS && !covered(t));
 }
 
-/** How far each row lets its movers go back: up to the clip that stays before them, or to the start. */
+/** Returns how far the clips of a row can move back: to the end of the clip before them, or to time 0. */
 function limitOf(clips: readonly Layer[], moving: ReadonlySet<Layer>): number {
   const ends = clips.filter((clip) => !moving.has(clip)).map(({ start, dur }) => start + dur);
   const starts = clips.filter((clip) => moving.has(clip)).map(({ start }) => start);
-  return starts.length ? Math.min(0, Math.max(0, ...ends) - Math.min(...starts)) : FAR_BACK;
+  return starts.length ? Math.min(0, Math.max(0, ...ends) - Math.min(...starts)) : NO_LIMIT;
 }
 
 function moverOf(layer: Layer): Shift["movers"][number] {
-  return { layer, start: layer.start, keys: held(Object.values(layer.keys).flat()) };
+  return { layer, start: layer.start, keys: heldKeys(Object.values(layer.keys).flat()) };
 }
 
-/** Only their later keyframes move. */
+/** Moves the later keyframes of a clip that contains the edit point. */
 function moveSpanned({ layer, props }: Spanner, at: number, delta: number): void {
   for (const prop of props) {
     moveKeys(prop.moves, delta);
@@ -75,8 +75,8 @@ function moveSpanned({ layer, props }: Spanner, at: number, delta: number): void
 }
 
 /**
- * Everything in the open composition that follows when time is taken away before `at`, or put in there. Nothing
- * moves until `apply` is called, which always reckons from how things stood at first: 0 puts everything back.
+ * Finds everything in the open composition that follows when time is removed before `at` or inserted there. Nothing
+ * moves until `apply` is called. Each call starts from the original state, so `apply(0)` restores it.
  */
 export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const { rowId, allRows = false, exclude = [], withLocked = false } = options;
@@ -95,7 +95,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const limits = rows.map((row) => ({ id: row.id, least: limitOf(row.clips, moving) }));
   const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {
     id: null as string | null,
-    least: FAR_BACK,
+    least: NO_LIMIT,
   });
   return {
     movers,

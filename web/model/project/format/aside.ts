@@ -5,7 +5,7 @@ import type { SavedLayer } from "../api";
 
 export const isKnown = ({ type }: SavedLayer): boolean => layerTypes.has(type);
 
-/** Those of the saved layers that can't be opened; undefined when there are none. */
+/** Returns the saved layers whose types are unknown; undefined if there are none. */
 export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undefined {
   const all = saved.map((layer, i) => ({ layer, below: saved[i - 1]?.id ?? null }));
   const aside = all
@@ -17,7 +17,10 @@ export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undef
   return aside.length ? aside : undefined;
 }
 
-/** Puts the layers that were set aside back under the layer that they stood under, or else at the bottom. */
+/**
+ * Inserts the layers of unknown types again, each below the layer that was above it. If that layer is gone, they go
+ * to the bottom.
+ */
 export function withAside(layers: readonly SavedLayer[], aside: readonly LayerAside[] = []): SavedLayer[] {
   const all = [...layers];
   for (const { layer, below } of aside) {

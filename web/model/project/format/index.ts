@@ -5,10 +5,10 @@ import { loading } from "./load";
 import { saving } from "./save";
 import { snapshots } from "./snapshot";
 
-/** The document as text: undo snapshots and the saved file. */
+/** Converts the document for undo steps and for files. */
 export const format = { ...snapshots, ...saving, ...loading } satisfies Partial<ProjectApi>;
 
-/** Zoom and place of the picture in each composition. Without a viewer there are none. */
+/** Saves the zoom and scroll position of the viewer for each composition. */
 documentSections.add({
   id: "views",
   save: () => App.Viewer?.exportViews(),

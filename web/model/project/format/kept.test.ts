@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { keep, reads } from "./kept";
+import { copyShared, equalsCopy } from "./kept";
 
 const layer = (x: number, more: object = {}) => ({
   pos: [x, 0],
@@ -9,10 +9,10 @@ const layer = (x: number, more: object = {}) => ({
 
 test("a copy shares with the earlier one all that reads the same, and nothing with its source", () => {
   const source = layer(1);
-  const first = keep(source);
-  expect(keep(layer(1), first)).toBe(first);
+  const first = copyShared(source);
+  expect(copyShared(layer(1), first)).toBe(first);
   source.keys.pos[0]!.t = 3;
-  const second = keep(source, first);
+  const second = copyShared(source, first);
   expect([first, second]).toEqual([layer(1), source]);
   expect([second.pos, second.keys.scale]).toEqual([first.pos, first.keys.scale]);
   expect(second.pos === first.pos && second.keys.scale === first.keys.scale).toBe(true);
@@ -32,5 +32,5 @@ test.each<[now: unknown, before: unknown, same: boolean]>([
   [{ a: {} }, { a: null }, false],
   ["1", 1, false],
 ])("%j reads like %j: %s", (now, before, same) => {
-  expect(reads(now, keep(before))).toBe(same);
+  expect(equalsCopy(now, copyShared(before))).toBe(same);
 });

@@ -24,11 +24,11 @@ import { startLayers } from "./snapshot";
 const FORMATS: unknown[] = ["Selvaro", "Kivrel"];
 const FOREIGN = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
 
-/** Whether what was read from a file is a project of ours. */
+/** Whether the parsed file is a project of this program. */
 export const isProject = (json: Partial<ProjectJSON> | null | undefined): json is ProjectJSON =>
   FORMATS.includes(json?.format);
 
-/** The compositions of the document, the root first; nothing of the open project is touched. */
+/** Reads the compositions of a document, the root first, without changing the open project. */
 function read(json: ProjectJSON): CompData[] {
   const all = [json, ...(json.comps ?? [])].map(({ comp, layers }: SavedComp) => ({
     comp: { ...Project.adoptComp(comp), aside: asideOf(layers) },
@@ -41,7 +41,7 @@ function read(json: ProjectJSON): CompData[] {
   return all;
 }
 
-/** A second composition of one id would take the place of the first, and one without any could not be found. */
+/** Gives new ids to compositions whose id is missing or exists twice. */
 function separateCompIds(all: readonly CompData[]): void {
   const comps = all.map(({ comp }) => comp);
   const layers = all.flatMap(({ layers }) => layers);
@@ -54,7 +54,7 @@ function separateCompIds(all: readonly CompData[]): void {
   }
 }
 
-/** References find the first layer of an id; the runtime part of a second one would be lost with the next undo. */
+/** Gives new ids to layers whose id is missing or exists twice. References mean the first layer with an id. */
 function separateLayerIds(layers: readonly Layer[]): void {
   const met = new Set<string>();
   for (const layer of layers) {
@@ -63,8 +63,11 @@ function separateLayerIds(layers: readonly Layer[]): void {
   }
 }
 
-/** What names a medium or a composition that is gone would show the next one of that number instead. */
-function skipNamed(): void {
+/**
+ * Raises the id counters above all ids that layers refer to. Otherwise a reference to a deleted medium or composition
+ * would later show a new one with the same id.
+ */
+function raiseIdCounters(): void {
   const { Media, project } = App;
   const layers = [...Project.allLayers(), ...layersAside()];
   const made = Media.list().flatMap(({ svlComp }) => svlComp ?? []);
@@ -73,8 +76,8 @@ function skipNamed(): void {
   project.nextCompId = Math.max(project.nextCompId, highest([...namedByAny(layers, "comp"), ...made]) + 1);
 }
 
-/** Notes the open project; the answer puts it back after a load that failed half way. */
-function keepOpenProject(items: Map<string, MediaItem>): () => void {
+/** Remembers the open project. The returned function restores it after a failed load. */
+function rememberProject(items: Map<string, MediaItem>): () => void {
   const { _n } = App.Media;
   const { comps, openId, rootId, nav, nextLayerId, nextCompId, mark } = App.project;
   const before = [...comps.values()];
@@ -84,7 +87,7 @@ function keepOpenProject(items: Map<string, MediaItem>): () => void {
     App.project.replace(before, openId);
     Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId, mark });
     Inplace.st = st;
-    // The load may have released the addresses of the media.
+    // The failed load may have revoked the addresses of media files.
     for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file, file.type);
     Project.reinitAllMedia();
   };
@@ -102,7 +105,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   project.nextCompId = json.nextCompId ?? 2;
   project.mark = Symbol("document");
   Project.syncIdCounters();
-  skipNamed();
+  raiseIdCounters();
   for (const { layers } of comps) separateLayerIds(layers);
   startLayers(Project.allLayers());
   Tracks.normalizeAll({ soft: true });
@@ -155,7 +158,7 @@ export const loading = {
     App.Engine.pause();
     App.emit("drag:interrupt");
     const items = new Map(App.Media.items);
-    const putBack = keepOpenProject(items);
+    const putBack = rememberProject(items);
     const media = json.media ?? [];
     try {
       replaceDocument(json, comps, () =>

@@ -12,20 +12,20 @@ import {
 } from "../api";
 import { compsInReach } from "../nesting";
 import { withAside } from "./aside";
-import { keep } from "./kept";
+import { copyShared } from "./kept";
 
 type SaveLayer = (layer: Layer, comp: Composition) => SavedLayer;
 
 const copied: SaveLayer = (layer) => Project._ser(layer);
 
-/** The composition as files hold it. */
+/** Returns a composition as it is stored in files. */
 export function savedComp({ comp, layers }: CompData, save = copied): SavedComp {
   const { aside, ...settings } = comp;
   const saved = layers.map((layer) => save(layer, comp));
   return { comp: util.clone(settings), layers: withAside(saved, aside) };
 }
 
-/** A section that fails must not keep the user from saving the rest. */
+/** Collects the sections of all features. A failing section is left out, so that the rest can still be saved. */
 function savedSections(): Record<string, unknown> {
   const saved: Record<string, unknown> = {};
   documentSections.each((section) => {
@@ -35,7 +35,7 @@ function savedSections(): Record<string, unknown> {
   return saved;
 }
 
-/** The keys stand in the order in which every reader so far has met them. */
+/** Creates the saved document. The order of the keys must not change, because older versions may rely on it. */
 function written(save: SaveLayer): ProjectJSON {
   const { rootId, nextLayerId, nextCompId, nav } = App.project;
   const root = savedComp(Project.getCompData(rootId) as CompData, save);
@@ -58,7 +58,7 @@ function written(save: SaveLayer): ProjectJSON {
   };
 }
 
-/** Some types save their data in a form of their own. */
+/** Separates the data that the layer's type saves in its own format from the rest of the layer. */
 function splitRecord(layer: Layer): { record: SavedLayer; own?: LayerData } {
   const settled = layer.rt?.settled ?? layer;
   const { rt: _, ...record } = settled;
@@ -66,29 +66,32 @@ function splitRecord(layer: Layer): { record: SavedLayer; own?: LayerData } {
   return { record: { ...record, data: own ? {} : (record.data ?? {}) }, own };
 }
 
-/** Layers as they were saved last, without data that their types save, by their compositions and ids. */
-let known = new Map<string, SavedLayer>();
+/**
+ * The layers as they were last saved, by composition id and layer id. Data that layer types save in their own format
+ * is not included.
+ */
+let lastSavedLayers = new Map<string, SavedLayer>();
 
-function shared(layer: Layer, { id }: Composition, seen = known): SavedLayer {
+function shared(layer: Layer, { id }: Composition, seen = lastSavedLayers): SavedLayer {
   const { record, own } = splitRecord(layer);
   const place = `${id}/${layer.id}`;
-  const kept = keep(record, known.get(place));
+  const kept = copyShared(record, lastSavedLayers.get(place));
   seen.set(place, kept);
   return own ? { ...kept, data: own } : kept;
 }
 
 /**
- * The same document as `toJSON` answers, for those who only write it down: layers that have not changed since are the
- * same objects. Nobody may change them.
+ * Returns the same document as `toJSON`. Layers that haven't changed since the last call are the same objects, so
+ * they must not be modified.
  */
 export function sharedJSON(): ProjectJSON {
   const seen = new Map<string, SavedLayer>();
   const json = Inplace.asHost(() => written((layer, comp) => shared(layer, comp, seen)));
-  known = seen;
+  lastSavedLayers = seen;
   return json;
 }
 
-/** All layers as `sharedJSON` will answer them, one by one: then it has less to do. */
+/** Prepares the layers for the next `sharedJSON` one by one, so that it has less to do. */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
   for (const { comp, layers } of [...App.project.comps.values()])
     for (const layer of [...layers]) yield { compId: comp.id, layer: shared(layer, comp) };

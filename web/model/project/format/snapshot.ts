@@ -2,11 +2,11 @@ import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, LayerRuntime } from "../../../core/records";
 import { History } from "../../history/api";
 import { Inplace } from "../../inplace/api";
-import { layerLooks } from "../../layer";
+import { displaySwitches } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
-import { keep, reads, sameRecord } from "./kept";
+import { copyShared, equalsCopy, sameRecord } from "./kept";
 
-/** The document as plain values, shared with the snapshots before and after. */
+/** The document as plain values. Unchanged parts are shared with earlier and later snapshots. */
 interface Kept {
   openId: string;
   rootId: string;
@@ -17,34 +17,34 @@ interface Kept {
 }
 
 /**
- * The last snapshot's layers and compositions by id: what an edit has not touched is taken over from there, so
- * that a hundred undo steps of a large project hold little more than what changed.
+ * Layers and compositions of the last snapshot by id. Unchanged ones are reused, so a hundred undo steps of a large
+ * project need little more memory than the changes.
  */
-let known = new Map<string, object>();
+let lastParts = new Map<string, object>();
 
 /**
- * How the timeline shows layers, by their ids, and which compositions hide shy rows. That is no edit of the film,
- * though it is saved: undo leaves it as the user sees it, and needs it only for what it brings back.
+ * Display settings of the timeline (unfolded layers, hidden rows) by layer or composition id. They are saved, but
+ * undo doesn't change them: snapshots only use them for layers that undo restores.
  */
-type Looks = ReadonlyMap<string, object>;
+type DisplaySettings = ReadonlyMap<string, object>;
 
 const compKey = (comp: Composition): string => `comp ${comp.id}`;
 
 const PLAIN: Partial<Layer> = {};
 
-/** Most layers have no look of their own, and share one answer. */
-function looksOf(layer: Layer): Partial<Layer> {
+/** Returns the layer's display settings. Most layers have none and share the same empty object. */
+function displaySettingsOf(layer: Layer): Partial<Layer> {
   let looks = PLAIN;
-  for (const field of layerLooks) if (layer[field]) looks = { ...looks, [field]: true };
+  for (const field of displaySwitches) if (layer[field]) looks = { ...looks, [field]: true };
   return looks;
 }
 
-function looksNow(): Looks {
+function currentDisplaySettings(): DisplaySettings {
   const all = [...App.project.comps.values()];
   const looks = new Map<string, object>();
   for (const { comp, layers } of all) {
     looks.set(compKey(comp), comp.shyHide ? { shyHide: true } : {});
-    for (const layer of layers) looks.set(layer.id, looksOf(layer));
+    for (const layer of layers) looks.set(layer.id, displaySettingsOf(layer));
   }
   return looks;
 }
@@ -54,12 +54,12 @@ class Snapshot implements ProjectSnapshot {
     readonly kept: Kept,
     readonly rts: ReadonlyMap<string, LayerRuntime>,
     readonly sel: readonly string[],
-    readonly looks: Looks,
+    readonly looks: DisplaySettings,
     readonly hasTwins: boolean,
   ) {}
 
   rtOf(comp: Composition, layer: { id: string }): LayerRuntime {
-    const own = this.hasTwins && this.rts.get(twinKey(comp, layer));
+    const own = this.hasTwins && this.rts.get(layerKey(comp, layer));
     return own || (this.rts.get(layer.id) ?? {});
   }
 
@@ -75,17 +75,17 @@ class Snapshot implements ProjectSnapshot {
   }
 
   equals(other: ProjectSnapshot): boolean {
-    return other instanceof Snapshot && reads(this.kept, other.kept);
+    return other instanceof Snapshot && equalsCopy(this.kept, other.kept);
   }
 }
 
 /**
- * Ids are unique within a composition only. Two drawings that came back with one runtime part would share one
- * bitmap, and the picture of the second would be lost.
+ * Returns a key for a layer that is unique in the whole document. Layer ids are only unique within their composition;
+ * otherwise two drawings could get the same bitmap.
  */
-const twinKey = (comp: Composition, layer: { id: string }): string => `${comp.id}/${layer.id}`;
+const layerKey = (comp: Composition, layer: { id: string }): string => `${comp.id}/${layer.id}`;
 
-/** One layer that cannot be shown must not keep the others from coming back. */
+/** Creates the runtime parts of layers. If one layer fails, the others are still started. */
 export function startLayers(layers: readonly Layer[]): void {
   for (const layer of layers) {
     try {
@@ -96,32 +96,32 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
-/** Fields of compositions and layers that snapshots leave out. */
+/** Fields that snapshots don't contain. */
 const COMP_ASIDE: ReadonlySet<string> = new Set(["shyHide"]);
-const LAYER_ASIDE: ReadonlySet<string> = new Set(["rt", ...layerLooks]);
+const LAYER_ASIDE: ReadonlySet<string> = new Set(["rt", ...displaySwitches]);
 
 const without = (record: object, aside: ReadonlySet<string>): object =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !aside.has(name)));
 
 /**
- * Builds the document of a snapshot. Compositions and layers that already equal their copy in the snapshot are taken over
- * from the present document, all others become new objects.
+ * Creates the document of a snapshot. Unchanged compositions and layers of the present document are kept; all others
+ * become new objects.
  */
 class Exchange {
-  /** The new layer objects. */
+  /** Layers that were created as new objects. */
   readonly fresh: Layer[] = [];
-  #looks: Looks | undefined;
+  #looks: DisplaySettings | undefined;
 
   constructor(readonly snapshot: Snapshot) {}
 
   #lookOf(key: string): object | undefined {
-    this.#looks ??= looksNow();
+    this.#looks ??= currentDisplaySettings();
     return (this.#looks.has(key) ? this.#looks : this.snapshot.looks).get(key);
   }
 
   #layer(saved: SavedLayer, rt: LayerRuntime, present: Layer | undefined): Layer {
     if (present?.rt === rt && sameRecord(present, saved, LAYER_ASIDE)) return present;
-    const layer = { ...keep(saved), expanded: false, ...this.#lookOf(saved.id), rt };
+    const layer = { ...copyShared(saved), expanded: false, ...this.#lookOf(saved.id), rt };
     this.fresh.push(layer);
     return layer;
   }
@@ -136,7 +136,7 @@ class Exchange {
       return this.#layer(layer, rt, now);
     });
     const isSame = present && sameRecord(present.comp, saved, COMP_ASIDE);
-    const comp = isSame ? present.comp : { ...keep(saved), ...this.#lookOf(compKey(saved)) };
+    const comp = isSame ? present.comp : { ...copyShared(saved), ...this.#lookOf(compKey(saved)) };
     const isWhole = isSame && layers.length === present.layers.length;
     return isWhole && layers.every((layer, i) => layer === present.layers[i]) ? present : { comp, layers };
   }
@@ -167,8 +167,9 @@ export const snapshots = {
     let hasTwins = false;
     const seen = new Map<string, object>();
     const take = <T extends object>(id: string, value: T, aside: ReadonlySet<string>): T => {
-      const before = known.get(id);
-      const kept = before && sameRecord(value, before, aside) ? before : keep(without(value, aside), before);
+      const before = lastParts.get(id);
+      const kept =
+        before && sameRecord(value, before, aside) ? before : copyShared(without(value, aside), before);
       seen.set(id, kept);
       return kept as T;
     };
@@ -177,14 +178,14 @@ export const snapshots = {
       layers: layers.map((layer) => {
         const isTwin = rts.has(layer.id);
         hasTwins ||= isTwin;
-        rts.set(isTwin ? twinKey(comp, layer) : layer.id, layer.rt);
+        rts.set(isTwin ? layerKey(comp, layer) : layer.id, layer.rt);
         return take(layer.id, layer, LAYER_ASIDE) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);
-    known = seen;
+    lastParts = seen;
     const kept: Kept = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
-    return new Snapshot(kept, rts, [...App.state.selection], looksNow(), hasTwins);
+    return new Snapshot(kept, rts, [...App.state.selection], currentDisplaySettings(), hasTwins);
   },
 
   restore(snapshot: ProjectSnapshot): void {

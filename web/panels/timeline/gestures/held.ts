@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { type HeldKey, held, moveKeys } from "../../../model/anim/moving";
+import { heldKeys, type KeyBefore, moveKeys } from "../../../model/anim/moving";
 import { longestClip } from "../../../model/project/timing";
 
 /**
@@ -20,7 +20,7 @@ export interface ClipBefore {
   /** Length of the clip's medium in seconds; 0 if the clip can be of any length. */
   length: number;
   longest: number;
-  keys: HeldKey[];
+  keys: KeyBefore[];
 }
 
 export function stateOf(layer: Layer): ClipBefore {
@@ -37,7 +37,7 @@ export function stateOf(layer: Layer): ClipBefore {
     speed: App.clipSpeed(layer),
     length: Number(App.layerType(layer)?.mediaDuration?.(layer)) || 0,
     longest: longestClip(layer),
-    keys: held(keys),
+    keys: heldKeys(keys),
   };
 }
 

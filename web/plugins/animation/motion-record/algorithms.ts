@@ -1,4 +1,4 @@
-import { between, fewer } from "../../../model/anim/fewer";
+import { interpolate, neededKeyframes } from "../../../model/anim/fewer";
 import type { MotionRecApi } from "../motion-record-api";
 
 const MIN_SEGMENT = 1e-9;
@@ -14,7 +14,7 @@ export const algorithms: MotionRecApi["algo"] = {
       while (from < times.length - 2 && times[from + 1]! <= t) from++;
       const next = Math.min(from + 1, times.length - 1);
       const u = (t - times[from]!) / Math.max(MIN_SEGMENT, times[next]! - times[from]!);
-      return between(values[from]!, values[next]!, Math.min(1, Math.max(0, u)));
+      return interpolate(values[from]!, values[next]!, Math.min(1, Math.max(0, u)));
     });
     return { ts, vs };
   },
@@ -31,5 +31,5 @@ export const algorithms: MotionRecApi["algo"] = {
     });
   },
 
-  rdp: fewer,
+  rdp: neededKeyframes,
 };

@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type IncomingMedium, Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
-import { held, moveKeys } from "../../../model/anim/moving";
+import { heldKeys, moveKeys } from "../../../model/anim/moving";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropPlace } from "../../../panels/api";
@@ -89,7 +89,7 @@ function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pai
   const [layer] = layers;
   if (!layer) return null;
   const start = util.snapTime(App.state.time);
-  moveKeys(held(Object.values(layer.keys).flat()), start - layer.start);
+  moveKeys(heldKeys(Object.values(layer.keys).flat()), start - layer.start);
   layer.start = start;
   // It may come from a composition of another frame rate.
   Project.snapLayerTiming(layer);

@@ -3,7 +3,7 @@ import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { held, moveKeys, placeOf } from "../../../model/anim/moving";
+import { allowedTime, heldKeys, moveKeys } from "../../../model/anim/moving";
 import { Project } from "../../../model/project/api";
 import { compIn, timeAround, walkWithin } from "../../../model/project/within";
 import {
@@ -44,7 +44,7 @@ const PARTS = 1000;
 /** When a keyframe of a motion that begins at `start` takes its turn. */
 function timeOf(key: Keyframe, start: number, speed: number, fps?: number): number {
   const rate = util.fpsOf(fps) * PARTS;
-  return placeOf(key, Math.round((start + key.mo! / speed) * rate) / rate, fps);
+  return allowedTime(key, Math.round((start + key.mo! / speed) * rate) / rate, fps);
 }
 
 /**
@@ -131,7 +131,7 @@ function measure(id: string): void {
 export function holdBlock(id: string): () => void {
   const found = together(id);
   const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
-  const keys = held(moving.map(({ k }) => k));
+  const keys = heldKeys(moving.map(({ k }) => k));
   const starts = found.map(({ blk }) => ({ record: blk, t0: blk.t0, run: blk.run }));
   const tracks = found.flatMap(({ owner }) => owner.mstr?.tr ?? []);
   const spans = tracks.map((record) => ({ record, t0: record.t0, t1: record.t1 }));
@@ -205,7 +205,7 @@ export const blocks = {
     const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k }) => k.t));
     // Those of a cut clip may stand before the beginning already.
     const by = Math.max(dt, Math.min(0, -first));
-    for (const { l, k } of all) moveKeys(held([k]), by, fpsOf(l));
+    for (const { l, k } of all) moveKeys(heldKeys([k]), by, fpsOf(l));
     for (const { owner, blk, start } of blocks) {
       blk.t0 = start + by;
       for (const track of owner.mstr?.tr ?? []) {

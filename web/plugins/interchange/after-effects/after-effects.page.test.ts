@@ -16,7 +16,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { planners } from "../../../engine/renderer/api";
-import { parted } from "../../../model/pieces";
+import { markPieces } from "../../../model/pieces";
 import { UI } from "../../../ui/api";
 import type { AEBuildResult } from "../after-effects-api";
 import { type HostOptions, runInAfterEffects } from "./script/test-kit";
@@ -221,7 +221,7 @@ test("a layer keeps its matte where the clip that cuts it out was cut itself", a
   const inner = Project.createComp({ name: "Trong", duration: 9 });
   const first = add("solid", { name: "Khuôn", dur: 1.5, visible: false });
   const second = add("solid", { name: "Khuôn", start: 1.5, dur: 2.5, visible: false });
-  parted(first, second);
+  markPieces(first, second);
   const matte = { src: first.id, mode: "luma" };
   add("comp", { name: "Phim con", start: 1, dur: 2, srcOffset: 3, data: { compId: inner }, matte });
   const { model } = await AEExport.build();

@@ -4,7 +4,7 @@ import type { Layer, LayerRuntime } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
-import { copied } from "../../../model/pieces";
+import { extendLists } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { shortestClip } from "../../../model/project/timing";
 import { UI } from "../../../ui/api";
@@ -81,7 +81,7 @@ const members: DrawingMergeApi = {
     const content = contentOf(layers, frame, t);
     const merged = App.edit("Gộp layer vẽ", () => {
       const layer = addMerged(layers, frame, content);
-      copied([layers.at(-1)!], [layer]);
+      extendLists([layers.at(-1)!], [layer]);
       removeMerged(layers);
       App.setSelection([layer.id]);
       return layer;

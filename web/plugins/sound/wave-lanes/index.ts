@@ -4,7 +4,7 @@ import { plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
-import { canSound, layerLooks } from "../../../model/layer";
+import { canSound, displaySwitches } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
@@ -14,7 +14,7 @@ import { lane, wholeLane } from "./lane";
 import { canvasOf } from "./picture";
 
 /** Opening a lane doesn't change the film, so it is no undo step. */
-layerLooks.add("wavex");
+displaySwitches.add("wavex");
 
 /**
  * Returns the present version of a row. Rows of different compositions may have the same id, so the row's clips

@@ -3,7 +3,7 @@ import type { Layer, PropValue } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
-import { parted } from "../../../model/pieces";
+import { markPieces } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { shiftFrom } from "../../../model/tracks/shift";
@@ -67,7 +67,7 @@ export function insertFreeze(layer: Layer, t: number, duration: number): Layer {
   still.row = layer.row;
   const all = App.project.layers;
   all.splice(all.indexOf(layer), 0, still);
-  parted(layer, still);
+  markPieces(layer, still);
   Tracks.normalize();
   App.setSelection([still.id]);
   History.announce({ structure: true });

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
-import { placeOf } from "../../../model/anim/moving";
+import { allowedTime } from "../../../model/anim/moving";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
 import { UI } from "../../../ui/api";
@@ -21,7 +21,7 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const ends = before[0]!.t + before[last]!.t;
   for (const [i, key] of keys.entries()) {
     const source = before[last - i]!;
-    key.t = placeOf(key, ends - source.t);
+    key.t = allowedTime(key, ends - source.t);
     key.v = source.v;
     // The keyframe may have belonged to an effect that brings the clip in. It no longer does.
     delete key.fx;

@@ -10,7 +10,7 @@ import { util } from "../../../core/util";
 import { type IncomingMedium, Media } from "../../../engine/media/api";
 import { whereNow } from "../../../engine/media/moved";
 import { Project, type SavedComp } from "../../../model/project/api";
-import { reads } from "../../../model/project/format/kept";
+import { equalsCopy } from "../../../model/project/format/kept";
 import { namedByAny } from "../../../model/ref-users";
 import {
   ASSET,
@@ -103,7 +103,7 @@ async function recognise(clip: LayerClipboard, { media, comps, layers }: Place):
   const before = await signaturesOf(clip.shown.pictures);
   const after = await signaturesOf(now.pictures);
   const isSame = (one: SavedComp) =>
-    reads(one, known.get(one.comp.id)) &&
+    equalsCopy(one, known.get(one.comp.id)) &&
     one.layers.every(({ data: { png } }) => before.get(String(png)) === after.get(String(png))) &&
     [...namedByAny(one.layers as Layer[], "media")].every((id) => media.get(id) === id);
   const same = new Map(now.comps.filter(isSame).map((one) => [one.comp.id, one]));

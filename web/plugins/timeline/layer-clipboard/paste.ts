@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
-import { copied } from "../../../model/pieces";
+import { extendLists } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import type { RefMaps } from "../../../model/refs";
@@ -96,7 +96,7 @@ export const pasting = {
       // The layers may come from a composition with another frame rate.
       Project.snapLayerTiming(layer);
     }
-    if (isHome(clip) && clip.compId === App.project.openId) copied(sources, layers);
+    if (isHome(clip) && clip.compId === App.project.openId) extendLists(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });

@@ -6,7 +6,7 @@ import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { asideIn } from "../../../model/comp";
-import { layerLooks } from "../../../model/layer";
+import { displaySwitches } from "../../../model/layer";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { savedComp } from "../../../model/project/format/save";
 import { hostedComp } from "../../../model/project/nesting";
@@ -42,7 +42,7 @@ function packed(data: CompData): SavedComp {
   const saved = savedComp(data);
   for (const layer of saved.layers) {
     layer.origin ??= layer.id;
-    for (const field of layerLooks) delete layer[field];
+    for (const field of displaySwitches) delete layer[field];
   }
   return saved;
 }

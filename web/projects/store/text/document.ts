@@ -1,5 +1,5 @@
 import type { ProjectJSON, SavedComp, SavedLayer } from "../../../model/project/api";
-import { reads } from "../../../model/project/format/kept";
+import { equalsCopy } from "../../../model/project/format/kept";
 
 /** JSON text of one layer or medium. */
 export class RecordText {
@@ -32,7 +32,7 @@ let lastTexts = new Map<string, RecordText>();
 /** Returns the text of a record. Reuses the last text if the record hasn't changed. */
 function textOf(place: string, record: object): RecordText {
   const before = lastTexts.get(place);
-  if (before && (record === before.record || reads(record, before.record))) return before;
+  if (before && (record === before.record || equalsCopy(record, before.record))) return before;
   const text = new RecordText(record);
   lastTexts.set(place, text);
   return text;

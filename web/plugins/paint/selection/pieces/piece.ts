@@ -8,7 +8,7 @@ import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
 import { History } from "../../../../model/history/api";
 import { newLayer, runsFilm } from "../../../../model/layer";
-import { copied } from "../../../../model/pieces";
+import { extendLists } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { handOn, takeAlong } from "../../../../model/project/carriers";
 import { Tracks } from "../../../../model/tracks/api";
@@ -130,7 +130,7 @@ export function place(held: PixelClipboard, shift = 0): Layer {
   held.stay(layer);
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
-  if (home) copied([held.piece], [layer]);
+  if (home) extendLists([held.piece], [layer]);
   if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
   App.setSelection([layer.id]);
   History.announce({ structure: true });

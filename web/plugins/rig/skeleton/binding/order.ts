@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Tracks } from "../../../../model/tracks/api";
-import { rewrite } from "../../../../model/tracks/place";
+import { replaceItems } from "../../../../model/tracks/place";
 import { type BindingMark, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { dataOf, depthOf } from "../figure/joints";
@@ -21,7 +21,7 @@ function restackRows(s: Layer): void {
   const sorted = [...depths.keys()].sort((a, b) => depths.get(b)! - depths.get(a)!);
   const order = rows.map((row) => (depths.has(row) ? sorted.shift()! : row)).flatMap(({ clips }) => clips);
   const { layers } = App.project;
-  if (order.some((layer, i) => layer !== layers[i])) rewrite(layers, order);
+  if (order.some((layer, i) => layer !== layers[i])) replaceItems(layers, order);
 }
 
 function restackGroups(layer: Layer, s: Layer): void {
