@@ -3,7 +3,7 @@ import type { Box } from "../../core/box";
 import type { Pair } from "../../core/geometry";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
-/** The 18 standard parts of a character. L and R are its own left and right. */
+/** The 18 standard parts of a character. L and R are the character's own left and right. */
 export type PartName =
   | "hong"
   | "than"
@@ -13,34 +13,34 @@ export type PartName =
   | "mat"
   | `${"tay_tren" | "tay_duoi" | "ban_tay" | "dui" | "ong_chan" | "ban_chan"}_${"L" | "R"}`;
 
-/** How a character is built: like a grown-up, or with a large head. */
+/** Body proportions of a character: "real" is an adult, "chibi" has a large head. */
 export type SkeletonKind = "real" | "chibi";
 
-/** What makes a layer a part of a character. */
+/** Marks a layer as a part of a character. */
 export interface RigData {
   part?: PartName;
-  /** The hidden layer marks where this part turns. */
+  /** Set on a hidden guide layer: the part whose joint this layer marks. */
   guide?: PartName;
-  /** The one part that carries all others; only it has the fields below. */
+  /** True for the part that carries all other parts. Only this part has the fields below. */
   root?: boolean;
   skeleton?: SkeletonKind;
-  /** The character's layers by their part. */
+  /** Id of each part's layer. */
   parts?: Partial<Record<PartName, string>>;
-  /** The character's height in composition pixels, and how much of it the head takes. */
+  /** The character's height in composition pixels. `headRatio` is the head's share of the height, from 0 to 1. */
   height?: number;
   headRatio?: number;
-  /** The root's scale at that height. */
+  /** The root layer's scale when `height` was measured. */
   scale?: Pair;
   v?: number;
 }
 
-/** On a composition that was made for a character. */
+/** Marks a composition as made for one character. */
 export interface CompRig {
   skeleton: SkeletonKind;
   rootId: string | null;
 }
 
-/** A part of a character as motions see it: a layer, or a bone that stands in for one. */
+/** One part of a character that a motion moves: a layer, or a bone that replaces the layer. */
 export interface CharPart {
   id: string;
   start: number;
@@ -51,21 +51,21 @@ export interface CharPart {
   keys: Record<string, Keyframe[]>;
 }
 
-/** A character that motions can be written on. */
+/** A character with everything that is needed to write a motion on it. */
 export interface CharHandle {
   compId: string;
-  /** The layer that shows the character's composition. */
+  /** The layer that shows the character's composition; null if the parts lie in the open composition. */
   cl: Layer | null;
   root: { id?: string; rig?: RigData };
   layers: Layer[];
-  /** By the standard name of the part. */
+  /** The character's parts by their standard names, see `PartName`. */
   parts: Record<string, CharPart>;
   skeleton: SkeletonKind;
-  /** The skeleton layer whose bones the parts are. */
+  /** The skeleton layer, if the parts are its bones. */
   skel?: Layer;
 }
 
-/** The layers in which a character is looked for. */
+/** The layers of one composition in which a character is to be found. */
 export interface RigTarget {
   compId: string;
   cl: Layer | null;
@@ -73,7 +73,7 @@ export interface RigTarget {
   name: string;
 }
 
-/** Around a layer, with its size and centre. */
+/** Bounding box of a part in the composition, with its size and centre. */
 export interface PartBox extends Box {
   w: number;
   h: number;
@@ -83,24 +83,24 @@ export interface PartBox extends Box {
 
 export interface PlannedPart {
   layer: Layer;
-  /** Where the part turns, in the composition and in the layer's own coordinates. */
+  /** The part's joint, in the composition (`world`) and in the layer's own coordinates (`anchor`). */
   world: { x: number; y: number };
   anchor: [number, number];
   src: "guide" | "keep" | "guess";
   bbox: PartBox;
 }
 
-/** What rigging would do; nothing has been changed yet. */
+/** Result of analysing layers by their names: what rigging them would do. A plan changes nothing. */
 export interface RigPlan {
   parts: Partial<Record<PartName, PlannedPart>>;
   guides: Partial<Record<PartName, Layer>>;
-  /** Required parts that no layer is named after, and optional ones. */
+  /** Parts for which no layer was found: the required ones, and the optional ones. */
   missing: PartName[];
   optionalMissing: PartName[];
-  /** Layers whose part another one has taken already. */
+  /** Layers named like a part for which another layer was chosen. */
   dup: Layer[];
   others: Layer[];
-  /** Those of both that lie on a part, and go along with it. */
+  /** Layers of `dup` and `others` that lie on a part, such as a hat. Rigging attaches them to that part. */
   worn: Map<Layer, PartName>;
   count: number;
   height: number;
@@ -115,13 +115,13 @@ export interface Rigged {
   plan: RigPlan;
   root: Layer;
   skeleton: SkeletonKind;
-  /** Layers that hang on nothing and stay behind when the character moves. */
+  /** Layers that aren't attached to anything. They stay behind when the character moves. */
   loose: Layer[];
 }
 
 export type RigReport = { ok: false; plan: RigPlan } | Rigged;
 
-/** The character whose parts are taken: its layers as they were saved. */
+/** The saved character whose parts replace those of another character. */
 export interface SwapSource {
   layers: readonly Pick<
     Layer,
@@ -129,7 +129,7 @@ export interface SwapSource {
   >[];
   root: { rig?: RigData };
   skeleton?: SkeletonKind;
-  /** A medium of the project that shows the part. */
+  /** Returns the project's medium with the picture of a part; null if the part has none. */
   image(part: PartName): { mediaId: string } | null;
 }
 
@@ -141,35 +141,38 @@ export interface SwapResult {
 export type Facing = "left" | "right";
 export type ArmSide = "L" | "R";
 
-/** Place within a cycle, from 0 to 1, and how far the value then is from the pose at rest. */
+/** A keyframe within a cycle: position from 0 to 1, and distance of the value from the pose at rest. */
 export type MotionKey = readonly [u: number, d: number];
 
 /**
- * What one part does: its name or an alias, what moves, and the keys of a cycle, or the angle at which an arm is held.
- * Kinds: rotation, out (away from the body), fw (forward), outHold, posX, posY, scaleY. Tracks of files may hold anything.
+ * Movement of one part: the part's name or alias, the kind of movement, and the keyframes of one cycle. For the kind
+ * "outHold" a number replaces the keyframes: the angle at which the arm is held.
+ *
+ * Kinds: rotation, out (away from the body), fw (forward), outHold, posX, posY, scaleY. Tracks from files aren't
+ * checked yet and may hold anything.
  */
 export type MotionTrack = readonly [part: string, kind: string, keys: readonly MotionKey[] | number];
 
 export interface MotionDef {
   label: string;
-  /** Seconds of a cycle. */
+  /** Length of one cycle in seconds. */
   period: number;
-  /** Seconds to lift in and to lower out. */
+  /** Seconds from rest to the first cycle, and from the last cycle back to rest. */
   ramp?: number;
   tracks: readonly MotionTrack[];
-  /** The tracks begin and end at rest by themselves. */
+  /** The tracks themselves begin and end at rest, so the motion needs no ramp. */
   closed?: boolean;
-  /** One arm makes the gesture: the one nearer to the viewer, or the one asked for. */
+  /** Only one arm makes the gesture: the arm nearer to the viewer, or the arm that the options name. */
   armAware?: boolean;
   armGesture?: boolean;
-  /** The arm that the tracks were written for. */
+  /** The arm for which the tracks were written. */
   armSrc?: ArmSide;
-  /** Where the figure looked when the motion was recorded. */
+  /** Direction in which the character looked when the motion was recorded. */
   facingSaved?: Facing;
 }
 
 export interface MotionOptions {
-  /** One of `MOTIONS`, or a definition of its own. */
+  /** Key of a motion in `MOTIONS`. `def` replaces it with a definition that isn't in `MOTIONS`. */
   motion?: string;
   def?: MotionDef;
   duration?: number | string | null;
@@ -178,7 +181,7 @@ export interface MotionOptions {
   /** Strength in percent. */
   amp?: number | string | null;
   facing?: Facing | string;
-  /** Where the motion begins in the character's composition; absent: at the playhead. */
+  /** Start time in the character's composition, in seconds. Default: the playhead. */
   t0?: number;
   savedFacing?: Facing;
   arm?: ArmSide | string;
@@ -191,72 +194,87 @@ export interface MotionOptions {
 }
 
 export interface MotionResult {
-  /** How many properties of parts the motion has written. */
+  /** Number of part properties that the motion has written. */
   layers: number;
   keys: number;
 }
 
-/** Characters of standard parts. */
+/** Rigging and animation of characters that are built of standard parts. */
 export interface CharRigApi {
-  /** Whether the layer stands for a character among its parts. */
+  /** Whether the layer is the main layer of a character: its root part or its skeleton. */
   isFigure(layer: Pick<Layer, "type" | "rig">): boolean;
-  /** A parent comes before its children. */
+  /** All standard parts. Parents stand before their children. */
   readonly PARTS: readonly PartName[];
   readonly PARENT: Readonly<Record<PartName, PartName | null>>;
   readonly LABEL: Readonly<Record<PartName, string>>;
   readonly OPTIONAL: readonly PartName[];
   readonly SKELETONS: Readonly<Record<SkeletonKind, string>>;
-  /** Parts that are exchanged together: id, label and parts. */
+  /** Groups of parts that the user exchanges together. */
   readonly SWAP_GROUPS: readonly (readonly [id: string, label: string, parts: readonly PartName[]])[];
 
-  /** What a layer's name says: a part, or (as a guide) where that part turns. */
+  /**
+   * Reads a layer's name: the part that it names, and whether the layer is a guide that only marks the part's joint.
+   */
   parseName(name: string): { part: PartName | null; guide: boolean };
-  /** The standard name of the part that a layer's name stands for. */
+  /** Returns the standard part that a layer's name stands for. */
   partKey(name: string): PartName | null;
   /**
-   * Looks at the pictures of parts beside the page, before they are planned: to decode all sheets of a figure within an
-   * edit would hold up the page for seconds. Never fails. `painted`: where in its picture something is painted, where
-   * that is known; of what is no part nothing else counts.
+   * Decodes the pictures of the layers before `plan` needs them. Decoding them during an edit would block the page
+   * for seconds. Never fails.
+   *
+   * `painted` is the bounding box of the painted pixels, if the caller knows it. A layer with a known box is decoded
+   * only if its name is that of a part.
    */
   study(layers: readonly (Pick<Layer, "name" | "data"> & { painted?: Box | null })[]): Promise<void>;
   plan(layers: readonly Layer[], time: number, options?: { keepAnchors?: boolean }): RigPlan;
-  /** As one undo step. */
+  /** Rigs the character as one undo step. */
   rig(options?: { target?: RigTarget; skeleton?: SkeletonKind; keepAnchors?: boolean }): RigReport;
-  /** For a composition that was just filled; runs inside the caller's edit. Null when it holds no character. */
+  /**
+   * Rigs a composition that was just filled with layers. Runs inside the caller's edit. Returns null if the
+   * composition holds no character.
+   */
   autoRigComp(compId: string): RigReport | null;
-  /** Where the selection asks for a character to be made. */
+  /** Returns the layers that the rig command works on, according to the selection. */
   rigTarget(): RigTarget;
-  /** The character that the selection means. */
+  /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
-  /** What motions are written on: the character's parts, or the bones that they hang on. */
+  /**
+   * Returns the handle on which motions are written. If the character's parts are attached to a skeleton, this is the
+   * skeleton with its bones.
+   */
   moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;
   rigDialog(): Promise<void>;
 
-  /** Runs synchronous work with the composition open, as `Project.withComp`. */
+  /** Runs synchronous work while the given composition is open, like `Project.withComp`. */
   withComp<T>(compId: string | null | undefined, work: () => T): T;
-  /** The playhead in the composition that the layer shows; without a layer, the playhead itself. */
+  /**
+   * Converts the playhead to the time inside the composition that the layer shows. Without a layer, returns the
+   * playhead.
+   */
   localTime(cl: Layer | null | undefined): number;
-  /** The character's root that the layer hangs on. */
+  /** Returns the root part of the character to which the layer belongs. */
   rootOfLayer(layer: Layer, layers: readonly Layer[]): Layer | null;
   rootsIn(layers: readonly Layer[]): Layer[];
-  /** Parts with other pictures, as one undo step; null when the characters are of different kinds. */
+  /** Replaces the pictures of parts as one undo step. Returns null if the characters are of different kinds. */
   swapParts(character: CharHandle, source: SwapSource, groups: readonly string[]): SwapResult | null;
 
   MOTIONS?: Readonly<Record<string, MotionDef>>;
   MOTION_GROUPS?: readonly { id: string; label: string; keys: readonly string[] }[];
   PART_ALIAS?: Readonly<Record<string, PartName>>;
-  /** Parts that point up from waist and neck; all others hang down. */
+  /** Parts that point up from the waist or the neck. All other parts hang down. */
   UP_PARTS?: readonly string[];
-  /** Motions of one arm. */
+  /** Keys of the motions that only one arm makes. */
   ARM_GESTURE?: readonly string[];
-  /** Writes the motion as keyframes and gathers them into a block, as one undo step. */
+  /** Writes the motion as keyframes and groups them into a motion block, as one undo step. */
   applyMotion?(character: CharHandle, options: MotionOptions): MotionResult | null;
   motionDialog?(): void;
   resolveFacing?(character: CharHandle, options?: MotionOptions): Facing;
   guessFacing?(character: CharHandle): Facing;
   isCharFlipped?(character: CharHandle, t?: number): boolean;
-  /** −1 for a part that turns the other way round than it is seen, since what carries it is mirrored. */
+  /**
+   * Returns −1 for a part that appears to turn the opposite way because a layer that carries it is mirrored, else 1.
+   */
   turnOf?(character: CharHandle, part: CharPart, t: number): number;
   faceSign?(part: string, facing: Facing): number;
   outSign?(part: string, facing: Facing): number;
@@ -272,7 +290,7 @@ declare module "../../core/records" {
   }
 
   interface Composition {
-    /** The character that the composition holds. */
+    /** Set if the composition was made for one character. */
     rig?: CompRig;
   }
 }
@@ -283,6 +301,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Characters that rig themselves from the names of their layers. */
+/** Rigs and animates characters. Parts are recognised by the names of their layers. */
 export const CharRig = {} as CharRigApi;
 App.CharRig = CharRig;

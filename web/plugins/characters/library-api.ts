@@ -9,7 +9,7 @@ import type { CharHandle, PartName, SkeletonKind, SwapResult } from "./auto-rig-
 export type CharCategory = "nguoi" | "dovat" | "khac";
 export type ItemKind = "char" | "media";
 
-/** A medium as the library keeps it. */
+/** A medium as it is stored in the library, without its file. */
 export interface SavedMedia {
   name: string;
   kind: MediaKind;
@@ -21,24 +21,24 @@ export interface SavedMedia {
   size?: number;
 }
 
-/** Older items have only the first fields. */
+/** Settings of a stored composition. Items of older versions have only the required fields. */
 export type SavedCharComp = Partial<Composition> &
   Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg">;
 
-/** Layers, and what they need to be shown anywhere. */
+/** Content of a stored character or object: its layers, and the compositions and media that the layers use. */
 export interface CharPayload {
   v: number;
   kind: "comp" | "layers";
-  /** The key of the main composition. */
+  /** Key of the main composition in `comps`. */
   main: string;
   comps: Record<string, { comp: SavedCharComp; layers: SavedLayer[] }>;
-  /** By the ids that the layers name; their files stand in the item's `blobs`. */
+  /** Media by the ids that the layers use. The files are stored in the item's `blobs`. */
   media: Record<string, SavedMedia>;
-  /** False when only the pose was saved. */
+  /** False if only the pose was saved, without animation. */
   anim?: boolean;
-  /** One layer, which goes right into the open composition. */
+  /** True for a single plain layer. It is inserted into the open composition, without a composition of its own. */
   single?: boolean;
-  /** The root of a rigged character, a layer of the main composition. */
+  /** Id of a rigged character's root layer in the main composition. */
   rootId?: string | null;
 }
 
@@ -48,30 +48,30 @@ export interface MediaPayload {
   media: SavedMedia;
 }
 
-/** One thing of the library: a character, an object or a medium. */
+/** An entry of the library: a character, an object or a medium. */
 export interface LibraryItem {
   id: string;
   kind: ItemKind;
-  /** A favourite. */
+  /** Whether the user marked the item as a favourite. */
   fav: boolean;
   name: string;
   category: CharCategory | MediaKind;
   skeleton: SkeletonKind | null;
   rigged: boolean;
-  /** A skeleton layer is part of it. */
+  /** Whether the item contains a skeleton layer. */
   skel?: boolean;
   parts: PartName[];
-  /** A picture as a data address, or nothing. */
+  /** Thumbnail as a data URL; empty if there is none. */
   thumb: string;
   created: number;
   updated: number;
   payload: CharPayload | MediaPayload;
-  /** The files, by media id; a medium's own is "media". */
+  /** Files by media id. The file of a medium item has the key "media". */
   blobs: Record<string, Blob>;
   appVersion: string;
 }
 
-/** What a save takes. */
+/** What is going to be saved as a library item. */
 export interface SaveSource {
   kind: "comp" | "layers";
   compId?: string;
@@ -80,7 +80,7 @@ export interface SaveSource {
   layers?: Layer[];
   name: string;
   ch?: CharHandle | null;
-  /** Taken from a skeleton and what hangs on it. */
+  /** True if the layers are a skeleton and everything attached to it. */
   skel?: boolean;
 }
 
@@ -104,7 +104,7 @@ export interface SaveOptions {
 
 export interface SaveMediaOptions {
   file?: Blob | null;
-  /** The same, for those who have no name for it. */
+  /** Alternative to `file` for callers whose data has no file name. */
   blob?: Blob | null;
   name?: string;
   kind?: MediaKind;
@@ -113,87 +113,95 @@ export interface SaveMediaOptions {
   id?: string;
 }
 
-/** Something on the cards of characters, such as their motions. */
+/** An extra section on the cards of characters, such as the list of their motions. */
 export interface CardPart extends Ordered {
-  /** Null for items that have nothing of it. */
+  /** Returns null if the item has nothing to show in this section. */
   build(item: LibraryItem): HTMLElement | null;
 }
 
-/** A box of the panel, above the cards. It is built once. */
+/** A box in the library panel, above the cards. It is built only once. */
 export interface PanelBox extends Ordered {
   build(): HTMLElement;
 }
 
-/** What a library file holds besides the items, under its id. */
+/** Extra data that library files contain besides the items. The data is stored under the section's id. */
 export interface FileSection extends Ordered {
   save(): unknown;
-  /** Answers what to say of it, such as "3 động tác". */
+  /** Imports the data. Returns a description for the user, such as "3 động tác". */
   load(value: unknown): Promise<string | null>;
 }
 
-/** Files that are no items, such as packs of motions, and may be dropped on the panel as well. */
+/** A kind of file that contains no library items but can also be dropped on the panel, such as a motion pack. */
 export interface LibraryFileKind extends Ordered {
   test(file: File): boolean;
   take(file: File): Promise<unknown>;
 }
 
-/** The user's library of characters, objects and media, which all projects share. */
+/** The user's library of characters, objects and media. All projects share it. */
 export interface CharLibApi {
-  // what other features add
+  // Extension points for other features.
   readonly cardParts: OrderedList<CardPart>;
   readonly boxes: OrderedList<PanelBox>;
   readonly fileSections: OrderedList<FileSection>;
   readonly fileKinds: OrderedList<LibraryFileKind>;
-  /** Draws the cards anew, for what changes without a change of the items. */
+  /** Redraws the cards, for changes that don't concern the items themselves. */
   repaint(): void;
-  /** Brings the panel forward, and the item's card into view. */
+  /** Shows the panel and scrolls to the item's card. */
   reveal(id: string): void;
 
   readonly CATS: Readonly<Record<CharCategory, string>>;
   readonly MEDIA_CATS: Readonly<Record<MediaKind, string>>;
-  /** Favourites first, then the newest. The items are shared: change them through this interface only. */
+  /**
+   * Returns favourites first, then the newest items. The items are shared objects: change them only through this
+   * interface.
+   */
   list(): LibraryItem[];
   get(id: string | null | undefined): LibraryItem | null;
-  /** Reads the list again; every change does. */
+  /** Reads the list of items from storage again. Every change of the library does this. */
   refresh(): Promise<LibraryItem[]>;
   remove(id: string): Promise<void>;
   rename(id: string, name: string): Promise<void>;
-  /** Without `on` the other way round. */
+  /** Marks or unmarks a favourite. Without `on` the mark is toggled. */
   setFav(id: string, on?: boolean): Promise<LibraryItem | null>;
-  /** Small letters without accents. */
+  /** Converts a text to lower case without accents, for searching. */
   fold(text: string): string;
   nameMatch(name: string, query: string): boolean;
   isMedia(item: LibraryItem | null | undefined): boolean;
-  /** The database of the items; null where they lie elsewhere. */
+  /** The database with the items; null if the items are stored elsewhere. */
   _db(): Promise<IDBDatabase | null>;
-  /** Stores an item without reading the list again. */
+  /** Stores an item without refreshing the list. */
   _put(item: LibraryItem): Promise<void>;
-  /** Stores what the function makes of an item as it is when the changes before have ended; null changes nothing. */
+  /**
+   * Changes an item after all earlier changes are stored. `fieldsOf` gets the current item and returns the new
+   * fields, or null to change nothing.
+   */
   _change(
     id: string,
     fieldsOf: (item: LibraryItem) => Partial<LibraryItem> | null,
   ): Promise<LibraryItem | null>;
 
-  /** What the selection stands for. */
+  /** Returns what the current selection would save; null if nothing suitable is selected. */
   source(): SaveSource | null;
   capture(source: SaveSource, options?: { anim?: boolean }): Captured;
   save(options?: SaveOptions): Promise<LibraryItem | null>;
   saveDialog(): Promise<void>;
-  /** Skeletons with all that hangs on them. */
+  /** Adds everything that is attached to the skeletons among the layers. */
   skelExpand(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
   saveMedia(options: SaveMediaOptions): Promise<LibraryItem | null>;
   saveFromProject(mediaId: string): Promise<LibraryItem | null>;
   saveFiles(files: readonly File[]): Promise<LibraryItem[]>;
-  /** The project's medium for one of the library. */
+  /** Adds a library medium to the project, and returns the project's medium. */
   importToProject(item: LibraryItem): Promise<MediaItem | null>;
 
-  /** Project files become characters; the open project stays as it is. */
+  /** Converts a project file to a character of the library. The open project doesn't change. */
   importSvl(file: File): Promise<LibraryItem | null>;
-  /** Files of all kinds that the library takes. */
+  /** Imports files of every kind that the library accepts. */
   importLibFiles(files: readonly File[]): Promise<void>;
 
-  /** Into the open composition: at the playhead, or where something was let go. One undo step. */
+  /**
+   * Inserts the item into the open composition as one undo step: at the playhead, or where the user dropped the card.
+   */
   insert(
     item: LibraryItem | string,
     point?: DropPlace["point"],
@@ -203,13 +211,13 @@ export interface CharLibApi {
   swapDialog(): void;
 
   exportLib(ids?: readonly string[]): Promise<Blob | null>;
-  /** How many items came in. */
+  /** Returns the number of imported items. */
   importFile(file: File): Promise<number>;
 }
 
 declare module "../../core/records" {
   interface Layer {
-    /** The library item that the layer was inserted from. */
+    /** Id of the library item from which the layer was inserted. */
     libId?: string;
   }
 

@@ -1,66 +1,68 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** The shapes of a mouth: closed and silent, closed lips within speech, and three open ones. */
+/** Mouth shapes: "rest" is closed in silence, "mbp" is closed lips within speech, the others are open. */
 export type MouthShape = "rest" | "mbp" | "a" | "e" | "o";
 
-/** The number of the picture that shows each shape. */
+/** Index of the switch layer's picture for each mouth shape. */
 export type MouthShapeMap = Record<MouthShape, number>;
 
-/** What is measured of the sound around one moment. */
+/** Measurements of the sound around one moment. */
 export interface LipFeatures {
-  /** Loudness: the root of the mean square. */
+  /** Loudness as root mean square, from 0 to 1. */
   rms: number;
   /** Zero crossings per sample. */
   zcr: number;
-  /** The parts of the energy below 800 Hz, up to 2000 Hz and above. */
+  /** Shares of the energy, from 0 to 1: below 800 Hz, from 800 to 2000 Hz, and above 2000 Hz. */
   low: number;
   mid: number;
   high: number;
-  /** The middle of the energy, in hertz. */
+  /** Spectral centroid in hertz. */
   cen: number;
 }
 
-/** A shape that stays for some frames. */
+/** A mouth shape that stays for one or more frames. */
 export interface MouthSegment {
   v: MouthShape;
-  /** Its first frame, counted from the first one that was measured. */
+  /** First frame of the segment, counted from the first measured frame. `n` is the number of frames. */
   f: number;
   n: number;
 }
 
 export interface ClassifyOptions {
-  /** Below this part of the usual loudness there is silence. */
+  /** Silence threshold, as a fraction of the loudness that the speaker usually reaches. */
   sens?: number;
-  /** Frames that an open shape lasts at least. */
+  /** Minimum number of frames for an open shape. */
   minHold?: number;
   fps?: number;
 }
 
 export interface LipSyncOptions extends Omit<ClassifyOptions, "fps"> {
-  /** What is absent is guessed from the names of the pictures. */
+  /** Picture of each shape. Missing shapes are guessed from the names of the pictures. */
   map?: Partial<MouthShapeMap>;
-  /** False keeps the keyframes that are there. */
+  /** False keeps the existing keyframes. By default they are replaced. */
   replace?: boolean;
-  /** Narrow the time, in seconds of the composition. */
+  /** Limits of the time range, in seconds of the composition. */
   from?: number;
   to?: number;
 }
 
 export interface LipSyncResult {
-  /** How many keyframes were written. */
+  /** Number of keyframes that were written. */
   keys: number;
   segments: { vis: MouthShape; t: number; frames: number }[];
 }
 
-/** Mouth shapes from speech. */
+/** Creates mouth movements from recorded speech. */
 export interface LipSyncApi {
   readonly VIS: readonly { id: MouthShape; label: string }[];
   guessMap(layer: Layer | null | undefined): MouthShapeMap;
-  /** `times` in seconds of the sound. */
+  /** Measures the sound at each of `times`, in seconds from the first sample. */
   features(samples: Float32Array, rate: number, times: readonly number[]): LipFeatures[];
   classify(features: readonly LipFeatures[], options?: ClassifyOptions): MouthSegment[];
-  /** Writes the shapes of the layer's speech as keyframes of the switch layer. */
+  /**
+   * Measures the speech of the source layer and writes the mouth shapes as keyframes of the target, a switch layer.
+   */
   run(
     source: Layer | null | undefined,
     target: Layer | null | undefined,

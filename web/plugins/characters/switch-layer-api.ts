@@ -1,36 +1,36 @@
 import { App } from "../../core/app";
 import type { CompData, Keyframe, Layer, MediaItem } from "../../core/records";
 
-/** A picture of a switch layer that was made from files. */
+/** One picture of a switch layer whose pictures are media. */
 export interface SwitchItem {
   mediaId?: string;
   name: string;
-  /** From the middle of the frame to that of the picture. */
+  /** Offset in pixels from the centre of the frame to the centre of the picture. */
   dx?: number;
   dy?: number;
-  /** Absent and 0 count as 1. */
+  /** Scale factor of the picture. If absent or 0, the factor is 1. */
   k?: number;
 }
 
-/** What stands for a picture that is a layer of its own, for those who only know the other kind. */
+/** Copy of a picture that is a layer. Code that only knows pictures from media reads this copy. */
 export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
 
-/** The `data` of a layer that shows one of several pictures. */
+/** The `data` of a switch layer: a layer that shows one of several pictures at a time. */
 export interface SwitchData {
-  /** The frame. */
+  /** Width and height of the layer's frame in pixels. */
   w: number;
   h: number;
-  /** The picture while no keyframe says otherwise. */
+  /** Index of the picture that is shown as long as the layer has no keyframes. */
   index: number;
-  /** With `compId` a copy of what that composition holds, which is never drawn. */
+  /** The pictures. If `compId` is set, this list is only a copy of that composition's layers, and is never drawn. */
   items: (SwitchItem | SwitchCompatItem)[];
   /** The hidden composition whose layers are the pictures. */
   compId?: string;
 }
 
-/** A medium and the place that it takes in the open composition. */
+/** A medium with its position and size in the open composition. */
 export interface SwitchFrame {
   media: MediaItem;
   name?: string;
@@ -44,48 +44,54 @@ export interface SwitchOptions {
   name?: string;
   start?: number;
   dur?: number;
-  /** The place in the list of layers. */
+  /** Position of the new layer in the list of layers. */
   index?: number;
-  /** The caller's edit is under way. */
+  /** True if the caller's edit is already running, so no undo step must be made. */
   noEdit?: boolean;
 }
 
 export interface SwitchMediaOptions extends SwitchOptions {
-  /** The pictures lie where they lay in their PSD document. */
+  /** True places the pictures as in the PSD document that they come from. */
   psd?: boolean;
 }
 
-/** Layers that show one of several pictures; keyframes hold each until the next one. */
+/** Switch layers show one of several pictures. A keyframe selects the picture until the next keyframe. */
 export interface SwitchApi {
   readonly PROP: "switch:index";
   isSwitch(layer: Layer | null | undefined): layer is Layer;
-  /** The pictures are layers of a hidden composition, not media. */
+  /** Whether the pictures are layers of a hidden composition, not media. */
   isPre(layer: Layer): boolean;
-  /** That composition. */
+  /** Returns the hidden composition; null if the pictures are media. */
   inner(layer: Layer): CompData | null;
-  /** Its pictures, the bottom one first. */
+  /** Returns the layers of the hidden composition that are pictures, from bottom to top. */
   kids(layer: Layer): Layer[];
   count(layer: Layer): number;
-  /** The picture's name; empty when it has none. */
+  /** Returns the picture's name; empty if it has none. */
   nameOf(layer: Layer, index: number): string;
-  /** The picture shown at a time of the layer's composition: everybody who shows it asks here. */
+  /**
+   * Returns the index of the picture shown at a time of the layer's composition. All code that needs the shown
+   * picture must use this method.
+   */
   indexAt(layer: Layer, t: number): number;
-  /** The same as a layer of the hidden composition. While one of them is edited there, that one is shown. */
+  /**
+   * Returns the layer of the hidden composition that is shown. While the user edits one of the pictures, this is the
+   * edited one.
+   */
   shownKid(layer: Layer, t: number): Layer | null;
-  /** Runs inside an edit. */
+  /** Sets a keyframe that selects the picture. Runs inside the caller's edit. */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
-  /** Renews the copy in `items`; true when it had changed. */
+  /** Updates the copy of the pictures in `items`. Returns true if the copy has changed. */
   syncItems(layer: Layer): boolean;
-  /** Every layer that shows pictures of the same hidden composition, this one included. */
+  /** Returns all layers that show pictures of the same hidden composition, including the given layer. */
   sharing(layer: Layer): Layer[];
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;
-  /** Moves the selected pictures into a hidden composition. */
+  /** Moves the selected layers into a hidden composition and creates a switch layer that shows them. */
   fromSelection(): Promise<Layer | null>;
   fromMediaItems(items: readonly MediaItem[], options?: SwitchMediaOptions): Layer | null;
   fromFiles(files: readonly File[], options?: SwitchMediaOptions): Promise<Layer | null>;
-  /** The media of each folder of a PSD document. */
+  /** Returns the media of a PSD document by the folders of the document. */
   psdFolders(group: string): Map<string, MediaItem[]>;
-  /** Null when the user is asked for the folder first. */
+  /** Returns null if the user must choose the folder first. */
   fromPsdGroup(group: string, folder?: string): Layer | null;
 }
 

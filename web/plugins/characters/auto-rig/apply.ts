@@ -18,23 +18,29 @@ import type {
   SkeletonKind,
 } from "../auto-rig-api";
 import { finding } from "./find";
-import { hangAlong, leaveMoves } from "./hang";
+import { attachToPart, dropInheritedMoves } from "./hang";
 import { naming } from "./names";
 import { carrierOf, vocabulary } from "./parts";
 import { planning } from "./plan";
 import { chainScale } from "./scale";
 import { isLoose } from "./worn";
 
-/** An unnamed crowd of layers is no character yet: a figure made without asking needs more parts. */
-const LEAST_UNASKED = 4;
-/** The message goes after some seconds. */
-const MOST_NAMES = 3;
+/**
+ * Minimum number of parts for rigging a composition without the user asking for it. A few layers with matching names
+ * may not be a character.
+ */
+const MIN_PARTS_UNASKED = 4;
+/** Maximum number of layer names in the message. It disappears after some seconds. */
+const MAX_SHOWN_NAMES = 3;
 
 const { PARTS } = vocabulary;
 
 const round = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
 
-/** Parents change under the picture at the playhead, which may stand in another composition. */
+/**
+ * Runs `work` with the playhead at the time `t`. Changing a parent keeps the picture at the playhead, and `t` may
+ * belong to another composition.
+ */
 function atTime<T>(t: number, work: () => T): T {
   const { state } = App;
   const { time } = state;
@@ -51,32 +57,37 @@ const plannedIn = ({ parts }: RigPlan): [PartName, PlannedPart][] =>
 
 type PartClip = [PartName, Pick<PlannedPart, "layer" | "anchor">];
 
-/** A part that was cut is one part all the same: its other pieces join like the planned one. */
+/** Returns all clips of the planned parts. If a part was cut into several clips, all of them are rigged alike. */
 const clipsOf = (plan: RigPlan): PartClip[] =>
   plannedIn(plan).flatMap(([part, { layer, anchor }]) =>
     piecesOf(layer).map((piece): PartClip => [part, { layer: piece, anchor }]),
   );
 
-/** A bone or the like carries the layer, and goes on doing so: under a parent it would no longer follow that. */
+/**
+ * Whether something other than a parent carries the layer, such as a bone. With a parent, the layer would stop
+ * following the bone.
+ */
 const isCarried = (layer: Layer, t: number): boolean =>
   !Renderer.parentOf(layer, t) && Renderer.carriersOf(layer, t).length > 0;
 
-/** What each part is going to hang on; the root stays on whatever carries the figure. */
+/** Returns the new parent of a part. The root part gets none: it stays attached to whatever carries the character. */
 function parentFor(part: PartName, { parts, root }: RigPlan): Layer | null {
   const name = part === root ? null : (carrierOf(part, parts) ?? root);
   return name && parts[name]!.layer;
 }
 
-/** Whether a part hangs where it should already; the root only must not hang on the figure itself. */
-function hangsRight(layer: Layer, parent: Layer | null, parts: readonly Layer[], t: number): boolean {
+/** Whether a part already has the right parent. The root part is right unless it is attached to another part. */
+function hasRightParent(layer: Layer, parent: Layer | null, parts: readonly Layer[], t: number): boolean {
   if (!parent) return !Renderer.carriersOf(layer, t).some((one) => parts.includes(one));
   const now = Renderer.parentOf(layer, t);
   return now !== null && isPiece(now, parent);
 }
 
 /**
- * Nothing moves: anchors and parents change under a still picture. What was a part before, or moves by itself, goes on
- * moving as it did; a new part that stood still goes along with the one that it hangs on.
+ * Sets the pivots and parents of all parts without changing the picture at the time `t`.
+ *
+ * Parts that were rigged before or have their own animation keep their movements. A new part without animation
+ * follows its parent from now on.
  */
 function linkParts(plan: RigPlan, t: number): void {
   const clips = clipsOf(plan);
@@ -85,23 +96,23 @@ function linkParts(plan: RigPlan, t: number): void {
   for (const [, { layer, anchor }] of free) moveAnchor(layer, anchor, t);
   const astray = free
     .map(([part, { layer }]) => ({ layer, parent: parentFor(part, plan) }))
-    .filter(({ layer, parent }) => !hangsRight(layer, parent, parts, t));
+    .filter(({ layer, parent }) => !hasRightParent(layer, parent, parts, t));
   const settle = astray.map(({ layer }) => besideOthers(layer, parts, t, { still: Boolean(layer.rig) }));
   freeFromParents(astray.map(({ layer }) => layer));
   for (const { layer, parent } of astray) if (parent) Project.setParent(layer, parent);
-  for (const { layer } of astray) leaveMoves(layer, t);
+  for (const { layer } of astray) dropInheritedMoves(layer, t);
   for (const one of settle) one();
 }
 
-/** Hangs what is no part, but belongs to one, on that. */
+/** Attaches layers that belong to a part, such as eyes and hats, to that part. */
 function linkOthers({ others, parts, worn }: RigPlan, t: number): void {
-  // But for their accents eyes («Mắt») are called like the face («Mặt»), and they belong to it.
+  // Without accents, the names of eyes («Mắt») and face («Mặt») are the same. Eyes belong to the face.
   const eyes = others.filter((layer) => isLoose(layer, t) && naming.partKey(layer.name) === "mat");
-  for (const layer of eyes) hangAlong(layer, parts.mat!.layer, t);
-  for (const [layer, part] of worn) if (isLoose(layer, t)) hangAlong(layer, parts[part]!.layer, t);
+  for (const layer of eyes) attachToPart(layer, parts.mat!.layer, t);
+  for (const [layer, part] of worn) if (isLoose(layer, t)) attachToPart(layer, parts[part]!.layer, t);
 }
 
-/** Runs inside an edit, with the character's composition open. */
+/** Rigs the character according to the plan. Runs inside an edit, with the character's composition open. */
 function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
   withoutAutoKey(() =>
     atTime(t, () => {
@@ -129,8 +140,8 @@ function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
   return { ok: true, plan, root, skeleton, loose };
 }
 
-/** Whoever hides a layer doesn't miss it yet. */
-const seenFirst = (layers: readonly Layer[]): Layer[] =>
+/** Sorts visible layers first, since the user is more likely to miss them than hidden ones. */
+const visibleFirst = (layers: readonly Layer[]): Layer[] =>
   layers.toSorted((a, b) => Number(b.visible) - Number(a.visible));
 
 export const rigging = {
@@ -140,7 +151,7 @@ export const rigging = {
     const report = App.edit("Tự động rig nhân vật", () =>
       finding.withComp(compId, (): RigReport => {
         const { comp } = App.project;
-        // The target may be older than an undo, which may have replaced it.
+        // Undo may have replaced the layer objects since the target was determined.
         const layers = target.layers.flatMap(({ id }) => App.getLayer(id) ?? []);
         const plan = planning.plan(layers, t, { keepAnchors });
         if (!plan.usable) return { ok: false, plan };
@@ -158,7 +169,7 @@ export const rigging = {
     return finding.withComp(compId, () => {
       const { comp, layers } = App.project;
       const plan = planning.plan(layers, 0);
-      if (!plan.usable || plan.count < LEAST_UNASKED) return null;
+      if (!plan.usable || plan.count < MIN_PARTS_UNASKED) return null;
       const rigged = apply(plan, plan.suggest, 0);
       comp.rig = { skeleton: rigged.skeleton, rootId: rigged.root.id };
       return rigged;
@@ -171,7 +182,7 @@ export const rigging = {
       `Đã rig ${plan.count}/${PARTS.length} bộ phận (${vocabulary.SKELETONS[skeleton]})`,
       guided && `${guided} điểm xoay từ lớp pivot`,
       plan.missing.length && `thiếu: ${plan.missing.join(", ")}`,
-      loose.length && `chưa gắn vào nhân vật: ${listOfLayers(seenFirst(loose), MOST_NAMES)}`,
+      loose.length && `chưa gắn vào nhân vật: ${listOfLayers(visibleFirst(loose), MAX_SHOWN_NAMES)}`,
     ];
     return facts.filter(Boolean).join(" • ");
   },

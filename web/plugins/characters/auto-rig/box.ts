@@ -5,15 +5,15 @@ import type { Layer, LayerSize, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import type { PartBox } from "../auto-rig-api";
-import type { Paint } from "./limb";
-import { type Painted, seenOf } from "./paint";
+import type { PaintedPoints } from "./limb";
+import { type Painted, paintedAreaOfMedium } from "./paint";
 
-/** So many points along its longer side tell the shape of a part. */
-const POINTS = 600;
-/** Fainter pixels are the soft edge. */
-const HALF = 128;
+/** Number of pixels to check along the longer side of a part when measuring its shape. */
+const MAX_POINTS_PER_SIDE = 600;
+/** Minimum alpha, from 0 to 255, of a painted pixel. Soft edges have less. */
+const MIN_PAINTED_ALPHA = 128;
 
-/** What the layer draws into its frame; null while its picture is missing. */
+/** Returns a function that draws the layer's picture; null if the picture is missing. */
 function drawingOf(layer: Layer, t: number, size: LayerSize): Drawing | null {
   const { w, h, cx = 0, cy = 0 } = size;
   const type = App.layerType(layer);
@@ -26,11 +26,11 @@ function drawingOf(layer: Layer, t: number, size: LayerSize): Drawing | null {
   };
 }
 
-/** The region of the layer's frame in which something is painted. */
-function paintOf(layer: Layer, t: number, size: LayerSize): Painted | null {
+/** Returns the painted region of the layer's frame; null if nothing is painted. */
+function paintedAreaOf(layer: Layer, t: number, size: LayerSize): Painted | null {
   const { w, h } = size;
   if (w < 1 || h < 1) return null;
-  const known = layer.type === "image" ? seenOf(layer.data.mediaId) : undefined;
+  const known = layer.type === "image" ? paintedAreaOfMedium(layer.data.mediaId) : undefined;
   if (known !== undefined) return known;
   const draw = drawingOf(layer, t, size);
   return draw && paintedRegion(draw, w, h, layer.type === "drawing" ? Draw.painted(layer) : undefined);
@@ -42,14 +42,14 @@ const boxAround = (corners: readonly Point[]): PartBox => {
   return { x0, y0, x1, y1, w: x1 - x0, h: y1 - y0, cx: (x0 + x1) / 2, cy: (y0 + y1) / 2 };
 };
 
-/** The painted places of a region, through the matrix that leads from the picture to the composition. */
-function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): Paint | null {
+/** Returns the painted pixels in composition coordinates. `matrix` converts from the picture to the composition. */
+function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): PaintedPoints | null {
   const { data, width, height } = image;
-  const every = Math.ceil(Math.max(width, height) / POINTS);
+  const every = Math.ceil(Math.max(width, height) / MAX_POINTS_PER_SIDE);
   const points: number[] = [];
   for (let y = 0; y < height; y += every) {
     for (let x = 0; x < width; x += every) {
-      if (data[(y * width + x) * 4 + 3]! < HALF) continue;
+      if (data[(y * width + x) * 4 + 3]! < MIN_PAINTED_ALPHA) continue;
       const place = pointAt(matrix, x0 + (x + 0.5) / scale, y0 + (y + 0.5) / scale);
       points.push(place.x, place.y);
     }
@@ -59,23 +59,25 @@ function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): Paint | nul
   return points.length ? { points: Float32Array.from(points), step } : null;
 }
 
-/** So many places along its longer side tell where a layer lies. */
-const PLACES = 48;
+/** Number of sample points along the longer side of a layer for finding the part on which the layer lies. */
+const SAMPLE_POINTS_PER_SIDE = 48;
 
-/** Whether the picture is painted at a place of its frame. */
+/** Whether the picture is painted at a point of its frame. */
 function isPainted(found: Painted, x: number, y: number): boolean {
   const { x0, y0, x1, y1 } = found.painted;
   if (x < x0 || y < y0 || x >= x1 || y >= y1) return false;
   if (!("image" in found)) return true;
   const { image, scale } = found;
   const [column, row] = [Math.floor((x - found.x0) * scale), Math.floor((y - found.y0) * scale)];
-  return image.data[(row * image.width + column) * 4 + 3]! >= HALF;
+  return image.data[(row * image.width + column) * 4 + 3]! >= MIN_PAINTED_ALPHA;
 }
 
-/** Places all over the paint; over its box where that is too thin to be met. */
-function placesOf(found: Painted): Point[] {
+/**
+ * Returns evenly spaced painted points. If the sampling misses thin lines, the points cover the whole bounding box.
+ */
+function samplePoints(found: Painted): Point[] {
   const { x0, y0, x1, y1 } = found.painted;
-  const step = Math.max(x1 - x0, y1 - y0) / PLACES;
+  const step = Math.max(x1 - x0, y1 - y0) / SAMPLE_POINTS_PER_SIDE;
   const along = (from: number, to: number) => {
     const count = Math.max(1, Math.round((to - from) / step));
     return Array.from({ length: count }, (_, i) => from + ((i + 0.5) * (to - from)) / count);
@@ -85,23 +87,23 @@ function placesOf(found: Painted): Point[] {
   return met.length ? met : all;
 }
 
-/** Where a layer is seen in the composition. */
-export interface Seen {
+/** Position and painted pixels of a layer in the composition. */
+export interface MeasuredLayer {
   box: PartBox;
-  paint(): Paint | null;
-  /** Places that are painted, spread evenly; none where nothing is. */
+  paint(): PaintedPoints | null;
+  /** Returns evenly spaced painted points; an empty list if nothing is painted. */
   places(): Point[];
-  /** Whether it is painted there. */
+  /** Whether the layer is painted at this point. */
   covers(place: Point): boolean;
 }
 
 /**
- * Where a part is seen in the composition, and its paint there. Parts are often drawn on sheets as large as the whole
- * picture: their frames are all alike and tell nothing of shoulders and hips.
+ * Measures where a layer's painted pixels lie in the composition. The layer's frame isn't enough: parts are often
+ * drawn on transparent pictures of the same size, so their frames tell nothing about shoulders and hips.
  */
-export function seen(layer: Layer, t: number): Seen {
+export function measureLayer(layer: Layer, t: number): MeasuredLayer {
   const size = Renderer.layerSize(layer, t);
-  const found = paintOf(layer, t, size);
+  const found = paintedAreaOf(layer, t, size);
   if (!found) {
     const box = boxAround(Renderer.corners(layer, t));
     return { box, paint: () => null, places: () => [], covers: () => false };
@@ -114,7 +116,7 @@ export function seen(layer: Layer, t: number): Seen {
   return {
     box: boxAround(corners),
     paint: () => ("image" in found ? pointsOf(found, matrix) : null),
-    places: () => placesOf(found).map(({ x, y }) => pointAt(matrix, x, y)),
+    places: () => samplePoints(found).map(({ x, y }) => pointAt(matrix, x, y)),
     covers(place) {
       const { x, y } = pointAt(inverse, place.x, place.y);
       return isPainted(found, x, y);

@@ -15,7 +15,7 @@ const rootsIn = (layers: readonly Layer[]): Layer[] => layers.filter(({ rig }) =
 const rootOfLayer = (layer: Layer, layers: readonly Layer[]): Layer | null =>
   chainOf(layer, layers).find(({ rig }) => rig?.root) ?? null;
 
-/** The parts that the root lists, and others that hang on it. */
+/** Returns the layers of the character's parts: those in the root's list, and other parts attached to the root. */
 function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
   const parts: Record<string, Layer> = {};
   const byId = new Map(layers.map((layer) => [layer.id, layer]));
@@ -30,7 +30,9 @@ function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
   return parts;
 }
 
-/** Of parts that were cut, the pieces on show. */
+/**
+ * Creates the character's handle. If a part was cut into several clips, the handle contains the clip at the playhead.
+ */
 function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
   const t = localTime(cl);
   const all = Object.entries(partsOf(root, layers));
@@ -39,14 +41,17 @@ function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]):
   return { compId, cl, root: pieceAt(root, t, layers), layers, parts, skeleton };
 }
 
-/** The composition that the layer shows, with its first character. Pictures that are switched are no figure's parts. */
+/**
+ * Returns the first character in the composition that the layer shows. Pictures of switch layers don't count as
+ * characters.
+ */
 function shownBy(layer: Layer): CharHandle | null {
   const data = Project.getCompData(openableComp(layer));
   const [root] = rootsIn(data?.layers ?? []);
   return data && root ? handle(data.comp.id, layer, root, data.layers) : null;
 }
 
-/** The playhead inside what the layer shows. */
+/** Converts the playhead to the time inside the composition that the layer shows. */
 function localTime(cl: Layer | null | undefined): number {
   const { time } = App.state;
   if (!cl) return time;
@@ -58,7 +63,7 @@ function localTime(cl: Layer | null | undefined): number {
 const withComp: CharRigApi["withComp"] = (compId, work) =>
   compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work();
 
-/** The skeleton on which more than half of the parts hang. */
+/** Returns the skeleton to which more than half of the parts are attached. */
 function skeletonOf({ compId, parts, cl }: CharHandle): Layer | null {
   const t = localTime(cl);
   return withComp(compId, () => {

@@ -5,12 +5,12 @@ import { hold } from "../../../model/project/hanging";
 import { dropInherited } from "../../../model/project/inherited";
 import { besideOthers } from "../../../model/project/parents-motion";
 
-/** Smaller differences are the rounding of the matrices. */
-const SAME = 1e-3;
+/** Largest difference between two matrices that is only a rounding error. */
+const MATRIX_TOLERANCE = 1e-3;
 const PLACE = ["pos", "scale", "rotation", "anchor"];
 
-/** What the layer has inherited from its former parents it gets from the new ones. */
-export function leaveMoves(layer: Layer, t: number): void {
+/** Removes movements that the layer inherited from former parents. The new parent moves the layer instead. */
+export function dropInheritedMoves(layer: Layer, t: number): void {
   if (!layer.inherited) return;
   const settle = hold(layer, t);
   dropInherited(layer);
@@ -18,17 +18,19 @@ export function leaveMoves(layer: Layer, t: number): void {
 }
 
 /**
- * Hangs a layer that lies on a part on it. Who has animated both has made them move together: the layer would move
- * twice, and stays as it is.
+ * Makes the layer a child of the part on which it lies.
+ *
+ * If the layer has its own animation and the part moves during it, the user has probably animated both to move
+ * together. A parent would then move the layer twice, so nothing changes.
  */
-export function hangAlong(layer: Layer, parent: Layer, t: number): void {
+export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const times = PLACE.flatMap((prop) => (layer.keys[prop] ?? []).map((key) => key.t));
   const now = Renderer.childMatrix(parent, t);
   const isStill = (time: number) =>
-    Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < SAME);
+    Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
   const settle = layer.inherited && besideOthers(layer, [parent], t);
   Project.setParent(layer, parent);
-  leaveMoves(layer, t);
+  dropInheritedMoves(layer, t);
   settle?.();
 }

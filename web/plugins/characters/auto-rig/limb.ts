@@ -1,39 +1,45 @@
 import { minus, type Pair, type Point } from "../../../core/geometry";
 
-/** Painted places of the composition, x and y in turn, so many pixels apart. */
-export interface Paint {
+/** Painted points in the composition as x, y, x, y, … Neighbouring points are `step` pixels apart. */
+export interface PaintedPoints {
   points: Float32Array;
   step: number;
 }
 
-/** Where a limb joins the body, and where the next part joins it. */
+/** Where a limb joins the body, and where the next part joins the limb. */
 export interface Limb {
   joint: Point;
   tip: Point;
 }
 
-/** The joint lies half a width inside of the end, but no further than this part of the length. */
-const DEEPEST = 0.2;
-/** Shapes that are hardly longer than wide don't tell by their paint which way they lead. */
-const LONG = 1.3;
-/** How far the paint reaches from its middle, compared with its mean distance from there, to tell one end by. */
-const CLEAR = 0.3;
-/** What leans less than this, sideways for each pixel down, hangs. */
-const LEANING = 0.4;
+/** Joints lie half the limb's width away from its end, but at most this fraction of its length. */
+const MAX_JOINT_DEPTH = 0.2;
+/** Minimum ratio of length to width at which the shape of a limb shows its direction. */
+const MIN_LENGTH_RATIO = 1.3;
+/**
+ * Minimum distance between the limb's centre and its joint on the body, relative to the limb's spread, for telling
+ * which end is which.
+ */
+const MIN_CENTRE_DISTANCE = 0.3;
+/** Limbs that lean less than this count as hanging straight down. Horizontal pixels for each vertical pixel. */
+const MAX_HANGING_SLOPE = 0.4;
 const DOWN: Pair = [0, 1];
 
 interface Spread {
   centre: Pair;
-  /** The direction in which the paint is longest, and its mean distance from the centre along it and across. */
+  /**
+   * Direction in which the painted area is longest. `along` and `across` are its standard deviations in this
+   * direction and at right angles to it.
+   */
   axis: Pair;
   along: number;
   across: number;
 }
 
-function spreadOf({ points, step }: Paint): Spread {
+function spreadOf({ points, step }: PaintedPoints): Spread {
   const count = points.length / 2;
   let [x, y, xx, xy, yy] = [0, 0, 0, 0, 0];
-  // Sums of large squares would lose what makes the difference.
+  // The sums use distances from the first point, because squares of large coordinates would lose precision.
   const [x0, y0] = [points[0]!, points[1]!];
   for (let i = 0; i < points.length; i += 2) {
     const [dx, dy] = [points[i]! - x0, points[i + 1]! - y0];
@@ -58,20 +64,25 @@ function spreadOf({ points, step }: Paint): Spread {
 
 const dot = ([x, y]: Pair, [u, v]: Pair): number => x * u + y * v;
 
-/** Which way the limb leads away from the body, where `body` is the place that it hangs on. */
+/**
+ * Returns the direction in which the limb points away from the body. `body` is the point where the limb is attached.
+ */
 function directionOf({ centre, axis, along, across }: Spread, body: Pair): Pair {
   const [dx, dy] = minus(centre, body);
-  if (along / across >= LONG) {
+  if (along / across >= MIN_LENGTH_RATIO) {
     const away = dot(axis, [dx, dy]);
-    if (Math.abs(away) > CLEAR * along) return away > 0 ? axis : [-axis[0], -axis[1]];
+    if (Math.abs(away) > MIN_CENTRE_DISTANCE * along) return away > 0 ? axis : [-axis[0], -axis[1]];
     return DOWN;
   }
   const far = Math.hypot(dx, dy);
-  return !far || (dy > 0 && Math.abs(dx) < LEANING * dy) ? DOWN : [dx / far, dy / far];
+  return !far || (dy > 0 && Math.abs(dx) < MAX_HANGING_SLOPE * dy) ? DOWN : [dx / far, dy / far];
 }
 
-/** From where to where the paint reaches in a direction, seen from a place; only of the slice around `at` across it. */
-function reach({ points, step }: Paint, [x, y]: Pair, [u, v]: Pair, at?: number): Pair {
+/**
+ * Returns the smallest and largest distance of the painted points from a point, measured in the direction [u, v].
+ * With `at`, only points on a line at this sideways distance count.
+ */
+function extentAlong({ points, step }: PaintedPoints, [x, y]: Pair, [u, v]: Pair, at?: number): Pair {
   let [least, most] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   for (let i = 0; i < points.length; i += 2) {
     const [dx, dy] = [points[i]! - x, points[i + 1]! - y];
@@ -85,18 +96,18 @@ function reach({ points, step }: Paint, [x, y]: Pair, [u, v]: Pair, at?: number)
 }
 
 /**
- * The joints of a limb that may be drawn in any direction: in the middle of its paint, near the end that lies towards
- * the body. Of an arm that hangs down this is the middle of its frame, a little below the upper edge.
+ * Finds both joints of a limb that may point in any direction. Joints lie in the middle of the limb's width, near its
+ * ends. For an arm that hangs down, the first joint is a little below the upper edge.
  */
-export function limbOf(paint: Paint, body: Pair): Limb {
+export function limbOf(paint: PaintedPoints, body: Pair): Limb {
   const spread = spreadOf(paint);
   const { centre } = spread;
   const [u, v] = directionOf(spread, body);
-  const [start, end] = reach(paint, centre, [u, v]);
-  const [left, right] = reach(paint, centre, [-v, u]);
-  const depth = Math.min((right - left) / 2, DEEPEST * (end - start));
+  const [start, end] = extentAlong(paint, centre, [u, v]);
+  const [left, right] = extentAlong(paint, centre, [-v, u]);
+  const depth = Math.min((right - left) / 2, MAX_JOINT_DEPTH * (end - start));
   const place = (at: number): Point => {
-    const [from, to] = reach(paint, centre, [-v, u], at);
+    const [from, to] = extentAlong(paint, centre, [-v, u], at);
     const side = Number.isFinite(from) ? (from + to) / 2 : (left + right) / 2;
     return { x: centre[0] + u * at - v * side, y: centre[1] + v * at + u * side };
   };

@@ -22,7 +22,7 @@ const WHOLE: Aliases = {
   face: "mat",
 };
 
-/** For names without their side. */
+/** Names of limbs without their side. */
 const LIMBS: Aliases = {
   upper_arm: "tay_tren",
   arm_upper: "tay_tren",
@@ -45,15 +45,15 @@ const GUIDE = /^pivot\s*[:_-]\s*(.*)$/i;
 const SIDED = /^(.+)(l|r|left|right|trai|phai)$/;
 const LEFT = ["l", "left", "trai"];
 
-const SWITCHED = /^Đổi hình:\s*/;
-const COPY = /\s*\(\d+\)$/;
+const SWITCH_LAYER_PREFIX = /^Đổi hình:\s*/;
+const COPY_NUMBER = /\s*\(\d+\)$/;
 
 const find = (table: Aliases, name: string): string | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
 
 const standard = (name: string): PartName | null => vocabulary.PARTS.find((part) => part === name) ?? null;
 
-/** Without accents, in small letters, with "_" between the words. */
+/** Returns the name in lower case without accents, with "_" between the words. */
 function fold(name: string): string {
   return withoutAccents(name)
     .trim()
@@ -61,20 +61,23 @@ function fold(name: string): string {
     .toLowerCase();
 }
 
-/** As this program itself calls the limbs. */
-const LABELLED: Aliases = Object.fromEntries(
+/** Names of limbs as this program itself displays them. */
+const LABEL_NAMES: Aliases = Object.fromEntries(
   vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
     fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),
     part.slice(0, -2),
   ]),
 );
 
-/** All words that names of parts are spelled with. */
-const SPELLED = new Set(
+/** All words, with accents, that occur in the names of parts. */
+const ACCENTED_WORDS = new Set(
   [...Object.values(vocabulary.LABEL), "trên dưới"].flatMap((name) => name.toLowerCase().split(" ")),
 );
 
-/** How well the accents of a name fit a part: «Mặt» is the face, «mat» may be, and «Mắt» are the eyes. */
+/**
+ * Tells how well the accents of a name fit a part. «Mặt» is the face, «mat» has no accents and may be the face, «Mắt»
+ * are the eyes.
+ */
 export function accents(name: string): "right" | "none" | "wrong" {
   const words = ownName(name)
     .normalize("NFC")
@@ -82,7 +85,7 @@ export function accents(name: string): "right" | "none" | "wrong" {
     .split(/[\s\-._:]+/);
   const accented = words.filter((word) => word !== fold(word));
   if (!accented.length) return "none";
-  return accented.every((word) => SPELLED.has(word)) ? "right" : "wrong";
+  return accented.every((word) => ACCENTED_WORDS.has(word)) ? "right" : "wrong";
 }
 
 function partOf(name: string): PartName | null {
@@ -91,15 +94,21 @@ function partOf(name: string): PartName | null {
   if (whole) return whole;
   const [, head = "", side = ""] = SIDED.exec(text) ?? [];
   const limb = head.replace(/_+$/, "");
-  return standard(`${find(LIMBS, limb) ?? find(LABELLED, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
+  return standard(
+    `${find(LIMBS, limb) ?? find(LABEL_NAMES, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`,
+  );
 }
 
 /**
- * Groups stand in front of the name, and what a layer is made of: one with several pictures of a hand is that hand.
- * Copies get a number behind it, also behind the ending of a picture's file.
+ * Returns the layer's name without group names, "Đổi hình:" and copy numbers. A switch layer with pictures of a hand
+ * counts as the hand.
+ *
+ * The copy number may stand before or after the ending of the picture's file name.
  */
 const ownName = (name: string): string =>
-  pictureName(name.trim().replace(SWITCHED, "").replace(COPY, "")).trim().replace(COPY, "");
+  pictureName(name.trim().replace(SWITCH_LAYER_PREFIX, "").replace(COPY_NUMBER, ""))
+    .trim()
+    .replace(COPY_NUMBER, "");
 
 function parseName(name: string): { part: PartName | null; guide: boolean } {
   const own = ownName(name);

@@ -4,7 +4,10 @@ import { isFigurePart } from "../../../model/project/figure-parts";
 
 const belongs = (layer: Layer): boolean => Boolean(layer.rig || layer.parent) || isFigurePart(layer);
 
-/** Figures fill their compositions, and raise their hands above them. A street with a figure in it keeps its frame. */
+/**
+ * The pictures of characters aren't cropped at the frame of their composition, because raised hands reach beyond it.
+ * Compositions with other layers, such as a street with a character, are cropped as usual.
+ */
 openFrames.add({
   id: "characters",
   isOpen: ({ comp, layers }: CompData) =>

@@ -5,23 +5,23 @@ import { startJob } from "../../../ui/job";
 import type { CharRigApi } from "../auto-rig-api";
 import { naming } from "./names";
 
-/** Decoding takes a core each, and memory for the whole sheet. */
-const AT_ONCE = 4;
+/** Number of pictures to decode at the same time. Each takes a CPU core and memory for the full picture. */
+const MAX_PARALLEL_DECODES = 4;
 
-/** What is painted of a picture; of what is no part only the place counts. */
+/** Painted pixels of a picture. For layers that are no parts, only their bounding box is known. */
 export type Painted = Region | Pick<Region, "painted">;
 
-/** The pictures that were studied last. */
+/** Results of the last call of `study`, by picture file. Null: nothing is painted. */
 let studied = new Map<Blob, Painted | null>();
 
-async function see({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
+async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
   if (kind !== "image" || !file || !width || !height) return [];
-  const known = studied.get(file);
-  // Its layer may have become a part since.
-  if (known === null || (known && "image" in known)) return [[file, known]];
+  const knownResult = studied.get(file);
+  // A bounding box alone isn't enough if the layer has been renamed to a part since.
+  if (knownResult === null || (knownResult && "image" in knownResult)) return [[file, knownResult]];
   const scale = Math.min(1, MAX_REGION_SIDE_PX / Math.max(width, height));
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) };
-  // Drawings made of lines are only understood by elements: those are looked at when their turn comes.
+  // `createImageBitmap` can't decode SVG files. They are analysed later, when the plan needs them.
   const bitmap = await createImageBitmap(file, scale < 1 ? size : {}).catch(() => null);
   if (!bitmap) return [];
   const region = paintedRegion((pen) => pen.drawImage(bitmap, 0, 0, width, height), width, height);
@@ -29,15 +29,20 @@ async function see({ kind, file, width, height }: MediaItem): Promise<[Blob, Pai
   return [[file, region]];
 }
 
-/** What is painted of a medium; undefined when that is not known yet. */
-export const seenOf = (mediaId: string | undefined): Painted | null | undefined => {
+/**
+ * Returns the painted area of a medium; null if nothing is painted, undefined if the medium hasn't been analysed yet.
+ */
+export const paintedAreaOfMedium = (mediaId: string | undefined): Painted | null | undefined => {
   const file = Media.get(mediaId)?.file;
   return file ? studied.get(file) : undefined;
 };
 
 type Studied = Parameters<CharRigApi["study"]>[0][number];
 
-/** What need not be looked at. */
+/**
+ * Returns the result for a picture that needn't be decoded, because the caller knows its bounding box and the layer
+ * is no part.
+ */
 function known({ name, data, painted }: Studied): [Blob, Painted | null][] {
   const file = Media.get(data.mediaId)?.file;
   return !file || painted === undefined || naming.parseName(name).part
@@ -47,16 +52,17 @@ function known({ name, data, painted }: Studied): [Blob, Painted | null][] {
 
 export const studying = {
   async study(layers) {
-    // Whatever lies on a part goes along with it.
+    // Layers that are no parts matter as well: they may lie on a part and get attached to it. Without any part
+    // nothing is needed.
     const wanted = layers.some(({ name }) => naming.partKey(name)) ? layers : [];
     const found = wanted.flatMap(known);
     const unknown = wanted
       .filter((layer) => !known(layer).length)
       .flatMap(({ data }) => Media.get(data.mediaId) ?? []);
     const job = startJob("Đang xem hình các bộ phận");
-    for (let i = 0; i < unknown.length; i += AT_ONCE) {
+    for (let i = 0; i < unknown.length; i += MAX_PARALLEL_DECODES) {
       job.step(`${i + 1} / ${unknown.length}`, i / unknown.length);
-      const seen = unknown.slice(i, i + AT_ONCE).map((item) => see(item).catch(() => []));
+      const seen = unknown.slice(i, i + MAX_PARALLEL_DECODES).map((item) => analyse(item).catch(() => []));
       found.push(...(await Promise.all(seen)).flat());
     }
     job.close();

@@ -1,6 +1,6 @@
 import type { CharRigApi, PartName } from "../auto-rig-api";
 
-/** What every part is called and what it hangs on, parents before their children. */
+/** Parent and displayed name of each part. Parents stand before their children. */
 const TABLE: readonly [part: PartName, parent: PartName | null, label: string][] = [
   ["hong", null, "Hông"],
   ["than", "hong", "Thân"],
@@ -45,10 +45,10 @@ export const vocabulary = {
 
 export const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 
-/** What can carry a whole character, the best first. */
+/** Parts that can be the root of a character, the best one first. */
 export const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 
-/** The nearest part above that is there. */
+/** Returns the nearest ancestor of a part that exists in `there`. */
 export function carrierOf(part: PartName, there: Partial<Record<PartName, unknown>>): PartName | null {
   let at = vocabulary.PARENT[part];
   while (at && !there[at]) at = vocabulary.PARENT[at];

@@ -4,19 +4,19 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { turnsItself } from "../../../model/anim/driven";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../auto-rig-api";
-import { type Seen, seen } from "./box";
+import { type MeasuredLayer, measureLayer } from "./box";
 import { type Limb, limbOf } from "./limb";
 import { accents, naming } from "./names";
 import { carrierOf, HEAD, TRUNK, vocabulary } from "./parts";
 import { wornOnParts } from "./worn";
 
-const LEAST_PARTS = 3;
+const MIN_PARTS = 3;
 const isLimb = (part: PartName): boolean => /_[LR]$/.test(part);
-/** Above this share of the height, the head is a cartoon's. */
-const LARGE_HEAD = 0.3;
+/** Characters whose head takes more than this fraction of the height count as "chibi". */
+const MIN_CHIBI_HEAD_RATIO = 0.3;
 
-/** Where a part that hangs or stands joins the body, as far as its box tells. */
-function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
+/** Estimates from the bounding box of a part where the part joins the body. */
+function estimatedJoint(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   if (part === "mat") return { x, y: cy };
   if (part === "dau") return { x, y: y1 - Math.min(0.08 * h, w / 2) };
   if (part === "than") return { x, y: y1 - 0.05 * h };
@@ -25,7 +25,10 @@ function guess(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   return { x, y: y0 + Math.min(w / 2, 0.2 * h) };
 }
 
-/** The place on the body that a limb hangs on: the end of the limb above, a shoulder, or the lower end of the trunk. */
+/**
+ * Returns the point of the body where a limb is attached: the end of the limb above, a shoulder, or the lower end of
+ * the trunk.
+ */
 function bodyAt(
   part: PartName,
   { cx: own }: PartBox,
@@ -42,7 +45,7 @@ function bodyAt(
   return [x, /tay/.test(part) ? y0 : carrier === "hong" ? cy : y1];
 }
 
-/** How high all boxes are together. */
+/** Returns the height of the area that contains all boxes. */
 function heightOf(boxes: readonly PartBox[]): number {
   if (!boxes.length) return 0;
   return Math.max(...boxes.map(({ y1 }) => y1)) - Math.min(...boxes.map(({ y0 }) => y0));
@@ -50,8 +53,8 @@ function heightOf(boxes: readonly PartBox[]): number {
 
 type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName, Layer> };
 
-/** Whose accents fit best comes first. */
-const FITTING = ["right", "none", "wrong"];
+/** Order in which layers are assigned to parts: the layer whose accents fit best is chosen. */
+const ACCENTS_ORDER = ["right", "none", "wrong"];
 
 function sortByName(layers: readonly Layer[]): Sorted {
   const sorted: Sorted = { found: new Map(), guides: {}, dup: [], others: [] };
@@ -60,7 +63,7 @@ function sortByName(layers: readonly Layer[]): Sorted {
     spelled: accents(layer.name),
     ...naming.parseName(layer.name),
   }));
-  named.sort((a, b) => FITTING.indexOf(a.spelled) - FITTING.indexOf(b.spelled));
+  named.sort((a, b) => ACCENTS_ORDER.indexOf(a.spelled) - ACCENTS_ORDER.indexOf(b.spelled));
   for (const { layer, spelled, part, guide } of named) {
     if (guide) {
       if (part) sorted.guides[part] = layer;
@@ -79,17 +82,17 @@ function pivotOf(
   { guide, keep, t }: { guide?: Layer; keep?: boolean; t: number },
 ): Pick<PlannedPart, "world" | "src"> {
   if (guide) {
-    const { cx: x, cy: y } = seen(guide, t).box;
+    const { cx: x, cy: y } = measureLayer(guide, t).box;
     return { world: { x, y }, src: "guide" };
   }
-  // A part that turns already does so about its joint, and would go other ways about another one.
+  // An animated part already turns about its joint. With another pivot its movements would change.
   if ((keep && layer.rig?.part === part) || turnsItself(layer))
     return { world: Renderer.anchorWorld(layer, t), src: "keep" };
   return { world: guessed, src: "guess" };
 }
 
-/** What is planned for the parts, and what each depends on comes before it. */
-function partsOf({ found, guides }: Sorted, t: number, keep: boolean, look: Look): RigPlan["parts"] {
+/** Plans all parts. The position of a part depends on its parent, so parents are planned first. */
+function partsOf({ found, guides }: Sorted, t: number, keep: boolean, look: Measure): RigPlan["parts"] {
   const parts: RigPlan["parts"] = {};
   const limbs = new Map<PartName, Limb>();
   for (const part of vocabulary.PARTS) {
@@ -100,7 +103,7 @@ function partsOf({ found, guides }: Sorted, t: number, keep: boolean, look: Look
     const painted = body && paint();
     const limb = painted && limbOf(painted, body);
     if (limb) limbs.set(part, limb);
-    const guessed = limb?.joint ?? guess(part, bbox);
+    const guessed = limb?.joint ?? estimatedJoint(part, bbox);
     const pivot = pivotOf(part, layer, guessed, { guide: guides[part], keep, t });
     const { x, y } = Renderer.toLocal(layer, t, pivot.world.x, pivot.world.y);
     parts[part] = { layer, bbox, ...pivot, anchor: [x, y] };
@@ -108,13 +111,13 @@ function partsOf({ found, guides }: Sorted, t: number, keep: boolean, look: Look
   return parts;
 }
 
-/** Reading what is painted takes its time: each layer is looked at once. */
-type Look = (layer: Layer) => Seen;
+/** Returns what is painted of a layer. Results are cached, since reading the pixels is slow. */
+type Measure = (layer: Layer) => MeasuredLayer;
 
-function lookingAt(t: number): Look {
-  const known = new Map<Layer, Seen>();
+function cachedMeasure(t: number): Measure {
+  const known = new Map<Layer, MeasuredLayer>();
   return (layer) => {
-    const found = known.get(layer) ?? seen(layer, t);
+    const found = known.get(layer) ?? measureLayer(layer, t);
     known.set(layer, found);
     return found;
   };
@@ -123,7 +126,7 @@ function lookingAt(t: number): Look {
 export const planning = {
   plan(layers, t, { keepAnchors: keep = false } = {}) {
     const { found, ...sorted } = sortByName(layers);
-    const look = lookingAt(t);
+    const look = cachedMeasure(t);
     const parts = partsOf({ found, ...sorted }, t, keep, look);
     const boxes = (names: readonly PartName[]) => names.flatMap((part) => parts[part]?.bbox ?? []);
     const height = heightOf(boxes(vocabulary.PARTS));
@@ -140,9 +143,9 @@ export const planning = {
       count: found.size,
       height,
       headRatio,
-      suggest: headRatio > LARGE_HEAD ? "chibi" : "real",
+      suggest: headRatio > MIN_CHIBI_HEAD_RATIO ? "chibi" : "real",
       root: trunk ?? [...found.keys()][0] ?? null,
-      usable: found.size >= LEAST_PARTS && trunk !== undefined,
+      usable: found.size >= MIN_PARTS && trunk !== undefined,
     };
   },
 } satisfies Partial<CharRigApi>;

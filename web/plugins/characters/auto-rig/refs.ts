@@ -8,7 +8,7 @@ refs.add({
     if (!parts) return;
     for (const part of Object.keys(parts) as PartName[]) {
       const id = ref("layer", parts[part]!);
-      // Under the old id there may be a stranger.
+      // In the new project, the old id may belong to an unrelated layer.
       if (id) parts[part] = id;
       else delete parts[part];
     }

@@ -6,20 +6,23 @@ import { chainOf } from "./chain";
 export type Scaled = Pick<Layer, "id" | "parent" | "scale" | "flipH" | "flipV">;
 
 export const times = (a: Pair, b: Pair): Pair => [a[0] * b[0], a[1] * b[1]];
-/** What is squeezed to nothing has no size to compare with. */
+/** Divides two scales. Division by 0 is avoided: a layer with scale 0 has no size to compare with. */
 export const over = (a: Pair, b: Pair): Pair => [a[0] / (b[0] || 1), a[1] / (b[1] || 1)];
 
-/** The layer's own scale; negative where it is mirrored, in whichever way. */
+/** Returns the layer's own scale as factors. Negative factors mean that the layer is mirrored. */
 export const localScale = ({ scale = [100, 100], flipH, flipV }: Partial<Scaled>): Pair => [
   ((flipH ? -1 : 1) * scale[0]) / 100,
   ((flipV ? -1 : 1) * scale[1]) / 100,
 ];
 
-/** The layer's scale with that of all it hangs on. */
+/** Returns the layer's scale multiplied by the scales of all its parents. */
 export const chainScale = (layer: Scaled, layers: readonly Scaled[]): Pair =>
   chainOf(layer, layers).map(localScale).reduce(times);
 
-/** How high the character stands now, along both axes: its root may have been scaled or mirrored since it was rigged. */
+/**
+ * Returns the character's current height for both axes. Its root may have been scaled or mirrored since the height
+ * was measured.
+ */
 export function heightNow(
   rig: RigData | undefined,
   root: Scaled | undefined,
@@ -27,7 +30,7 @@ export function heightNow(
 ): Pair | null {
   if (!rig?.height) return null;
   const now: Pair = root ? chainScale(root, layers) : [1, 1];
-  // Characters that were rigged by earlier versions keep no scale.
+  // Characters that were rigged by earlier versions have no stored scale.
   const then = rig.scale ?? (now.map(Math.abs) as Pair);
   return times([rig.height, rig.height], over(now, then));
 }

@@ -15,7 +15,7 @@ const { PARTS, SWAP_GROUPS, SKELETONS } = vocabulary;
 
 type SwapPart = SwapSource["layers"][number];
 
-/** Animation keeps its proportions. */
+/** Sets the layer's scale. Keyframes are multiplied by the same factor, so the animation keeps its proportions. */
 function setScale(layer: Layer, wanted: Pair): void {
   const factor = over(wanted, localScale(layer));
   const [x, y] = layer.scale;
@@ -29,10 +29,13 @@ function moveTo(layer: Layer, place: Pair): void {
   for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, by);
 }
 
-/** The layer's anchor as its children see it. */
+/** Returns the layer's anchor in the coordinate system of its children. */
 const anchorOf = ({ anchor, childShift = [0, 0] }: Layer): Pair => minus(anchor, childShift);
 
-/** Masks and pins of the old picture would cut and tear the new one, which brings its own masks. */
+/**
+ * Replaces the masks and removes the puppet pins. They were made for the old picture and would cut or distort the new
+ * one.
+ */
 function exchangeOutline(layer: Layer, { masks = [] }: SwapPart): void {
   for (const { id } of layer.masks ?? []) App.Masks?.remove(layer, id);
   App.Puppet?.removePins(layer, layer.puppet?.pins ?? []);
@@ -48,7 +51,7 @@ function showPicture(layer: Layer, mediaId: string, from: SwapPart): void {
   Project.ensureRt(layer);
 }
 
-/** What a part was before anything changed, and what it becomes. */
+/** Scale and anchor of a part before the exchange, and its new scale. */
 interface Joint {
   layer: Layer;
   oldScale: Pair;
@@ -57,7 +60,7 @@ interface Joint {
   replaced: boolean;
 }
 
-/** The part with all that was cut from it. */
+/** Returns all clips of a part. A part may have been cut into several clips. */
 function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
   const layer = App.getLayer(parts[part]?.id);
   return layer ? piecesOf(layer) : [];
@@ -94,7 +97,7 @@ class Swap {
     }
   }
 
-  /** Parents come first, as their children follow them. */
+  /** Exchanges the parts. Parents come first, because the position of their children depends on them. */
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
     for (const part of PARTS) {
@@ -107,7 +110,7 @@ class Swap {
     this.carryAlong();
   }
 
-  /** Mouths, hats and what else hangs on a part: no other character has them, so they stay where and as large as they are. */
+  /** Keeps the position and size of other layers that are attached to exchanged parts, such as mouths and hats. */
   private carryAlong(): void {
     for (const layer of App.project.layers) {
       const parent = this.joints.get(layer.parent ?? "");
@@ -139,13 +142,16 @@ class Swap {
     setScale(layer, times(localScale(layer), change));
   }
 
-  /** Where the source's part stands in the picture of the one that it hangs on. */
+  /** Returns the position of the source's part in the coordinate system of the source's parent part. */
   private placeOf({ pos, parent }: SwapPart): Pair {
     const carrier = this.source.layers.find(({ id }) => id === parent);
     return plus(pos, carrier?.childShift ?? [0, 0]);
   }
 
-  /** Where a part of which the source knows nothing stands on its new parent. */
+  /**
+   * Returns the new position of a layer that has no counterpart in the source. The position follows the new scale of
+   * its parent.
+   */
   private follow(layer: Layer, parent: Joint, change: Pair): Pair {
     return plus(parent.layer.anchor, times(minus(layer.pos, parent.oldAnchor), change));
   }

@@ -7,18 +7,18 @@ import { hasPicture } from "../../../model/layer";
 import { piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import type { PartName, PlannedPart, RigPlan } from "../auto-rig-api";
-import type { Seen } from "./box";
+import type { MeasuredLayer } from "./box";
 import { HEAD, TRUNK } from "./parts";
 
-/** What lies on a part by less only touches it. */
-const LEAST_SHARE = 0.25;
+/** Minimum fraction of a layer that must lie on a part. With less, the layer only touches the part. */
+const MIN_SHARE_ON_PART = 0.25;
 
-/** It shows something and hangs on nothing. */
+/** Whether the layer shows a picture and isn't attached to anything. */
 export const isLoose = (layer: Layer, t: number): boolean =>
   hasPicture(layer) && !Renderer.carriersOf(layer, t).length;
 
-/** They are there at the same time; a part that was cut is there in all its pieces. */
-const meet = (part: Layer, layer: Layer): boolean =>
+/** Whether both layers are shown at the same time at some moment. A part may have been cut into several clips. */
+const overlapInTime = (part: Layer, layer: Layer): boolean =>
   piecesOf(part).some(
     (piece) => piece.start < Project.layerEnd(layer) && layer.start < Project.layerEnd(piece),
   );
@@ -29,8 +29,10 @@ interface Part extends Pick<PlannedPart, "layer" | "bbox"> {
 }
 
 /**
- * The part that a place of a layer lies on: the next one below the layer, or else the next above, as ears are drawn
- * behind the head. Face and hair lie on the head themselves.
+ * Returns the part on which a point of a layer lies: the nearest part below the layer, else the nearest part above.
+ * Ears, for example, are drawn behind the head.
+ *
+ * What lies on face or hair is attached to the head or the face.
  */
 function partUnder(place: Point, layer: Layer, parts: readonly Part[]): PartName | undefined {
   const { layers } = App.project;
@@ -42,33 +44,34 @@ function partUnder(place: Point, layer: Layer, parts: readonly Part[]): PartName
   return (["dau", "mat"] as const).find((name) => names.includes(name)) ?? under.name;
 }
 
-/** From the hips to the head. */
+/** Returns the area of the bounding box from the hips to the head. */
 function trunkArea(parts: RigPlan["parts"]): number {
   const boxes = TRUNK.flatMap((name) => parts[name]?.bbox ?? []);
   const around = boxes.reduce<Box | null>((one, other) => union(one, other), null);
   return around ? (around.x1 - around.x0) * (around.y1 - around.y0) : 0;
 }
 
-/** The part on which most of a layer lies. */
+/** Returns the part on which most of the layer lies. */
 function partOf(layer: Layer, places: readonly Point[], parts: readonly Part[]): PartName | undefined {
   const counts = new Map<PartName, number>();
   for (const place of places) {
     const name = partUnder(place, layer, parts);
     if (name) counts.set(name, (counts.get(name) ?? 0) + 1);
   }
-  const [most] = [...counts].sort(([, a], [, b]) => b - a);
-  return most && most[1] >= LEAST_SHARE * places.length ? most[0] : undefined;
+  const [maxArea] = [...counts].sort(([, a], [, b]) => b - a);
+  return maxArea && maxArea[1] >= MIN_SHARE_ON_PART * places.length ? maxArea[0] : undefined;
 }
 
 /**
- * Of layers that are no parts, those that belong to one because they lie on it, such as a mouth, ears, a hat and pockets.
- * What is larger than the trunk is no part of the figure, but lies behind it or before it.
+ * Finds layers that belong to a part because they lie on it, such as a mouth, ears, hats and pockets.
+ *
+ * Layers larger than the trunk are scenery in front of the character or behind it, so they are left out.
  */
 export function wornOnParts(
   parts: RigPlan["parts"],
   others: readonly Layer[],
   t: number,
-  look: (layer: Layer) => Seen,
+  look: (layer: Layer) => MeasuredLayer,
 ): RigPlan["worn"] {
   const { layers } = App.project;
   const all = Object.entries(parts) as [PartName, PlannedPart][];
@@ -81,7 +84,7 @@ export function wornOnParts(
     if (!isLoose(layer, t)) continue;
     const { box, places } = look(layer);
     if (box.w * box.h > most) continue;
-    const there = known.filter((part) => meet(part.layer, layer) && overlap(part.bbox, box));
+    const there = known.filter((part) => overlapInTime(part.layer, layer) && overlap(part.bbox, box));
     const name = there.length ? partOf(layer, places(), there) : undefined;
     if (name) worn.set(layer, name);
   }

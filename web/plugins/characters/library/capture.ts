@@ -9,21 +9,24 @@ import { hostedComp } from "../../../model/project/nesting";
 import { namedBy } from "../../../model/refs";
 import type { Captured, CharLibApi, SavedCharComp, SaveSource } from "../library-api";
 
-const MAIN = "MAIN";
-const LEAST_SECONDS = 0.5;
-const NEAR = 1e-9;
+const MAIN_KEY = "MAIN";
+const MIN_DURATION_S = 0.5;
+const TIME_TOLERANCE_S = 1e-9;
 
-/** Their pictures are not stored. */
-const UNSUPPORTED = "mouthswap";
+/** Layer type whose pictures the library can't store. */
+const UNSUPPORTED_TYPE = "mouthswap";
 
-/** The moment whose pose stands for the character; keyframes of other compositions stay. */
+/**
+ * The moment whose pose is saved for a character without animation. Keyframes of compositions other than `comp` are
+ * kept.
+ */
 interface Still {
   comp: string;
   t: number;
 }
 
-/** Every keyed property keeps the value of that moment, without its keyframes. */
-function freeze(saved: SavedLayer, layer: Layer, t: number): void {
+/** Replaces the animation of a saved layer with the values at the time `t`. */
+function freezePose(saved: SavedLayer, layer: Layer, t: number): void {
   for (const [prop, keys] of Object.entries(layer.keys)) {
     if (!keys.length) continue;
     try {
@@ -35,8 +38,8 @@ function freeze(saved: SavedLayer, layer: Layer, t: number): void {
   }
 }
 
-/** The files of all media that the layer names in any of its fields. */
-function takeMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
+/** Adds the files of all media that the layer uses. */
+function addMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
   for (const id of namedBy(layer, "media")) {
     const item = Media.get(id);
     if (item?.file && !item.missing) {
@@ -56,12 +59,15 @@ function takeMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
   }
 }
 
-/** Everything but the id: rows that cut out others, for one, belong to the picture as well. */
+/**
+ * Returns the composition's settings without its id. Settings that affect the picture, such as rows that cut out
+ * other rows, belong to the saved item.
+ */
 function settingsOf({ id: _, aside: _aside, ...settings }: Composition): SavedCharComp {
   return util.clone(settings);
 }
 
-function takeComp(
+function addComp(
   key: string,
   comp: SavedCharComp,
   layers: readonly Layer[],
@@ -73,21 +79,24 @@ function takeComp(
   comps[key] = { comp, layers: saved };
   for (const layer of layers) {
     const record = Project._ser(layer);
-    if (still?.comp === key) freeze(record, layer, still.t);
+    if (still?.comp === key) freezePose(record, layer, still.t);
     saved.push(record);
-    if (layer.type === UNSUPPORTED) into.warn.push("Lớp “Đổi miệng” chưa hỗ trợ trong thư viện");
-    else takeMedia(layer, into);
+    if (layer.type === UNSUPPORTED_TYPE) into.warn.push("Lớp “Đổi miệng” chưa hỗ trợ trong thư viện");
+    else addMedia(layer, into);
     const inner = Project.getCompData(hostedComp(layer));
     if (inner && !comps[inner.comp.id])
-      takeComp(inner.comp.id, settingsOf(inner.comp), inner.layers, into, still);
+      addComp(inner.comp.id, settingsOf(inner.comp), inner.layers, into, still);
   }
 }
 
 export const isFigure = (layer: Pick<Layer, "type" | "rig">): boolean =>
   Boolean(App.CharRig?.isFigure(layer));
 
-/** The motions of a character belong to a layer that shows it, which is not saved. */
-function takeMotions({ payload }: Captured): void {
+/**
+ * Moves the character's motions to its figure. In the project, the motions belong to the layer that shows the
+ * character's composition, and that layer isn't saved.
+ */
+function addMotions({ payload }: Captured): void {
   const { layers } = payload.comps[payload.main]!;
   const figure = layers.find(isFigure) ?? layers[0];
   if (!figure) return;
@@ -96,14 +105,14 @@ function takeMotions({ payload }: Captured): void {
   }
 }
 
-/** Of motions that were over before the item begins, only the pose is left in which they ended. */
-function leavePose(layers: readonly SavedLayer[]): void {
+/** Motions that ended before the item begins are reduced to the pose in which they ended. */
+function reduceEndedMotions(layers: readonly SavedLayer[]): void {
   const all = layers.flatMap(({ keys }) => Object.values(keys).flat());
-  const going = new Set(all.filter(({ t }) => t > NEAR).map(({ mb }) => mb));
+  const going = new Set(all.filter(({ t }) => t > TIME_TOLERANCE_S).map(({ mb }) => mb));
   const isOver = ({ mb }: Keyframe) => mb !== undefined && !going.has(mb);
   for (const { keys } of layers) {
     for (const [prop, list] of Object.entries(keys)) {
-      const last = list.findLast(({ t }) => t <= NEAR);
+      const last = list.findLast(({ t }) => t <= TIME_TOLERANCE_S);
       keys[prop] = list.filter((key) => key === last || !isOver(key));
       if (last && isOver(last)) for (const field of ["mb", "md", "mo"] as const) delete last[field];
     }
@@ -111,26 +120,28 @@ function leavePose(layers: readonly SavedLayer[]): void {
 }
 
 /**
- * The item begins with its first layer. What the piece of a cut clip shows also ends with its last; layers that ended
- * before the cut are there for the others only, which they carry or cut out.
+ * Shifts the layers in time so that the item begins with its first layer.
+ *
+ * If only a `piece` of a cut clip is saved, layers that ended before the cut don't count: they are only kept because
+ * other layers need them as parents or masks. The item then also ends with its last layer.
  */
 function startAtZero(
   { comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] },
   piece?: Layer | null,
 ): void {
   const ends = ({ start, dur }: SavedLayer) => (start || 0) + dur;
-  const seen = layers.filter((layer) => ends(layer) > (piece?.srcOffset ?? 0) + NEAR);
+  const seen = layers.filter((layer) => ends(layer) > (piece?.srcOffset ?? 0) + TIME_TOLERANCE_S);
   const first = Math.min(...seen.map(({ start }) => start || 0));
-  if (!seen.length || (first <= NEAR && !piece)) return;
+  if (!seen.length || (first <= TIME_TOLERANCE_S && !piece)) return;
   for (const layer of layers) {
     layer.start = util.exactTime((layer.start || 0) - first, comp.fps);
     Anim.shiftKeys(layer as Layer, -first, comp.fps);
   }
-  if (first > NEAR) leavePose(layers);
-  comp.duration = Math.max(LEAST_SECONDS, ...seen.map(ends));
+  if (first > TIME_TOLERANCE_S) reduceEndedMotions(layers);
+  comp.duration = Math.max(MIN_DURATION_S, ...seen.map(ends));
 }
 
-/** The moment that the user sees of what is saved. */
+/** Returns the time that the user currently sees of what is saved. */
 export function stillTime({ kind, cl }: SaveSource): number {
   if (kind === "layers") return App.state.time;
   return cl && App.CharRig ? App.CharRig.localTime(cl) : 0;
@@ -139,7 +150,7 @@ export function stillTime({ kind, cl }: SaveSource): number {
 export const capturing = {
   capture(source, { anim = true } = {}) {
     const inner = source.kind === "comp" ? Project.getCompData(source.compId) : null;
-    const main = inner?.comp.id ?? MAIN;
+    const main = inner?.comp.id ?? MAIN_KEY;
     const captured: Captured = {
       payload: { v: 1, kind: source.kind, main, comps: {}, media: {}, anim },
       blobs: {},
@@ -148,13 +159,13 @@ export const capturing = {
     const { payload, warn } = captured;
     const still = anim ? null : { comp: main, t: stillTime(source) };
     if (inner) {
-      takeComp(main, settingsOf(inner.comp), inner.layers, captured, still);
-      takeMotions(captured);
+      addComp(main, settingsOf(inner.comp), inner.layers, captured, still);
+      addMotions(captured);
       startAtZero(payload.comps[main]!, source.cl?.pieceOf ? source.cl : null);
     } else {
       const layers = source.layers ?? [];
       const { rig: _, ...comp } = settingsOf({ ...App.project.comp, name: source.name });
-      takeComp(main, comp, layers, captured, still);
+      addComp(main, comp, layers, captured, still);
       const [only] = layers;
       payload.single = layers.length === 1 && !hostedComp(only!) && !only!.rig;
       startAtZero(payload.comps[main]!);
@@ -165,7 +176,10 @@ export const capturing = {
   },
 } satisfies Partial<CharLibApi>;
 
-/** Drawings as texts that any store can hold. Encoded beside the page's own work, as there may be many. */
+/**
+ * Converts drawings to data URLs, which every kind of storage can hold. They are encoded in parallel, since there may
+ * be many.
+ */
 export async function packPictures({ comps }: Captured["payload"]): Promise<void> {
   const drawings = Object.values(comps).flatMap(({ layers }) =>
     layers.filter(({ data }) => isSavedPicture(data["png"])),

@@ -15,17 +15,23 @@ import { isFigure } from "./capture";
 import { insertMedia } from "./media";
 import { isSkeleton } from "./source";
 
-/** A still character fills the rest of the film, but no more than this. */
-const LONGEST = 600;
-const SHORTEST = 0.5;
-/** How near to the ends of its composition a layer counts as full-length. */
-const AT_START = 1e-6;
-const AT_END = 1e-3;
+/** Seconds. A character without animation lasts until the end of the composition, but never longer than this. */
+const MAX_STILL_DURATION_S = 600;
+const MIN_DURATION_S = 0.5;
+/** Tolerances in seconds for deciding whether a layer lasts as long as its composition. */
+const START_TOLERANCE_S = 1e-6;
+const END_TOLERANCE_S = 1e-3;
 
 const payloadOf = (item: LibraryItem) => item.payload as CharPayload;
 
-/** The project's media for those that the layers of the item name. */
-export async function bringMedia(item: LibraryItem, ids?: readonly string[]): Promise<Map<string, string>> {
+/**
+ * Adds the item's media to the project. Returns the new media ids by the ids that the item's layers use. `ids` limits
+ * the media to those.
+ */
+export async function addMediaToProject(
+  item: LibraryItem,
+  ids?: readonly string[],
+): Promise<Map<string, string>> {
   const all = Object.entries(payloadOf(item).media ?? {});
   const wanted = all.filter(([id]) => !ids || ids.includes(id));
   const media = wanted.map(
@@ -37,13 +43,19 @@ export async function bringMedia(item: LibraryItem, ids?: readonly string[]): Pr
   return (await Media.bringIn(media, { group: `Thư viện: ${item.name}` })).ids;
 }
 
-/** Characters that were saved layer by layer get the record of their composition now. */
+/**
+ * Returns the character record of the main composition. Items that were saved as single layers have none yet, so the
+ * record is created here.
+ */
 function rigOf(item: LibraryItem): CompRig | undefined {
   const { main, comps, rootId } = payloadOf(item);
   return comps[main]!.comp.rig ?? (rootId ? { skeleton: item.skeleton ?? "real", rootId } : undefined);
 }
 
-/** The main composition first, as long as there is room for, and to the end of its own last frame. */
+/**
+ * Returns the item's compositions, the main one first. The main composition and its full-length layers are extended
+ * to `room` seconds, rounded up to whole frames.
+ */
 function compsOf(item: LibraryItem, room: number): SavedComp[] {
   const { main, comps } = payloadOf(item);
   const { fps, autoFit } = App.project.comp;
@@ -54,10 +66,10 @@ function compsOf(item: LibraryItem, room: number): SavedComp[] {
     id: key,
   });
   const first = settings(main);
-  const duration = util.timeOfFrame(Math.ceil(room * util.fpsOf(first.fps) - AT_START), first.fps);
+  const duration = util.timeOfFrame(Math.ceil(room * util.fpsOf(first.fps) - START_TOLERANCE_S), first.fps);
   const stretched = comps[main]!.layers.map((layer) => {
     const last = layer.start + layer.dur;
-    const full = layer.start <= AT_START && last >= first.duration - AT_END;
+    const full = layer.start <= START_TOLERANCE_S && last >= first.duration - END_TOLERANCE_S;
     return full && last < duration ? { ...layer, dur: duration - layer.start } : layer;
   });
   const others = Object.keys(comps).filter((key) => key !== main);
@@ -77,7 +89,7 @@ function moveTo(layer: Layer, point: Pair): void {
   for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, by);
 }
 
-/** The layer itself, with whatever compositions it shows. */
+/** Inserts the item's only layer into the open composition, together with the compositions that the layer shows. */
 function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pair): Layer | null {
   const { main, comps } = payloadOf(item);
   const others = Object.keys(comps).filter((key) => key !== main);
@@ -91,7 +103,7 @@ function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pai
   const start = util.snapTime(App.state.time);
   moveKeys(heldKeys(Object.values(layer.keys).flat()), start - layer.start);
   layer.start = start;
-  // It may come from a composition of another frame rate.
+  // The layer may come from a composition with another frame rate.
   Project.snapLayerTiming(layer);
   if (point) moveTo(layer, point);
   layer.row = Tracks.newRowId();
@@ -101,12 +113,12 @@ function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pai
   return layer;
 }
 
-/** A composition of its own, shown by a new layer. */
+/** Inserts the item as a new composition and adds a layer that shows it. */
 function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair): Layer {
   const { width, height, duration } = App.project.comp;
   const saved = payloadOf(item).comps[payloadOf(item).main]!.comp;
-  const room = Math.max(SHORTEST, duration - App.state.time);
-  const dur = util.snapTime(Math.max(saved.duration, Math.min(room, LONGEST)));
+  const room = Math.max(MIN_DURATION_S, duration - App.state.time);
+  const dur = util.snapTime(Math.max(saved.duration, Math.min(room, MAX_STILL_DURATION_S)));
   const { comps } = Project.bringIn({ comps: compsOf(item, dur), media });
   const [{ comp, layers }] = comps as [(typeof comps)[0]];
   markSkeletons(layers, item);
@@ -120,8 +132,8 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
 
 async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Promise<Layer | null> {
   const { mark } = App.project;
-  const media = await bringMedia(item);
-  // The pictures went into the project that was open then.
+  const media = await addMediaToProject(item);
+  // If another project was opened meanwhile, the media were added to the previous one.
   if (App.project.mark !== mark) return null;
   const place = point && pairOf(point);
   const layer = App.edit(`Chèn “${item.name}” từ thư viện`, () =>
@@ -129,7 +141,7 @@ async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Pr
   );
   Renderer.request();
   const next = item.rigged ? " (đã rig — Nhân vật > Chuyển động mẫu)" : "";
-  // A single layer may be of a type that is missing here.
+  // Inserting fails if the layer's type is unknown to this version of the program.
   if (layer) UI.toast(`Đã chèn “${item.name}”${next}`, "ok");
   else UI.toast(`Không chèn được “${item.name}”`, "error");
   return layer;

@@ -23,7 +23,7 @@ export const itemKind = ({
 }: Pick<LibraryItem, "category"> & { kind?: ItemKind }): ItemKind =>
   kind === "media" ? "media" : kindOfCategory(category);
 
-/** What the card says of the item. */
+/** Returns the category that the item's card shows. */
 export function catLabel(item: LibraryItem | null): string {
   if (!item) return CATS.khac;
   const { category, skeleton } = item;
@@ -37,13 +37,16 @@ const fold = (text: string): string => withoutAccents(text).toLowerCase();
 export const isPicture = (address: unknown): address is string =>
   typeof address === "string" && /^data:image\//i.test(address);
 
-/** A saved composition without what is no layer; null when it is none itself. */
+/** Returns a stored composition without entries that aren't layers; null if the value is no composition. */
 function adoptComp(raw: unknown): object | null {
   if (!util.isRecord(raw) || !util.isRecord(raw["comp"]) || !Array.isArray(raw["layers"])) return null;
   return { ...raw, layers: raw["layers"].filter(util.isRecord) };
 }
 
-/** Without a composition there is nothing to insert. Older files may name one that is not there. */
+/**
+ * Returns null if the item contains no composition, since nothing could be inserted. Older files may name a main
+ * composition that is missing: the first one replaces it.
+ */
 function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | null {
   const comps = util.isRecord(payload["comps"]) ? payload["comps"] : {};
   const all = Object.entries(comps).map(([key, one]) => [key, adoptComp(one)] as const);
@@ -53,8 +56,10 @@ function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | 
 }
 
 /**
- * An item as it was stored or as a file holds it, with all that older versions and other programs leave out; null when
- * there is nothing in it. A picture that lies elsewhere would call a foreign server as soon as the card is shown.
+ * Converts an item from storage or from a file, and adds the fields that older versions and other programs leave out.
+ * Returns null if the item has no usable content.
+ *
+ * Thumbnails must be data URLs. A link to another server would be loaded as soon as the card is shown.
  */
 export function adoptItem(raw: unknown): LibraryItem | null {
   if (!util.isRecord(raw) || typeof raw["id"] !== "string" || !util.isRecord(raw["payload"])) return null;

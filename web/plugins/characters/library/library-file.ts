@@ -10,13 +10,13 @@ import { adoptItem, isPicture } from "./kinds";
 const DOCUMENT = "vqlib.json";
 const FORMAT = "VQLib";
 const VERSION = 3;
-const FOREIGN = "Không phải tệp thư viện .kivlib / .vqlib";
+const NO_LIBRARY_FILE = "Không phải tệp thư viện .kivlib / .vqlib";
 
-/** What a browser can read as one text again. */
-const LONGEST_TEXT = 500_000_000;
-const TOO_MUCH = "hình vẽ của các nhân vật quá lớn cho một tệp thư viện";
+/** Maximum size in bytes of the JSON document. Browsers can't read longer texts as one string. */
+const MAX_DOCUMENT_BYTES = 500_000_000;
+const TOO_LARGE = "hình vẽ của các nhân vật quá lớn cho một tệp thư viện";
 
-/** Where the file holds one of the item's own. */
+/** Position of one of the item's files within the library file. */
 interface Asset {
   path: string;
   mime: string;
@@ -43,7 +43,7 @@ function pack({ blobs, ...item }: LibraryItem, entries: ZipItem[]): SavedItem {
   return { ...item, assets };
 }
 
-/** The other things that people collect beside their characters: own motions, packs of effects. */
+/** Returns the data that other features store in library files, such as own motions and effect packs. */
 function packSections(): Record<string, unknown> {
   const sections: Record<string, unknown> = {};
   CharLib.fileSections.each(({ id, save }) => {
@@ -52,17 +52,20 @@ function packSections(): Record<string, unknown> {
   return sections;
 }
 
-/** Item by item, as all drawings together may be more than one text can hold. */
+/** Builds the JSON document item by item. With many drawings, the complete text could be too long for one string. */
 function documentOf(items: readonly LibraryItem[], exportedAt: string, assets: ZipItem[]): Blob {
   const head = JSON.stringify({ format: FORMAT, version: VERSION, app: App.version, exportedAt });
   const all = items.flatMap((item, i) => [i ? "," : "", JSON.stringify(pack(item, assets))]);
   const others = JSON.stringify(packSections()).slice(1);
   const document = new Blob([head.slice(0, -1), ',"items":[', ...all, others === "}" ? "]" : "],", others]);
-  if (document.size > LONGEST_TEXT) throw new Error(TOO_MUCH);
+  if (document.size > MAX_DOCUMENT_BYTES) throw new Error(TOO_LARGE);
   return document;
 }
 
-/** Pictures that lie elsewhere would call a foreign server, and a film with them could not be exported. */
+/**
+ * Removes pictures that are links to other servers. They would be loaded without being asked for, and a canvas that
+ * shows them can't be exported.
+ */
 function dropForeignPictures({ comps }: CharPayload): void {
   for (const { data } of Object.values(comps ?? {}).flatMap(({ layers }) => layers ?? [])) {
     if (data?.["png"] && !isPicture(data["png"])) delete data["png"];
@@ -70,7 +73,7 @@ function dropForeignPictures({ comps }: CharPayload): void {
 }
 
 function unpack({ assets, ...saved }: SavedItem, zip: ZipReader): LibraryItem | null {
-  // A damaged copy must not take the files of what is whole here.
+  // Existing files of the item serve as a fallback, so that a damaged library file can't delete them.
   const blobs = { ...CharLib.get(saved.id)?.blobs };
   const named = (util.isRecord(assets) ? assets : blobs) as Partial<Record<string, Partial<Asset>>>;
   const files = Object.entries(named).flatMap(([key, asset]) => {
@@ -83,7 +86,7 @@ function unpack({ assets, ...saved }: SavedItem, zip: ZipReader): LibraryItem | 
   return item;
 }
 
-/** False for what is no item: the others come in all the same. */
+/** Stores one imported item. Returns false if the item is unusable; the import then continues with the others. */
 async function store(saved: SavedItem | null, zip: ZipReader): Promise<boolean> {
   let item: LibraryItem | null = null;
   try {
@@ -98,11 +101,11 @@ async function store(saved: SavedItem | null, zip: ZipReader): Promise<boolean> 
 async function read(file: File): Promise<{ document: LibraryFile; zip: ZipReader }> {
   const zip = await Zip.read(file);
   const document: LibraryFile = JSON.parse(await zip.text(DOCUMENT));
-  if (document?.format !== FORMAT) throw new Error(FOREIGN);
+  if (document?.format !== FORMAT) throw new Error(NO_LIBRARY_FILE);
   return { document, zip };
 }
 
-/** What came in besides the items, as far as somebody here knows it. */
+/** Imports the data of other features. Data of features that don't exist here is ignored. */
 async function loadSections(document: LibraryFile): Promise<string[]> {
   const said: string[] = [];
   for (const { id, load } of CharLib.fileSections) {
@@ -186,7 +189,7 @@ export const libraryFile = {
       UI.toast(`Không nhập được thư viện: ${reasonOf(error)}`, "error");
       return 0;
     } finally {
-      // Also after a failure: what was stored before it stays.
+      // After a failure, the items that were stored before it must appear as well.
       await CharLib.refresh();
     }
   },

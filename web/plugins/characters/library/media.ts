@@ -13,8 +13,11 @@ import { CharLib, type CharLibApi, type LibraryItem, type MediaPayload } from ".
 import { commitItem, newItemId, orSay } from "./store";
 import { thumbOfFile } from "./thumbnail";
 
-/** Saving must not hang on a film or a sound that never answers. */
-const TIME_LIMIT = 2500;
+/**
+ * Milliseconds to wait for the duration and size of a video or sound. Some files never answer, and saving must not
+ * hang.
+ */
+const PROBE_TIMEOUT_MS = 2500;
 
 const NAMELESS: Record<MediaKind, string> = { image: "Hình ảnh", audio: "Âm thanh", video: "Video" };
 /** Some browsers know none of the extensions that belong to a kind. */
@@ -25,24 +28,27 @@ const ACCEPT = Object.entries(MEDIA_TYPES)
 const nameOf = (file: Blob): string => (file as Partial<File>).name ?? "";
 const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameOf(file), type: file.type });
 
-/** What can be found out about the file in time; the rest is left empty. */
+/** Reads size and duration of a file. Values that can't be read within the time limit stay 0. */
 async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
   const url = URL.createObjectURL(file);
   const found = { id: "", name: "", kind, size: file.size, width: 0, height: 0, duration: 0, url };
-  // Pictures answer in any case, and large ones take their time.
-  const limit = new Promise((resolve) => kind !== "image" && setTimeout(resolve, TIME_LIMIT));
+  // Pictures always answer, but large ones may take longer than the limit.
+  const limit = new Promise((resolve) => kind !== "image" && setTimeout(resolve, PROBE_TIMEOUT_MS));
   const reading = Media._probe(found, true).finally(() => URL.revokeObjectURL(url));
   await Promise.race([reading, limit]);
   return { ...found };
 }
 
-/** The library's file of the medium; earlier versions kept it under another name. */
+/** Returns the file of a media item. Earlier versions stored it under the key "file". */
 export const mediaBlob = ({ blobs }: LibraryItem): Blob | undefined => blobs["media"] ?? blobs["file"];
 
-/** Two that come at the same moment would not find each other's files. */
+/**
+ * Media are added one at a time. Otherwise two copies of the same file would both be added, since neither finds the
+ * other.
+ */
 const inTurn = takingTurns();
 
-async function bringIn(item: LibraryItem): Promise<MediaItem | null> {
+async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
   const stored = mediaBlob(item);
   if (!stored) return null;
   const { media } = item.payload as MediaPayload;
@@ -55,10 +61,10 @@ async function bringIn(item: LibraryItem): Promise<MediaItem | null> {
   return added && added.kind !== "comp" ? added : null;
 }
 
-/** The layer where it was let go, or at the playhead. */
+/** Adds a layer with the medium: where the user dropped the card, or at the playhead. */
 function place(medium: MediaItem, { point, place }: DropPlace): Layer | null {
   if (place) return place([medium])[0] ?? null;
-  // The first one fills its composition, which takes on its size.
+  // The first layer of a composition fills it, because the composition takes on the layer's size.
   const first = !App.project.layers.length;
   return App.edit(`Thêm ${medium.name}`, () => {
     const layer = Project.addMedia(medium, App.state.time);
@@ -85,7 +91,7 @@ export async function pickMediaFiles(): Promise<void> {
 }
 
 export const media = {
-  importToProject: (item) => inTurn(() => bringIn(item)),
+  importToProject: (item) => inTurn(() => addToProject(item)),
 
   async saveMedia({ blob, file = blob, name, kind: given, thumb, fav = false, id = newItemId() }) {
     if (!file) {
@@ -131,7 +137,7 @@ export const media = {
     else if (item.missing || !item.file) UI.toast("Media này thiếu tệp gốc — hãy liên kết lại trước", "warn");
     else {
       const { file, name, kind } = item;
-      // The project's own pictures of pictures have no transparency.
+      // Thumbnails of the project's pictures have no transparency, so the library makes its own.
       const thumb = kind === "image" ? undefined : item.thumb;
       return CharLib.saveMedia({ file, name, kind, thumb });
     }

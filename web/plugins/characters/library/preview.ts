@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { CharLib, type LibraryItem } from "../library-api";
 import { mediaBlob } from "./media";
 
-/** The sound that is listened to; one at a time. */
+/** The sound of the preview that is playing. Only one plays at a time. */
 let playing: { id: string; audio: HTMLAudioElement } | null = null;
 
 export const isPlaying = (id: string): boolean => playing?.id === id;
@@ -31,7 +31,7 @@ export function togglePreview(item: LibraryItem): void {
   CharLib.repaint();
 }
 
-// Without its card, nobody could stop it.
+// Stops the preview if its item was deleted, because its card has the only stop button.
 App.on("charlib:changed", () => {
   if (playing && !CharLib.get(playing.id)) stop();
 });

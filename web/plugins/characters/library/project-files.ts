@@ -14,7 +14,7 @@ import { isSkeleton } from "./source";
 import { commitItem, newItemId } from "./store";
 import { thumbOfFile } from "./thumbnail";
 
-const FOREIGN = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
+const NO_PROJECT_FILE = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
 const EMPTY = "Tệp .kivrel / .svl không có bố cục";
 
 interface Opened {
@@ -25,12 +25,14 @@ interface Opened {
 async function open(file: File): Promise<Opened> {
   const zip = (await isPackage(file)) ? await openZip(file) : null;
   const json = zip ? await readDocument(zip) : parseDocument(await file.text());
-  if (!isProject(json)) throw new Error(FOREIGN);
+  if (!isProject(json)) throw new Error(NO_PROJECT_FILE);
   return { json, zip };
 }
 
-/** The layer with its picture inside, as the package that holds it will not be at hand. */
-async function whole(layer: SavedLayer, zip: ZipReader | null): Promise<SavedLayer> {
+/**
+ * Embeds a drawing's picture in the layer as a data URL. The project package that contains the picture isn't kept.
+ */
+async function withPicture(layer: SavedLayer, zip: ZipReader | null): Promise<SavedLayer> {
   const png = layer.data?.["png"];
   if (typeof png !== "string" || !png.startsWith(ASSET)) return layer;
   const name = png.slice(ASSET.length);
@@ -39,7 +41,7 @@ async function whole(layer: SavedLayer, zip: ZipReader | null): Promise<SavedLay
   return { ...layer, data: { ...data, png: await util.dataAddress(zip.blob(name, "image/png")) } };
 }
 
-/** The project's compositions by their ids, the root first. */
+/** Returns the project's compositions by their ids, and the id of the root composition. */
 async function compsOf({ json, zip }: Opened): Promise<Pick<CharPayload, "comps" | "main">> {
   const comps: CharPayload["comps"] = {};
   const all = json.comp
@@ -49,7 +51,7 @@ async function compsOf({ json, zip }: Opened): Promise<Pick<CharPayload, "comps"
     const comp = saved.comp ?? saved;
     const root = i === 0 && json.comp ? json.rootId || comp.id || "MAIN" : comp.id;
     const key = root || `C${Object.keys(comps).length + 1}`;
-    const layers = await Promise.all((saved.layers ?? []).map((layer) => whole(layer, zip)));
+    const layers = await Promise.all((saved.layers ?? []).map((layer) => withPicture(layer, zip)));
     comps[key] ??= { comp, layers };
   }
   const main = json.rootId && comps[json.rootId] ? json.rootId : Object.keys(comps)[0];

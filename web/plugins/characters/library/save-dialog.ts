@@ -6,7 +6,7 @@ import { typeFirst } from "../../../ui/dialog";
 import type { SkeletonKind } from "../auto-rig-api";
 import { type CharCategory, CharLib, type SaveSource } from "../library-api";
 import { kinds } from "./kinds";
-import { isComplete, NOTHING, pictured, rigPlan, skeletonsIn } from "./save";
+import { isComplete, NOTHING_SELECTED, rigPlan, skeletonsIn, untilAnalysed } from "./save";
 import { layersOf } from "./source";
 import { orSay } from "./store";
 
@@ -70,10 +70,10 @@ function form(choice: Choice, parts: number): HTMLElement {
 export async function saveDialog(): Promise<void> {
   const src = CharLib.source();
   if (!src) {
-    UI.toast(NOTHING, "warn");
+    UI.toast(NOTHING_SELECTED, "warn");
     return;
   }
-  await pictured(src);
+  await untilAnalysed(src);
   const plan = rigPlan(src)?.plan;
   const choice: Choice = {
     name: src.name,

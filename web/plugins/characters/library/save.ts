@@ -9,21 +9,24 @@ import { isSkeleton, layersOf } from "./source";
 import { commitItem, newItemId } from "./store";
 import { thumbnail } from "./thumbnail";
 
-/** With fewer named parts, a person is not rigged unasked. */
-const LEAST_PARTS = 4;
-const SHOWN_WARNINGS = 3;
+/** Minimum number of recognised parts for rigging a person without being asked to. */
+const MIN_PARTS_TO_RIG = 4;
+const MAX_SHOWN_WARNINGS = 3;
 
-export const NOTHING = "Chọn nhân vật / lớp / nhóm lớp cần lưu vào thư viện";
+export const NOTHING_SELECTED = "Chọn nhân vật / lớp / nhóm lớp cần lưu vào thư viện";
 
 export const skeletonsIn = (source: SaveSource): Layer[] => layersOf(source).filter(isSkeleton);
 
-/** Waits for the pictures by which a person is rigged. */
-export async function pictured(source: SaveSource): Promise<void> {
+/** Waits until the pictures that are needed for rigging are loaded and analysed. */
+export async function untilAnalysed(source: SaveSource): Promise<void> {
   await FrameStep.whenReady(layersOf(source));
   if (!source.ch) await App.CharRig?.study(layersOf(source));
 }
 
-/** How the source would be rigged; null when it is rigged, hangs on a skeleton or is no character. */
+/**
+ * Returns how the source would be rigged. Returns null if the source is already rigged, uses a skeleton or is no
+ * character.
+ */
 export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget } | null {
   const { CharRig } = App;
   if (!CharRig || source.ch || skeletonsIn(source).length) return null;
@@ -33,9 +36,9 @@ export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget 
   return plan.usable ? { plan, target: { compId, cl: source.cl ?? null, layers, name: source.name } } : null;
 }
 
-export const isComplete = ({ count }: RigPlan): boolean => count >= LEAST_PARTS;
+export const isComplete = ({ count }: RigPlan): boolean => count >= MIN_PARTS_TO_RIG;
 
-/** The source as it is to be saved: a person whose layers are named like parts becomes a character. */
+/** Rigs the source if its layers are named like the parts of a person. Returns the source that is to be saved. */
 function rigged(source: SaveSource, skeleton?: SkeletonKind | null): SaveSource {
   const found = rigPlan(source);
   if (!found || !isComplete(found.plan)) return source;
@@ -45,7 +48,7 @@ function rigged(source: SaveSource, skeleton?: SkeletonKind | null): SaveSource 
   return CharLib.source() ?? source;
 }
 
-/** The kind that the user has chosen holds for the character in the project, too. */
+/** Sets the character kind that the user has chosen, both in the saved item and in the project. */
 function setKind({ payload, root }: Captured, skeleton: SkeletonKind): void {
   if (!root?.rig || root.rig.skeleton === skeleton) return;
   root.rig.skeleton = skeleton;
@@ -62,10 +65,10 @@ export const saving = {
     const { category, autoRig = true, fav = false } = options;
     const asked = options.src ?? CharLib.source();
     if (!asked) {
-      UI.toast(NOTHING, "warn");
+      UI.toast(NOTHING_SELECTED, "warn");
       return null;
     }
-    await pictured(asked);
+    await untilAnalysed(asked);
     const person = (category ?? "nguoi") === "nguoi";
     const source = autoRig && person ? rigged(asked, options.skeleton) : asked;
     const skel = skeletonsIn(source).length > 0;
@@ -74,7 +77,7 @@ export const saving = {
     const { payload, blobs, warn, root } = captured;
     const skeleton = root ? (options.skeleton ?? root.rig!.skeleton ?? "real") : null;
     if (skeleton) setKind(captured, skeleton);
-    if (warn.length) UI.toast(warn.slice(0, SHOWN_WARNINGS).join(" • "), "warn");
+    if (warn.length) UI.toast(warn.slice(0, MAX_SHOWN_WARNINGS).join(" • "), "warn");
     await packPictures(payload);
     const now = Date.now();
     const item: LibraryItem = {

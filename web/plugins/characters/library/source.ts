@@ -11,7 +11,7 @@ const SKELETON_NAME = "Bộ xương";
 
 export const isSkeleton = (layer: Pick<Layer, "type">): boolean => Boolean(App.Skeleton?.isSkeleton(layer));
 
-/** The layers with everything that carries them or cuts them out, in the order of their composition. */
+/** Returns the layers together with all their parents and track matte sources, in the order of the composition. */
 function withCarriers(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
   const known = new Map(all.map((layer) => [layer.id, layer]));
   const gathered = new Set(layers);
@@ -35,7 +35,9 @@ function skeletonSource(selected: readonly Layer[]): SaveSource | null {
   return { kind: "layers", layers: withCarriers(together), name, skel: true };
 }
 
-/** The only character of a composition is also meant when nothing is selected, but not when something else is. */
+/**
+ * Returns the character that the selection means. With an empty selection this is the composition's only character.
+ */
 function characterSource(selected: readonly Layer[]): SaveSource | null {
   const { CharRig } = App;
   const ch = CharRig?.findChar();
@@ -53,7 +55,7 @@ function characterSource(selected: readonly Layer[]): SaveSource | null {
   return { kind: "layers", layers: withCarriers(own), name, ch };
 }
 
-/** The layers of the composition that the source stands in. */
+/** Returns the layers that are going to be saved. */
 export const layersOf = ({ kind, compId, layers }: SaveSource): Layer[] =>
   (kind === "comp" ? Project.getCompData(compId)?.layers : layers) ?? [];
 

@@ -6,38 +6,40 @@ import { CharLib, type CharLibApi, type LibraryItem } from "../library-api";
 import { adoptItem } from "./kinds";
 import { shelf } from "./shelf";
 
-const PASSING =
+const NOT_PERMANENT =
   "Trình duyệt này không cho lưu thư viện: mọi mục sẽ mất khi đóng trang. Hãy xuất thư viện ra tệp .kivlib để giữ lại.";
 
-/** So many are read before the panel shows them: the first cards don't wait for the last. */
-const AT_ONCE = 40;
+/** Number of items to read before the panel is updated, so that the first cards appear early. */
+const ITEMS_PER_BATCH = 40;
 
 /**
- * Every item as it was last read, null for what is none. Drawn characters hold megabytes, and reading all of them
- * again after each change would take seconds.
+ * Cache of the items by id; null marks records that are no valid items. Drawn characters take megabytes, so reading
+ * all items again after each change would take seconds.
  */
-const read = new Map<string, LibraryItem | null>();
-/** Rises with each write of an item: what was being read meanwhile is out of date. */
+const cached = new Map<string, LibraryItem | null>();
+/**
+ * Number of writes for each item. If the number changes while an item is being read, the read result is out of date.
+ */
 const writes = new Map<string, number>();
 let items: readonly LibraryItem[] = [];
 let warned = false;
 
-/** Windows of one browser share the library. */
-const others = new BroadcastChannel("svl-charlib");
+/** Tells other windows of the browser which items have changed, since all windows share the library. */
+const otherWindows = new BroadcastChannel("svl-charlib");
 
 function forget(id: string): void {
-  read.delete(id);
+  cached.delete(id);
   writes.set(id, (writes.get(id) ?? 0) + 1);
 }
 
-others.addEventListener("message", ({ data }) => {
+otherWindows.addEventListener("message", ({ data }) => {
   forget(data);
   CharLib.refresh().catch((error) => console.warn("[Thư viện]", error));
 });
 
 function written(id: string): void {
   forget(id);
-  others.postMessage(id);
+  otherWindows.postMessage(id);
 }
 
 const byRank = (a: LibraryItem, b: LibraryItem): number =>
@@ -46,11 +48,11 @@ const byRank = (a: LibraryItem, b: LibraryItem): number =>
 const list = (): LibraryItem[] => [...items];
 
 function show(): void {
-  items = [...read.values()].filter((item) => item !== null).sort(byRank);
+  items = [...cached.values()].filter((item) => item !== null).sort(byRank);
   App.emit("charlib:changed", { count: items.length });
 }
 
-/** Items that can't be read, by what the user may know them by. */
+/** Names of the items that can't be read, by id. A name is empty if it is unknown. */
 const damaged = new Map<string, string>();
 
 async function readOne(id: string): Promise<void> {
@@ -58,22 +60,22 @@ async function readOne(id: string): Promise<void> {
   const { get, labelOf } = await shelf();
   try {
     const item = adoptItem(await get(id));
-    if (writes.get(id) === before) read.set(id, item);
+    if (writes.get(id) === before) cached.set(id, item);
   } catch (error) {
-    // One damaged item must not hide the others. It is tried again with each refresh.
+    // One damaged item must not hide the others. Each refresh tries to read it again.
     console.warn("[Thư viện]", id, error);
     if (!damaged.has(id)) damaged.set(id, (await labelOf?.(id).catch(() => undefined)) ?? "");
   }
 }
 
-let told = 0;
+let reportedCount = 0;
 
 function tellDamaged(): void {
-  if (damaged.size === told) return;
-  told = damaged.size;
+  if (damaged.size === reportedCount) return;
+  reportedCount = damaged.size;
   const names = [...damaged.values()].filter(Boolean).map((name) => `“${name}”`);
   const which = names.length ? ` (${names.join(", ")})` : "";
-  const text = `${told} mục của thư viện bị hỏng, không đọc được${which}. Các mục khác vẫn dùng bình thường.`;
+  const text = `${reportedCount} mục của thư viện bị hỏng, không đọc được${which}. Các mục khác vẫn dùng bình thường.`;
   UI.toast(text, "warn");
 }
 
@@ -83,10 +85,13 @@ async function put(item: LibraryItem): Promise<void> {
   written(item.id);
   if (!passing || warned) return;
   warned = true;
-  UI.toast(PASSING, "warn");
+  UI.toast(NOT_PERMANENT, "warn");
 }
 
-/** Each change begins with what the one before has left: a quick hand renames and stars at once. */
+/**
+ * Changes run one after the other, so that each starts from the result of the previous one. Users may rename an item
+ * and mark it as a favourite at nearly the same time.
+ */
 const inTurn = takingTurns();
 
 const change: CharLibApi["_change"] = (id, fieldsOf) =>
@@ -104,7 +109,7 @@ export function newItemId(): string {
   return `cl${Date.now().toString(36)}${random}`;
 }
 
-/** Stores a new item and shows it. */
+/** Stores a new item and shows its card. */
 export async function commitItem(item: LibraryItem, message?: string): Promise<LibraryItem> {
   await put(item);
   await CharLib.refresh();
@@ -113,7 +118,7 @@ export async function commitItem(item: LibraryItem, message?: string): Promise<L
   return item;
 }
 
-/** For what a button or a command starts: a failure is told there, and nothing answers. */
+/** Awaits work that a button or command has started. A failure is shown to the user, and the result is null. */
 export async function orSay<T>(work: Promise<T>, failed = "Không lưu được vào thư viện"): Promise<T | null> {
   try {
     return await work;
@@ -132,15 +137,15 @@ export const storing = {
 
   async refresh() {
     const ids = new Set(await (await shelf()).ids());
-    for (const id of read.keys()) if (!ids.has(id)) read.delete(id);
-    // Ids tell when an item was made: the newest cards come first.
+    for (const id of cached.keys()) if (!ids.has(id)) cached.delete(id);
+    // Ids contain the time of creation. In reverse order, the newest cards come first.
     const unread = [...ids]
-      .filter((id) => !read.has(id))
+      .filter((id) => !cached.has(id))
       .sort()
       .reverse();
-    for (let at = 0; at < unread.length; at += AT_ONCE) {
-      await Promise.all(unread.slice(at, at + AT_ONCE).map(readOne));
-      if (at + AT_ONCE < unread.length) show();
+    for (let at = 0; at < unread.length; at += ITEMS_PER_BATCH) {
+      await Promise.all(unread.slice(at, at + ITEMS_PER_BATCH).map(readOne));
+      if (at + ITEMS_PER_BATCH < unread.length) show();
     }
     show();
     tellDamaged();

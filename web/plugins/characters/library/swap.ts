@@ -9,7 +9,7 @@ import { UI } from "../../../ui/api";
 import { checkLine } from "../../../ui/check-line";
 import type { CharHandle, CharRigApi, PartName, SwapSource } from "../auto-rig-api";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
-import { bringMedia } from "./insert";
+import { addMediaToProject } from "./insert";
 import { isPicture } from "./kinds";
 import { isSkeleton } from "./source";
 import { orSay } from "./store";
@@ -17,23 +17,23 @@ import { orSay } from "./store";
 const { h } = util;
 
 const NO_CHARACTER = "Chọn nhân vật đã rig trong bố cục trước";
-const SKELETON =
+const SKELETON_SELECTED =
   'Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận" — hãy thay hình từng bộ phận rồi gắn lại vào xương';
-/** Of a character in the library. */
+/** Message for a library character that uses a skeleton. */
 const bonesOf = (name: string) => `“${name}” trong Thư viện dùng Bộ xương — không lấy bộ phận được`;
-const CHOOSE = "Chọn nhân vật đã rig trong bố cục (lớp comp nhân vật) trước";
+const SELECT_FIRST = "Chọn nhân vật đã rig trong bố cục (lớp comp nhân vật) trước";
 const HINT =
   "Bộ phận mới được đặt khớp điểm xoay của nhân vật đang chọn (tỉ lệ theo chiều cao nhân vật). Keyframe chuyển động " +
   "giữ nguyên. Ctrl+Z để hoàn tác.";
-/** What is exchanged most often. */
-const USUAL: readonly string[] = ["dau", "toc"];
+/** Groups of parts that are preselected in the dialog. */
+const DEFAULT_GROUPS: readonly string[] = ["dau", "toc"];
 
 const layersOf = (item: LibraryItem): readonly SavedLayer[] => {
   const { comps, main } = item.payload as CharPayload;
   return comps?.[main]?.layers ?? [];
 };
 
-/** The project's medium for a drawn part. */
+/** Adds the drawing of a part to the project as a picture. Returns the id of the new medium. */
 async function bringDrawing(item: LibraryItem, part: PartName, { data }: SavedLayer): Promise<string | null> {
   const png = data["png"];
   if (!isPicture(png)) return null;
@@ -59,10 +59,13 @@ async function pictureOf(item: LibraryItem, part: PartName): Promise<string | nu
   const id = layer?.data.mediaId;
   if (layer?.type === "drawing") return bringDrawing(item, part, layer);
   if (layer?.type !== "image" || !id || !item.blobs[id]) return null;
-  return (await bringMedia(item, [id])).get(id) ?? null;
+  return (await addMediaToProject(item, [id])).get(id) ?? null;
 }
 
-/** The character's layers as a project would take them in: files of items may be old or damaged. */
+/**
+ * Repairs the layers of a library character in the same way as those of a loaded project. Items may come from older
+ * versions or damaged files.
+ */
 function adoptedLayers(item: LibraryItem): Layer[] {
   const { comps, main } = item.payload as CharPayload;
   const comp = Project.adoptComp(comps[main]?.comp);
@@ -71,7 +74,7 @@ function adoptedLayers(item: LibraryItem): Layer[] {
   return layers;
 }
 
-/** The character of the item with the pictures of these parts, which the project has from now on. */
+/** Prepares the library character whose parts are to be taken. Adds the pictures of these parts to the project. */
 async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promise<SwapSource | null> {
   const layers = adoptedLayers(item);
   const root = layers.find(({ rig }) => rig?.root);
@@ -92,14 +95,17 @@ async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promis
   };
 }
 
-/** A figure on bones has no parts that could be exchanged: they lie where the bones want them. */
+/**
+ * Whether the selection contains a skeleton. Parts on bones can't be exchanged, because the bones determine their
+ * position.
+ */
 function hasSkeleton(): boolean {
   const selected = App.getSelectedLayers();
   const inside = selected.flatMap((layer) => Project.getCompData(openableComp(layer))?.layers ?? []);
   return [...Project.withCompanions(selected), ...inside].some(isSkeleton);
 }
 
-/** The same for one that is rigged by its parts as well. */
+/** Whether a part of the character is attached to a skeleton. */
 function hangsOnBones({ parts, layers }: CharHandle): boolean {
   const ids = new Set(Object.values(parts).map(({ id }) => id));
   const own = layers.filter(({ id }) => ids.has(id));
@@ -144,18 +150,18 @@ export const swapping = {
     const item = CharLib.get(itemId);
     if (!item) return null;
     if (hangsOnBones(character) || savedWithBones(item)) {
-      UI.toast(hangsOnBones(character) ? SKELETON : bonesOf(item.name), "warn");
+      UI.toast(hangsOnBones(character) ? SKELETON_SELECTED : bonesOf(item.name), "warn");
       return null;
     }
     const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));
     const kind = item.skeleton ?? "real";
-    // Pictures of a character that does not fit have no business in the project.
+    // If the characters are of different kinds, nothing is exchanged, so no pictures must be added to the project.
     const source = await swapSource(item, kind === character.skeleton ? wanted : []);
     if (!source) {
       UI.toast(`“${item.name}” chưa rig — không lấy bộ phận được`, "warn");
       return null;
     }
-    // Reading the pictures took its time: the character is looked up again.
+    // The character may have changed while the pictures were read.
     const now = CharRig.findChar();
     const result = now && CharRig.swapParts(now, source, groups);
     if (!result) return null;
@@ -169,7 +175,7 @@ export const swapping = {
     const { CharRig } = App;
     const character = CharRig?.findChar();
     if (!CharRig || !character || hangsOnBones(character)) {
-      UI.toast(character || hasSkeleton() ? SKELETON : CHOOSE, "warn");
+      UI.toast(character || hasSkeleton() ? SKELETON_SELECTED : SELECT_FIRST, "warn");
       return;
     }
     const kind = CharRig.SKELETONS[character.skeleton];
@@ -183,7 +189,7 @@ export const swapping = {
       UI.toast(alike.length ? boned : none, "warn");
       return;
     }
-    const choice: Choice = { item: items[0]!.id, groups: new Set(USUAL) };
+    const choice: Choice = { item: items[0]!.id, groups: new Set(DEFAULT_GROUPS) };
     const swap = () => CharLib.swapFrom(choice.item, [...choice.groups]);
     UI.dialog({
       title: `Đổi bộ phận — khung ${kind}`,

@@ -6,10 +6,10 @@ import { Project } from "../../../model/project/api";
 import type { SaveSource } from "../library-api";
 import { stillTime } from "./capture";
 
-const THUMB_SIDE = 160;
-/** So many samples along the longer side find what is drawn. */
-const SAMPLES = 800;
-const SEEN = 8;
+const THUMBNAIL_SIDE_PX = 160;
+/** Number of pixels to check along the longer side when searching for the painted area. */
+const MAX_SAMPLES_PER_SIDE = 800;
+const MAX_INVISIBLE_ALPHA = 8;
 
 interface Area {
   x: number;
@@ -18,15 +18,15 @@ interface Area {
   h: number;
 }
 
-/** Where the picture is not empty; all of it when there is nothing. */
+/** Returns the area that contains all visible pixels; the whole canvas if it is empty. */
 function contentOf(canvas: HTMLCanvasElement): Area {
   const { width, height } = canvas;
   const { data } = canvas.getContext("2d")!.getImageData(0, 0, width, height);
-  const step = Math.max(1, Math.floor(Math.max(width, height) / SAMPLES));
+  const step = Math.max(1, Math.floor(Math.max(width, height) / MAX_SAMPLES_PER_SIDE));
   let [x0, y0, x1, y1] = [width, height, -1, -1];
   for (let y = 0; y < height; y += step) {
     for (let x = 0; x < width; x += step) {
-      if (data[(y * width + x) * 4 + 3]! <= SEEN) continue;
+      if (data[(y * width + x) * 4 + 3]! <= MAX_INVISIBLE_ALPHA) continue;
       x0 = Math.min(x0, x);
       y0 = Math.min(y0, y);
       x1 = Math.max(x1, x);
@@ -38,9 +38,9 @@ function contentOf(canvas: HTMLCanvasElement): Area {
   return { x: left, y: top, w: Math.min(width, x1 + step) - left, h: Math.min(height, y1 + step) - top };
 }
 
-/** A picture as a data address that fits a card. */
+/** Returns a thumbnail as a data URL. */
 function shrink(source: CanvasImageSource, { x, y, w, h }: Area): string {
-  const scale = Math.min(1, THUMB_SIDE / Math.max(w, h, 1));
+  const scale = Math.min(1, THUMBNAIL_SIDE_PX / Math.max(w, h, 1));
   const side = (length: number) => Math.max(1, Math.round(length * scale));
   const canvas = util.h("canvas", { width: side(w), height: side(h) });
   const ctx = canvas.getContext("2d")!;
@@ -49,13 +49,13 @@ function shrink(source: CanvasImageSource, { x, y, w, h }: Area): string {
   return canvas.toDataURL("image/png");
 }
 
-/** A picture file as a data address that fits a card; nothing when it can't be read. */
+/** Returns a thumbnail of a picture file as a data URL; an empty string if the file can't be read. */
 export async function thumbOfFile(file: Blob | undefined): Promise<string> {
   if (!file) return "";
   const image = new Image();
   image.src = URL.createObjectURL(file);
   try {
-    // Unlike a bitmap, an element also shows drawings made of lines.
+    // An image element also decodes SVG files, unlike `createImageBitmap`.
     await image.decode();
     return shrink(image, { x: 0, y: 0, w: image.naturalWidth, h: image.naturalHeight });
   } catch {
@@ -65,7 +65,7 @@ export async function thumbOfFile(file: Blob | undefined): Promise<string> {
   }
 }
 
-/** The chosen layers alone, as the open composition shows them now. */
+/** Draws only the given layers, as they look in the open composition at the playhead. */
 async function pictureOfLayers(ids: ReadonlySet<string>): Promise<HTMLCanvasElement> {
   const { openId } = App.project;
   const t = App.state.time;
@@ -78,7 +78,10 @@ async function pictureOfLayers(ids: ReadonlySet<string>): Promise<HTMLCanvasElem
   return canvas;
 }
 
-/** What the card shows of a character; it is never worth losing the character for. */
+/**
+ * Returns the thumbnail of a character. Errors give an empty thumbnail, so that the character can be saved in any
+ * case.
+ */
 export async function thumbnail(source: SaveSource): Promise<string> {
   try {
     const { kind, compId, layers = [] } = source;

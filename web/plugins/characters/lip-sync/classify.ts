@@ -1,19 +1,22 @@
 import type { ClassifyOptions, LipFeatures, MouthSegment, MouthShape } from "../lip-sync-api";
 
-/** Fainter than this is silence, however quiet the rest is. */
-const FAINTEST = 0.0001;
-/** So many of the frames are at most as loud as the reference. */
-const USUAL = 0.95;
-/** Lips close for at most so many seconds within speech. */
-const LIPS = 0.12;
+/** Sound below this loudness counts as silence, even in a very quiet recording. */
+const MIN_VOICE_RMS = 0.0001;
+/** Percentile of the loudness of all frames that serves as the reference. Single loud noises don't raise it. */
+const REFERENCE_PERCENTILE = 0.95;
+/** Longest silence within speech, in seconds, that is shown as closed lips. */
+const MAX_CLOSED_LIPS_S = 0.12;
 
-function referenceOf(features: readonly LipFeatures[]): number {
+function referenceLoudness(features: readonly LipFeatures[]): number {
   const sorted = features.map(({ rms }) => rms).sort((a, b) => a - b);
-  return Math.max(sorted[Math.min(sorted.length - 1, Math.floor(USUAL * sorted.length))] || 0, 1e-6);
+  return Math.max(
+    sorted[Math.min(sorted.length - 1, Math.floor(REFERENCE_PERCENTILE * sorted.length))] || 0,
+    1e-6,
+  );
 }
 
 function shapeOf({ rms, zcr, low, high, cen }: LipFeatures, level: number, silence: number): MouthShape {
-  if (level < silence || rms < FAINTEST) return "rest";
+  if (level < silence || rms < MIN_VOICE_RMS) return "rest";
   if (high > 0.45 || (zcr > 0.3 && high > 0.25)) return "e";
   if (low > 0.75 && cen < 750) return "o";
   return level >= 0.4 ? "a" : "e";
@@ -29,29 +32,29 @@ function runsOf(shapes: readonly MouthShape[]): MouthSegment[] {
   return runs;
 }
 
-/** Short silence between sounds is that of closed lips. */
+/** Changes short silence between two sounds to closed lips, as in M, B and P. */
 function closeLips(runs: readonly MouthSegment[], fps: number): void {
-  const longest = Math.max(1, Math.round(LIPS * fps));
+  const longest = Math.max(1, Math.round(MAX_CLOSED_LIPS_S * fps));
   for (const run of runs.slice(1, -1)) if (run.v === "rest" && run.n <= longest) run.v = "mbp";
 }
 
-/** Open shapes that are too short to be seen go to the one before. */
-function held(runs: readonly MouthSegment[], least: number): MouthSegment[] {
+/** Removes open shapes that are too short to be seen: the shape before them lasts longer instead. */
+function withoutShortShapes(runs: readonly MouthSegment[], minFrames: number): MouthSegment[] {
   const kept: MouthSegment[] = [];
   for (const run of runs) {
     const last = kept.at(-1);
-    const tooShort = run.n < least && run.v !== "mbp" && run.v !== "rest";
+    const tooShort = run.n < minFrames && run.v !== "mbp" && run.v !== "rest";
     if (last && (tooShort || last.v === run.v)) last.n += run.n;
     else kept.push(run);
   }
   return kept;
 }
 
-/** The mouth shapes of measured speech, one measurement for each frame. */
+/** Finds the mouth shapes of measured speech. `features` holds one measurement for each frame. */
 export function classify(features: readonly LipFeatures[], options: ClassifyOptions = {}): MouthSegment[] {
   const { sens = 0.12, minHold = 2, fps = 30 } = options;
-  const reference = referenceOf(features);
+  const reference = referenceLoudness(features);
   const runs = runsOf(features.map((one) => shapeOf(one, one.rms / reference, sens)));
   closeLips(runs, fps);
-  return held(runs, Math.max(1, minHold));
+  return withoutShortShapes(runs, Math.max(1, minHold));
 }

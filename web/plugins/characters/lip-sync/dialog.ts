@@ -9,10 +9,10 @@ import { UI } from "../../../ui/api";
 import { LipSync, type LipSyncOptions, type MouthShapeMap } from "../lip-sync-api";
 import { isMouth, picturesOf } from "./mouths";
 
-const STILL =
+const SINGLE_PICTURE_NOTE =
   "Mọi khẩu hình đang dùng cùng một hình: miệng sẽ không cử động. Hãy chọn hình khác nhau cho các khẩu hình.";
-const SILENCE = 0.12;
-const LEAST = 2;
+const DEFAULT_SENSITIVITY = 0.12;
+const DEFAULT_MIN_HOLD_FRAMES = 2;
 
 interface Choice {
   source: string;
@@ -30,11 +30,14 @@ const named = (layers: readonly Layer[]) => layers.map(({ id, name }) => [id, na
 const pictureList = (layer: Layer | null): [number, string][] =>
   picturesOf(layer).map(({ name }, i) => [i, `${i + 1}. ${name || "Hình"}`]);
 
-/** Which picture shows each shape; the names of the pictures give a first answer. */
+/**
+ * Fills the form in which the user chooses a picture for each mouth shape. The names of the pictures give the first
+ * suggestion.
+ */
 function fillShapes(container: HTMLElement, choice: Choice): void {
   const layer = App.getLayer(choice.target);
   choice.map = LipSync.guessMap(layer);
-  const still = util.h("p", { class: "lip-still" }, STILL);
+  const still = util.h("p", { class: "lip-still" }, SINGLE_PICTURE_NOTE);
   const tell = () => {
     still.hidden = new Set(Object.values(choice.map)).size > 1;
   };
@@ -58,11 +61,11 @@ async function start({ source, target, ...options }: Choice & LipSyncOptions): P
   try {
     const { keys } = await LipSync.run(App.getLayer(source), App.getLayer(target), {
       ...options,
-      sens: options.sens || SILENCE,
-      minHold: options.minHold || LEAST,
+      sens: options.sens || DEFAULT_SENSITIVITY,
+      minHold: options.minHold || DEFAULT_MIN_HOLD_FRAMES,
     });
     UI.toast(`Đã tạo ${keys} keyframe khẩu hình — sửa tay trong timeline / bảng Thuộc tính`, "ok");
-    tellTwice(App.getLayer(source));
+    warnHeardTwice(App.getLayer(source));
   } catch (error) {
     console.warn("[Khẩu hình]", error);
     UI.toast(`Không khớp được: ${reasonOf(error)}`, "error");
@@ -107,11 +110,11 @@ function formFor(choice: Choice, sources: readonly Layer[], mouths: readonly Lay
   );
 }
 
-const BRING =
+const MOVE_HINT =
   "Đặt đầu phát vào đầu lời nói, chọn lớp âm thanh rồi Ctrl+C; mở bố cục có miệng (nhấp đúp lớp nhân vật), Ctrl+V rồi " +
   "khớp ở đó. Khớp xong phải xóa hoặc tắt tiếng lớp âm thanh vừa dán, nếu không lời nói sẽ nghe hai lần.";
 
-/** The layer of the open composition inside of which there is a mouth. */
+/** Returns a layer of the open composition that contains a mouth in its own composition. */
 function mouthInside(): Layer | null {
   let found: Layer | null = null;
   walkWithin<Layer | null>({ layers: App.project.layers, t: 0 }, null, (layer, _, host) => {
@@ -121,28 +124,30 @@ function mouthInside(): Layer | null {
   return found;
 }
 
-/** A composition in which the open one is seen, and which has such a layer. */
-function outside(has: (layer: Layer) => boolean): Composition | undefined {
+/** Returns a composition that shows the open one and contains a layer for which `has` is true. */
+function outerCompWith(has: (layer: Layer) => boolean): Composition | undefined {
   const { id } = App.project.comp;
   const around = Project.allComps().filter((data) => data.id !== id && Project.compUses(data.id, id));
   return around.find(({ layers }) => layers.some(has))?.comp;
 }
 
-/** Speech that was brought to a mouth is still heard where it comes from as well. */
-function tellTwice(source: Layer | null): void {
+/** Warns that speech which was copied into this composition can still be heard in the outer composition as well. */
+function warnHeardTwice(source: Layer | null): void {
   if (!source || source.muted) return;
-  const heard = outside((one) => !one.muted && isSource(one) && one.data.mediaId === source.data.mediaId);
+  const heard = outerCompWith(
+    (one) => !one.muted && isSource(one) && one.data.mediaId === source.data.mediaId,
+  );
   if (!heard) return;
   const both = `lời nói sẽ nghe hai lần, vì nó cũng có ở “${heard.name}”`;
   UI.toast(`Giờ hãy xóa hoặc tắt tiếng lớp “${source.name}” ở đây, nếu không ${both}.`, "warn");
 }
 
-/** What is missing here may be one composition further in or out. */
+/** Tells the user why speech or mouth is missing: it may lie in a composition inside or outside the open one. */
 function tellMissing(sources: readonly Layer[], mouths: readonly Layer[]): void {
   const inside = sources.length ? mouthInside() : null;
-  const around = mouths.length ? outside(isSource) : undefined;
-  if (inside) UI.toast(`Miệng nằm bên trong “${inside.name}”. ${BRING}`, "warn");
-  else if (around) UI.toast(`Lời nói nằm ở “${around.name}”. ${BRING}`, "warn");
+  const around = mouths.length ? outerCompWith(isSource) : undefined;
+  if (inside) UI.toast(`Miệng nằm bên trong “${inside.name}”. ${MOVE_HINT}`, "warn");
+  else if (around) UI.toast(`Lời nói nằm ở “${around.name}”. ${MOVE_HINT}`, "warn");
   else if (sources.length)
     UI.toast("Chưa có lớp đổi hình (Lớp > Rigging & khẩu hình > Tạo lớp đổi hình...)", "warn");
   else UI.toast("Bố cục chưa có lớp âm thanh / video có tiếng", "warn");
@@ -163,8 +168,8 @@ export function dialog(preset?: Layer | null): void {
     source: source.id,
     target: target.id,
     map: LipSync.guessMap(target),
-    sens: SILENCE,
-    minHold: LEAST,
+    sens: DEFAULT_SENSITIVITY,
+    minHold: DEFAULT_MIN_HOLD_FRAMES,
     replace: true,
   };
   UI.dialog({

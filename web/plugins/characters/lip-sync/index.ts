@@ -1,4 +1,4 @@
-/** Mouths that move with speech: its sound is measured and written as keyframes of a switch layer. */
+/** Lip sync: measures recorded speech and writes the mouth shapes as keyframes of a switch layer. */
 
 import { commands } from "../../../core/registry";
 import { LipSync } from "../lip-sync-api";

@@ -15,33 +15,39 @@ import {
   type MouthSegment,
 } from "../lip-sync-api";
 import { isMouth, picturesOf } from "./mouths";
-import { RATE, speechOf } from "./speech";
+import { SPEECH_SAMPLE_RATE, speechOf } from "./speech";
 
-/** Frames that are measured before the page gets its turn. */
-const AT_ONCE = 300;
-const EPS = 1e-6;
+/** Number of frames to measure before the page may handle events again. */
+const FRAMES_PER_TURN = 300;
+const TIME_TOLERANCE_S = 1e-6;
 
-/** The frames in which the speech is heard and the mouth is seen. */
-interface Stretch {
+/** The frames in which the speech can be heard and the mouth can be seen. */
+interface SpokenFrames {
   from: number;
   to: number;
   fps: number;
-  /** Their numbers, and for each the time of the file that is heard in its middle. */
+  /** The frame numbers, and for each frame the time in the sound file that is heard at the middle of the frame. */
   frames: number[];
   heard: number[];
 }
 
-function stretchOf(source: Layer, target: Layer, fps: number, { from, to }: LipSyncOptions): Stretch {
+function spokenFramesOf(
+  source: Layer,
+  target: Layer,
+  fps: number,
+  { from, to }: LipSyncOptions,
+): SpokenFrames {
   const first = Math.max(source.start, target.start, from ?? Number.NEGATIVE_INFINITY);
   const last = Math.min(Project.layerEnd(source), Project.layerEnd(target), to ?? Number.POSITIVE_INFINITY);
-  if (last - first < 1 / fps - EPS) throw new Error("Lớp âm thanh và lớp đổi hình không trùng thời gian");
+  if (last - first < 1 / fps - TIME_TOLERANCE_S)
+    throw new Error("Lớp âm thanh và lớp đổi hình không trùng thời gian");
   const begin = Math.round(first * fps);
   const frames = Array.from({ length: Math.round(last * fps) - begin }, (_, i) => begin + i);
   const heard = frames.map((frame) => App.mediaTimeAt(source, (frame + 0.5) / fps));
   return { from: first, to: last, fps, frames, heard };
 }
 
-/** Both layers as they are now; undo may have replaced the objects. */
+/** Returns the current objects of both layers. Undo may have replaced the objects while the sound was measured. */
 function layersNow(
   compId: string | null,
   sourceId: string,
@@ -55,7 +61,7 @@ function layersNow(
   return [source, target];
 }
 
-async function measure(source: Layer, { heard }: Stretch): Promise<LipFeatures[]> {
+async function measure(source: Layer, { heard }: SpokenFrames): Promise<LipFeatures[]> {
   const item = Media.get(source.data.mediaId);
   if (!item?.file && !item?.url) throw new Error("Thiếu tệp âm thanh — hãy nhập lại");
   const stopped = new AbortController();
@@ -63,12 +69,20 @@ async function measure(source: Layer, { heard }: Stretch): Promise<LipFeatures[]
   const job = startJob("Khớp khẩu hình", () => stopped.abort());
   try {
     const progress = (done: number) => job.step(item.name, done * 0.8);
-    const speech = await speechOf(item, Math.min(...ends(heard)), Math.max(...ends(heard)), progress, signal);
+    const speech = await speechOf(
+      item,
+      Math.min(...firstAndLast(heard)),
+      Math.max(...firstAndLast(heard)),
+      progress,
+      signal,
+    );
     if (!speech) throw new Error("Không đọc được âm thanh của tệp");
     const measured: LipFeatures[] = [];
     while (measured.length < heard.length && !signal.aborted) {
-      const times = heard.slice(measured.length, measured.length + AT_ONCE).map((t) => t - speech.from);
-      measured.push(...LipSync.features(speech.samples, RATE, times));
+      const times = heard
+        .slice(measured.length, measured.length + FRAMES_PER_TURN)
+        .map((t) => t - speech.from);
+      measured.push(...LipSync.features(speech.samples, SPEECH_SAMPLE_RATE, times));
       job.step(item.name, 0.8 + (0.2 * measured.length) / heard.length);
       await new Promise((resolve) => setTimeout(resolve));
     }
@@ -79,19 +93,19 @@ async function measure(source: Layer, { heard }: Stretch): Promise<LipFeatures[]
   }
 }
 
-/** A clip runs one way: its first and last moments hold all others. */
-const ends = (times: readonly number[]): number[] => [times[0] ?? 0, times.at(-1) ?? 0];
+/** Returns the first and last time. A clip plays in one direction, so all other times lie between them. */
+const firstAndLast = (times: readonly number[]): number[] => [times[0] ?? 0, times.at(-1) ?? 0];
 
-function removeOld(layer: Layer, { from, to, fps }: Stretch): void {
-  const inside = (t: number) => t >= from - EPS && t < to - 0.5 / fps;
+function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
+  const inside = (t: number) => t >= from - TIME_TOLERANCE_S && t < to - 0.5 / fps;
   const { PROP } = App.Switch!;
   layer.keys[PROP] = (layer.keys[PROP] ?? []).filter(({ t }) => !inside(t));
 }
 
-/** A picture that goes on being shown needs no key. Answers how many were written. */
+/** Writes a keyframe wherever the picture changes. Returns the number of keyframes. */
 function writeKeys(
   target: Layer,
-  { frames, fps }: Stretch,
+  { frames, fps }: SpokenFrames,
   segments: readonly MouthSegment[],
   map: Record<string, number>,
 ): number {
@@ -114,13 +128,13 @@ async function sync(
   options: LipSyncOptions,
 ): Promise<LipSyncResult> {
   const fps = util.fpsOf(Project.getCompData(compId)?.comp.fps);
-  const stretch = stretchOf(source, target, fps, options);
+  const stretch = spokenFramesOf(source, target, fps, options);
   const { mark } = App.project;
   const measured = await measure(source, stretch);
-  // In another project the same ids name other layers.
+  // If another project was opened meanwhile, the same ids belong to other layers.
   const [heard, mouth] = layersNow(App.project.mark === mark ? compId : null, source.id, target.id);
-  // Whoever moved a clip in the meantime wants the shapes where the speech is now.
-  const moved = JSON.stringify(stretchOf(heard, mouth, fps, options)) !== JSON.stringify(stretch);
+  // If the user moved a clip during the measurement, the speech is measured again at its new place.
+  const moved = JSON.stringify(spokenFramesOf(heard, mouth, fps, options)) !== JSON.stringify(stretch);
   if (moved) return sync(heard, mouth, compId, options);
   const segments = LipSync.classify(measured, { ...options, fps });
   const map = { ...LipSync.guessMap(mouth), ...options.map };

@@ -1,12 +1,15 @@
 import type { Layer } from "../../../core/records";
 import type { LipSyncApi, MouthShape, MouthShapeMap } from "../lip-sync-api";
 import { picturesOf } from "./mouths";
-import { ownNames } from "./names";
+import { distinctNames } from "./names";
 
 interface Shape {
   id: MouthShape;
   label: string;
-  /** What a picture's name has in it, or what one of its words is. */
+  /**
+   * Patterns that recognise the shape in a picture's name: `part` matches anywhere in the name, `word` matches a
+   * single word.
+   */
   part?: RegExp;
   word?: RegExp;
 }
@@ -30,12 +33,12 @@ export const shapes = {
   VIS: SHAPES,
 
   guessMap(layer: Layer | null | undefined): MouthShapeMap {
-    const names = ownNames(picturesOf(layer).map(({ name }) => name));
+    const names = distinctNames(picturesOf(layer).map(({ name }) => name));
     const found = Object.fromEntries(
       SHAPES.map((shape) => [shape.id, names.findIndex((name) => fits(shape, name))]),
     ) as MouthShapeMap;
     const or = (index: number, other: number) => (index < 0 ? other : index);
-    // Lips that are closed for an M are so in silence as well.
+    // Closed lips look alike in silence and in M, B and P, so one picture can serve for both shapes.
     const rest = or(found.rest, or(found.mbp, 0));
     const mbp = or(found.mbp, rest);
     const last = names.findLastIndex((_, i) => i !== rest && i !== mbp);

@@ -1,42 +1,47 @@
-/** The samples around one moment that are measured. */
-export const SIZE = 1024;
-const BITS = Math.log2(SIZE);
+/** Number of samples around a moment that are analysed together. */
+export const WINDOW_SAMPLES = 1024;
+const BITS = Math.log2(WINDOW_SAMPLES);
 
 const WINDOW = Float64Array.from(
-  { length: SIZE },
-  (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / (SIZE - 1)),
+  { length: WINDOW_SAMPLES },
+  (_, i) => 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / (WINDOW_SAMPLES - 1)),
 );
-const COS = Float64Array.from({ length: SIZE / 2 }, (_, i) => Math.cos((2 * Math.PI * i) / SIZE));
-const SIN = Float64Array.from({ length: SIZE / 2 }, (_, i) => -Math.sin((2 * Math.PI * i) / SIZE));
+const COS = Float64Array.from({ length: WINDOW_SAMPLES / 2 }, (_, i) =>
+  Math.cos((2 * Math.PI * i) / WINDOW_SAMPLES),
+);
+const SIN = Float64Array.from(
+  { length: WINDOW_SAMPLES / 2 },
+  (_, i) => -Math.sin((2 * Math.PI * i) / WINDOW_SAMPLES),
+);
 
 function mirrored(index: number): number {
   let result = 0;
   for (let bit = 0; bit < BITS; bit++) result |= ((index >> bit) & 1) << (BITS - 1 - bit);
   return result;
 }
-const ORDER = Uint16Array.from({ length: SIZE }, (_, i) => mirrored(i));
+const ORDER = Uint16Array.from({ length: WINDOW_SAMPLES }, (_, i) => mirrored(i));
 
-/** Fast Fourier transform of the windowed samples; the results are overwritten by the next call. */
+/** Fast Fourier transform of windowed samples. Each call overwrites the results of the previous one. */
 export class Spectrum {
-  readonly re = new Float64Array(SIZE);
-  readonly im = new Float64Array(SIZE);
+  readonly re = new Float64Array(WINDOW_SAMPLES);
+  readonly im = new Float64Array(WINDOW_SAMPLES);
 
   take(samples: ArrayLike<number>): void {
     const { re, im } = this;
     im.fill(0);
-    for (let i = 0; i < SIZE; i++) re[ORDER[i]!] = samples[i]! * WINDOW[i]!;
-    for (let half = 1; half < SIZE; half *= 2) this.#join(half);
+    for (let i = 0; i < WINDOW_SAMPLES; i++) re[ORDER[i]!] = samples[i]! * WINDOW[i]!;
+    for (let half = 1; half < WINDOW_SAMPLES; half *= 2) this.#join(half);
   }
 
   energy(bin: number): number {
     return this.re[bin]! ** 2 + this.im[bin]! ** 2;
   }
 
-  /** Joins neighbouring transforms of this length in pairs. */
+  /** Combines neighbouring transforms of length `half` into transforms of twice that length. */
   #join(half: number): void {
     const { re, im } = this;
-    const step = SIZE / 2 / half;
-    for (let from = 0; from < SIZE; from += 2 * half) {
+    const step = WINDOW_SAMPLES / 2 / half;
+    for (let from = 0; from < WINDOW_SAMPLES; from += 2 * half) {
       for (let i = 0; i < half; i++) {
         const [a, b] = [from + i, from + i + half];
         const [c, s] = [COS[i * step]!, SIN[i * step]!];

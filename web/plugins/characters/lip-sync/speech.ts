@@ -1,15 +1,15 @@
 import type { MediaItem } from "../../../core/records";
 import { MediaSound, type SoundPiece } from "../../../engine/sound/api";
 
-/** The rate for which the shapes of speech were tuned. */
-export const RATE = 44_100;
-/** Seconds beside the wanted stretch that its first and last moments take in. */
-const AROUND = 0.05;
+/** Sample rate in hertz for which the recognition of mouth shapes was tuned. */
+export const SPEECH_SAMPLE_RATE = 44_100;
+/** Seconds of sound to read before and after the wanted range. Measurements at its ends need this sound. */
+const MARGIN_S = 0.05;
 
-/** A stretch of a sound in one channel. */
+/** A section of a sound file, mixed down to one channel. */
 export interface Speech {
   samples: Float32Array;
-  /** Seconds of the file at which it begins. */
+  /** Start of the section, in seconds of the sound file. */
   from: number;
 }
 
@@ -22,13 +22,13 @@ function mixed(channels: readonly Float32Array[]): Float32Array {
   return mix;
 }
 
-/** Adds a piece where it belongs, its channels mixed and its rate changed. */
-function put({ samples, from }: Speech, { t, rate, channels }: SoundPiece): void {
+/** Mixes down and resamples one decoded piece of sound, and writes it at its position in `samples`. */
+function writePiece({ samples, from }: Speech, { t, rate, channels }: SoundPiece): void {
   const sound = mixed(channels);
   const last = sound.length - 1;
-  const first = Math.max(0, Math.ceil((t - from) * RATE));
-  const end = Math.min(samples.length, Math.ceil((t + sound.length / rate - from) * RATE));
-  const step = rate / RATE;
+  const first = Math.max(0, Math.ceil((t - from) * SPEECH_SAMPLE_RATE));
+  const end = Math.min(samples.length, Math.ceil((t + sound.length / rate - from) * SPEECH_SAMPLE_RATE));
+  const step = rate / SPEECH_SAMPLE_RATE;
   const start = (from - t) * rate;
   for (let i = first; i < end; i++) {
     const place = Math.max(0, start + i * step);
@@ -39,8 +39,9 @@ function put({ samples, from }: Speech, { t, rate, channels }: SoundPiece): void
 }
 
 /**
- * The sound of a medium between two times of its file; null when it can't be read. Only this stretch is kept: an hour
- * of sound would take more memory than some devices have.
+ * Reads the sound of a medium between two times of its file. Returns null if the sound can't be read.
+ *
+ * Only this section is kept in memory: a whole hour of sound would need more memory than some devices have.
  */
 export async function speechOf(
   item: MediaItem,
@@ -49,14 +50,17 @@ export async function speechOf(
   onProgress: (fraction: number) => void,
   signal: AbortSignal,
 ): Promise<Speech | null> {
-  const from = Math.max(0, start - AROUND);
-  const to = end + AROUND;
-  const speech = { from, samples: new Float32Array(Math.max(1, Math.ceil((to - from) * RATE))) };
+  const from = Math.max(0, start - MARGIN_S);
+  const to = end + MARGIN_S;
+  const speech = {
+    from,
+    samples: new Float32Array(Math.max(1, Math.ceil((to - from) * SPEECH_SAMPLE_RATE))),
+  };
   const enough = new AbortController();
   const stop = () => enough.abort();
   signal.addEventListener("abort", stop);
   const use = (piece: SoundPiece) => {
-    put(speech, piece);
+    writePiece(speech, piece);
     onProgress(piece.t / to);
     if (piece.t > to) stop();
   };

@@ -18,16 +18,19 @@ import {
   type SwitchOptions,
   switchData,
 } from "../switch-layer-api";
-import { STEP } from "./from-selection";
+import { UNDO_LABEL } from "./from-selection";
 import { natural } from "./names";
-import { leaderOf, noteStead, takePlace } from "./stead";
+import { mainLayerOf, rememberLayer, takePlace } from "./stead";
 
-const SHORTEST = 0.5;
-/** New pictures take at most so much of the composition. */
-const PART = 0.9;
-const PICTURE = /\.(png|jpe?g|webp|gif|bmp)$/i;
+const MIN_DURATION_S = 0.5;
+/** Largest share of the composition's width and height that new pictures fill. */
+const MAX_COMP_SHARE = 0.9;
+const PICTURE_FILE = /\.(png|jpe?g|webp|gif|bmp)$/i;
 
-/** The layers that show these pictures already: single mouths of a figure, in whose place the new layer comes. */
+/**
+ * Returns the layers that already show these pictures, such as the single mouths of a character. The new switch layer
+ * takes their place.
+ */
 function shownAlready(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
   const { time } = App.state;
@@ -36,8 +39,8 @@ function shownAlready(data: SwitchData): Layer[] {
     .filter((layer) => Media.get(layer.data.mediaId)?.psd || Renderer.carriersOf(layer, time).length);
 }
 
-/** Lays the picture that another layer shows right on that one, however it has been moved, turned and scaled. */
-function layOn(layer: Layer, other: Layer, t: number): void {
+/** Moves, turns and scales the switch layer so that its picture covers the same picture of another layer exactly. */
+function alignPicture(layer: Layer, other: Layer, t: number): void {
   const item = switchData(layer).items.find(({ mediaId }) => mediaId === other.data.mediaId)!;
   const { dx = 0, dy = 0, k = 1 } = item;
   const picture: Matrix = [k || 1, 0, 0, k || 1, dx, dy];
@@ -45,10 +48,10 @@ function layOn(layer: Layer, other: Layer, t: number): void {
 }
 
 function replace(layer: Layer, shown: readonly Layer[]): void {
-  const leader = leaderOf(shown, App.state.time);
+  const leader = mainLayerOf(shown, App.state.time);
   const t = momentFor(leader, null);
-  layOn(layer, leader, t);
-  takePlace(layer, noteStead(leader, t));
+  alignPicture(layer, leader, t);
+  takePlace(layer, rememberLayer(leader, t));
   for (const one of shown) one.visible = false;
 }
 
@@ -58,13 +61,13 @@ function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptio
   const above = shown.length ? App.project.layers.indexOf(shown[0]!) : undefined;
   const { name = "Đổi hình", start = from, dur, index = above } = options;
   const layer = Project.addLayer("switch", { name, data, start, index });
-  layer.dur = dur ?? Math.max(SHORTEST, App.project.comp.duration - layer.start);
+  layer.dur = dur ?? Math.max(MIN_DURATION_S, App.project.comp.duration - layer.start);
   Object.assign(layer, { pos, scale: [100, 100], rotation: 0 });
   if (shown.length) replace(layer, shown);
   return layer;
 }
 
-/** Where the pictures lay in their document, which stands in the middle of the composition. */
+/** Places the pictures as in their PSD document. The document lies in the middle of the composition. */
 function framesOfPsd(items: readonly MediaItem[]): SwitchFrame[] {
   const { width, height } = App.project.comp;
   const { psdW = 0, psdH = 0 } = items[0]!.psd ?? {};
@@ -79,14 +82,14 @@ function framesOfPsd(items: readonly MediaItem[]): SwitchFrame[] {
     });
 }
 
-/** All in the middle, at one scale with which the largest fits. */
+/** Centres all pictures. They share one scale, at which the largest picture fits into the composition. */
 function framesOfFiles(items: readonly MediaItem[]): SwitchFrame[] {
   const { width, height } = App.project.comp;
-  const [most, highest] = [
+  const [widest, highest] = [
     Math.max(1, ...items.map((item) => item.width)),
     Math.max(1, ...items.map((item) => item.height)),
   ];
-  const scale = Math.min(1, (PART * width) / most, (PART * height) / highest);
+  const scale = Math.min(1, (MAX_COMP_SHARE * width) / widest, (MAX_COMP_SHARE * height) / highest);
   return items
     .toSorted((a, b) => natural(a.name, b.name))
     .map((media) => {
@@ -95,7 +98,7 @@ function framesOfFiles(items: readonly MediaItem[]): SwitchFrame[] {
     });
 }
 
-/** Layers whose pictures are media. */
+/** Creates switch layers whose pictures are media. */
 export const building = {
   build(frames, options = {}) {
     const boxes = frames.map(({ x, y, w, h }) => ({ x0: x, y0: y, x1: x + w, y1: y + h }));
@@ -115,7 +118,7 @@ export const building = {
       })),
     };
     const add = () => addSwitch(data, [cx, cy], options);
-    return options.noEdit ? add() : App.edit(STEP, add);
+    return options.noEdit ? add() : App.edit(UNDO_LABEL, add);
   },
 
   fromMediaItems(items, { psd, ...options } = {}) {
@@ -130,7 +133,7 @@ export const building = {
   },
 
   async fromFiles(files, options = {}) {
-    const chosen = files.filter(({ name, type }) => PICTURE.test(name) || type.startsWith("image/"));
+    const chosen = files.filter(({ name, type }) => PICTURE_FILE.test(name) || type.startsWith("image/"));
     if (!chosen.length) {
       UI.toast("Chưa chọn ảnh PNG nào", "warn");
       return null;
@@ -139,7 +142,7 @@ export const building = {
     const name = folder && inside ? `Đổi hình: ${folder}` : "Đổi hình";
     const { mark } = App.project;
     const items = await Media.importFiles(chosen);
-    // Another project may have been opened in the meantime.
+    // The user may have opened another project while the files were imported.
     if (App.project.mark !== mark) return null;
     const media = items.filter((item): item is MediaItem => item.kind !== "comp");
     return Switch.fromMediaItems(media, { name, ...options });

@@ -5,7 +5,7 @@ import { Switch } from "../switch-layer-api";
 
 let folderInput: HTMLInputElement | null = null;
 
-/** All files of a folder that the user chooses; the browser tells where in it each lies. */
+/** Asks the user for a folder and returns all its files. Each file's `webkitRelativePath` tells its subfolder. */
 function pickFolder(): Promise<File[]> {
   folderInput ??= util.h("input", {
     id: "file-switch-dir",
@@ -19,7 +19,7 @@ function pickFolder(): Promise<File[]> {
   return new Promise((resolve) => {
     input.onchange = () => {
       resolve([...(input.files ?? [])]);
-      // The same folder can be chosen again.
+      // Without this reset, choosing the same folder again would fire no event.
       input.value = "";
     };
     input.oncancel = () => resolve([]);

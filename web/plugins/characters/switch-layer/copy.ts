@@ -49,11 +49,14 @@ export const copying = {
 function syncAll(): void {
   for (const layer of Project.allLayers().filter(isSwitch)) {
     const comp = Switch.inner(layer)?.comp;
-    // A copy may have come without the layer that the pictures were first made for: they stay hidden all the same.
+    // The composition must stay hidden, also if it was copied without the layer for which it was made.
     if (comp && comp.id !== App.project.rootId) comp.swOf ??= layer.id;
     Switch.syncItems(layer);
   }
 }
 
-/** The copy belongs into the step that changed the pictures, and what a file brought is no part of the next one. */
+/**
+ * `run` updates the copies at the end of each edit, so that they belong to its undo step. `finish` updates them before
+ * an edit begins: differences that come from a loaded file must not become part of the edit's undo step.
+ */
 commitWorks.add({ id: "switch", order: 97, finish: syncAll, run: syncAll });

@@ -7,7 +7,8 @@ import { timeAround } from "../../../model/project/within";
 import { Switch } from "../switch-layer-api";
 
 /**
- * While the pictures are edited in place, all of them lie at the same spot: only the one that is shown can be picked.
+ * While the user edits pictures of a switch layer in place, all pictures lie at the same position. Only the shown
+ * picture can be clicked.
  */
 hitSources.add({
   id: "switch",

@@ -11,17 +11,17 @@ import { leaveCarriers, momentFor } from "../../../model/project/carriers";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
-import { isMovedItself, leaderOf, noteStead, stopMoving, takePlace } from "./stead";
-import { tightFrame, widened } from "./tight-frame";
+import { isMovedItself, mainLayerOf, rememberLayer, removeMovements, takePlace } from "./stead";
+import { tightFrame, withMargin } from "./tight-frame";
 
-export const STEP = "Tạo lớp đổi hình";
+export const UNDO_LABEL = "Tạo lớp đổi hình";
 
 function canBePicture(layer: Layer): boolean {
   const { type, data } = layer;
   return type === "drawing" || App.Shape?.isShape(layer) || (type === "image" && Boolean(data.mediaId));
 }
 
-/** From the bottom up: in this order they become the pictures. */
+/** Returns the selected layers from bottom to top. They become the pictures in this order. */
 const sourcesNow = (): Layer[] =>
   App.project.layers
     .filter((layer) => App.state.selection.includes(layer.id) && canBePicture(layer))
@@ -46,11 +46,14 @@ function frameAround(sources: readonly Layer[], t: number): Box {
   const { width, height } = App.project.comp;
   const boxes = sources.map((layer) => frameOf(layer, t));
   const all = boxes.reduce((one, other) => union(one, other), null);
-  return widened(all ?? { x0: 0, y0: 0, x1: width, y1: height });
+  return withMargin(all ?? { x0: 0, y0: 0, x1: width, y1: height });
 }
 
-/** The pictures fill the whole time, and what hangs on nothing else moves into the frame. */
-function arrange(child: CompData, { x0, y0 }: Box, t: number): void {
+/**
+ * Extends the pictures to the whole duration, and moves layers without a parent from their old position into the
+ * frame.
+ */
+function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   const { comp, layers } = child;
   const roots = Renderer.within({ cur: child }, () =>
     layers.filter((layer) => !Renderer.carriersOf(layer, t).length),
@@ -65,14 +68,17 @@ function arrange(child: CompData, { x0, y0 }: Box, t: number): void {
     layer.visible = true;
     layer.start = Math.min(0, layer.start);
     layer.dur = Math.max(layer.dur, comp.duration - layer.start);
-    // Clips that followed each other in a row now lie over each other.
+    // The clips now overlap in time, so clips that shared a row need rows of their own.
     if (rows.has(layer.row)) layer.row = Tracks.newRowId(comp);
     rows.add(layer.row);
   }
 }
 
-/** Makes the layer that shows the composition one that shows its layers in turn. */
-function convert(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
+/**
+ * Converts the layer that shows the composition into a switch layer that shows the composition's layers one at a
+ * time.
+ */
+function toSwitchLayer(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
   const [w, h] = [Math.max(1, x1 - x0), Math.max(1, y1 - y0)];
   Object.assign(child.comp, { width: w, height: h, swOf: host.id, name: host.name });
   Object.assign(host, {
@@ -89,18 +95,21 @@ function convert(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): void {
 }
 
 /**
- * What hangs on the pictures, but is none, and can hang on the new layer instead. That doesn't do what a picture does by
- * itself, unless the picture is a part of a figure.
+ * Returns layers that are attached to the pictures but are no pictures themselves. They get attached to the new
+ * switch layer.
+ *
+ * Children of a picture with its own animation are left out, because the switch layer doesn't make the picture's
+ * movements. A picture that is a part of a character is an exception.
  */
-const hungOn = (sources: readonly Layer[], part: Layer | null): Layer[] => {
+const attachedTo = (sources: readonly Layer[], part: Layer | null): Layer[] => {
   const carriers = sources.filter((layer) => layer === part || !isMovedItself(layer));
   return App.project.layers.filter(
     (layer) => !sources.includes(layer) && carriers.some(({ id }) => id === layer.parent),
   );
 };
 
-/** The pictures leave whatever carries them: the new layer hangs there instead, and takes them along. */
-function release(sources: readonly Layer[], t: number): void {
+/** Detaches the pictures from their parents and bones. The new switch layer is attached there instead. */
+function detachPictures(sources: readonly Layer[], t: number): void {
   const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);
   withoutAutoKey(() => leaveCarriers(sources, { isParted, motion: false, t }));
   for (const layer of sources)
@@ -109,23 +118,23 @@ function release(sources: readonly Layer[], t: number): void {
 }
 
 function gather(sources: Layer[], now: number): Layer | null {
-  const leader = leaderOf(sources, now);
+  const leader = mainLayerOf(sources, now);
   const t = momentFor(leader, null);
   const frame = frameAround(sources, t);
-  const stead = noteStead(leader, t);
+  const stead = rememberLayer(leader, t);
   const isPart = Boolean(leader.rig?.part);
-  const hung = hungOn(sources, isPart ? leader : null);
-  return App.edit(STEP, () => {
+  const hung = attachedTo(sources, isPart ? leader : null);
+  return App.edit(UNDO_LABEL, () => {
     const name = `Đổi hình: ${sources[0]!.name}`;
-    if (isPart) stopMoving(leader, t);
-    release(sources, t);
+    if (isPart) removeMovements(leader, t);
+    detachPictures(sources, t);
     withoutAutoKey(() => leaveCarriers(hung, { motion: false, t }));
     const host = Project.precompose(sources, name);
     const child = Project.getCompData(host?.data.compId);
     if (!host || !child) return null;
     host.name = name;
-    arrange(child, frame, t - host.start);
-    convert(host, child, frame);
+    arrangePictures(child, frame, t - host.start);
+    toSwitchLayer(host, child, frame);
     takePlace(host, stead, { moving: isPart });
     for (const layer of hung) withoutAutoKey(() => Project.setParent(layer, host));
     switchData(host).index = Math.max(0, Switch.kids(host).indexOf(sources[0]!));
@@ -137,7 +146,7 @@ function gather(sources: Layer[], now: number): Layer | null {
   });
 }
 
-/** Drawings and photos that are still loading have no frame yet. */
+/** Waits until drawings and photos are loaded. Their size isn't known before. */
 async function loaded(sources: readonly Layer[]): Promise<void> {
   await Promise.allSettled(sources.map((layer) => App.layerType(layer)?.whenReady?.(layer)));
 }
@@ -147,7 +156,7 @@ export const gathering = {
     const { openId, mark } = App.project;
     const chosen = sourcesNow();
     if (chosen.length > 1) await loaded(chosen);
-    // Undo and deletions may have come in between; the selection may have moved on.
+    // While the pictures loaded, the user may have undone steps, deleted layers or changed the selection.
     const ids = new Set(chosen.map(({ id }) => id));
     const here = App.project.openId === openId && App.project.mark === mark;
     const sources = here ? App.project.layers.filter(({ id }) => ids.has(id)).reverse() : [];

@@ -13,9 +13,9 @@ import { addPictures, choosePicture, removeShown } from "./picture-edits";
 import "./grid.css";
 
 const { h } = util;
-const SIDE = 56;
+const THUMBNAIL_SIDE_PX = 56;
 
-/** The picture as the layer shows it, its frame fitted into a square. */
+/** Draws one picture of the layer as a square thumbnail. */
 function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void {
   const child = Switch.inner(layer);
   const kid = Switch.kids(layer)[index];
@@ -31,13 +31,13 @@ function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void 
 
 function thumbOf(layer: Layer, index: number): HTMLElement {
   if (Switch.isPre(layer)) {
-    const side = Math.round(SIDE * (devicePixelRatio || 1));
+    const side = Math.round(THUMBNAIL_SIDE_PX * (devicePixelRatio || 1));
     const canvas = h("canvas", { class: "sw-thumb", width: side, height: side });
     paintKid(canvas, layer, index);
     return canvas;
   }
   const item = Media.get(switchData(layer).items[index]?.mediaId);
-  // Thumbnails have lost what is transparent: a mouth of dark lines would be all black.
+  // Thumbnails have no transparency: a mouth of dark lines would be completely black.
   const src = item?.url ?? item?.thumb;
   return src ? h("img", { class: "sw-thumb", src, alt: "" }) : h("span", { class: "sw-thumb" }, "?");
 }
@@ -53,7 +53,7 @@ function cellOf(layer: Layer, index: number, choose: () => void): HTMLElement {
   );
 }
 
-/** Photos and drawings that are still loading appear once they are there, also those in nested compositions. */
+/** Draws the thumbnails again when all photos and drawings are loaded, including those of nested compositions. */
 async function repaint(layer: Layer, cells: readonly HTMLElement[]): Promise<void> {
   const shown = new Set<Layer>();
   Engine.walkMedia((one) => shown.add(one), { layers: Switch.kids(layer), t: App.state.time });

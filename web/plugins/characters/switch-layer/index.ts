@@ -1,4 +1,4 @@
-/** Layers that show one of several pictures, such as the mouths of a character. */
+/** Switch layers show one of several pictures at a time, such as the mouths of a character. */
 
 import { Switch } from "../switch-layer-api";
 import { building } from "./build";

@@ -13,10 +13,10 @@ import { isSwitch, Switch, switchData } from "../switch-layer-api";
 type Ctx = CanvasRenderingContext2D;
 
 const COLOR = "#d28b3c";
-const SIDE = 200;
+const DEFAULT_SIDE_PX = 200;
 
-/** In place of a picture where there is none. */
-function outline(ctx: Ctx, w: number, h: number): void {
+/** Draws a dashed frame for a layer without pictures. */
+function drawPlaceholder(ctx: Ctx, w: number, h: number): void {
   ctx.save();
   ctx.setLineDash([6, 4]);
   ctx.strokeStyle = COLOR;
@@ -24,7 +24,7 @@ function outline(ctx: Ctx, w: number, h: number): void {
   ctx.restore();
 }
 
-/** Draws a picture of the hidden composition, whose frame lies around the origin. */
+/** Draws a picture of the hidden composition. The composition's centre lies at the origin. */
 export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
   const cur = comp === App.project.comp ? null : { comp, layers };
   const time = timeInside([layer], t);
@@ -45,10 +45,12 @@ export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid:
 }
 
 /**
- * How far the shown picture may reach beyond the frame, for those who bend or cut the layer. Drawings are mostly empty
- * there: half a frame is enough, and keeps their canvases small.
+ * Returns how many pixels the shown picture may reach beyond the frame. Effects that bend or cut the layer need
+ * canvases with this margin.
+ *
+ * The margin is at most half a frame: drawings are mostly empty outside, and the canvases stay small.
  */
-function overhang(layer: Layer, child: CompData, t: number): number {
+function marginAround(layer: Layer, child: CompData, t: number): number {
   const kid = Switch.shownKid(layer, t);
   if (!kid) return 0;
   const { width, height } = child.comp;
@@ -81,16 +83,16 @@ layerTypes.add({
 
   create(layer, { name, data }) {
     layer.name = (name as string) || "Đổi hình";
-    layer.data = (data as Layer["data"]) ?? { w: SIDE, h: SIDE, index: 0, items: [] };
+    layer.data = (data as Layer["data"]) ?? { w: DEFAULT_SIDE_PX, h: DEFAULT_SIDE_PX, index: 0, items: [] };
     layer.keys[Switch.PROP] = [];
   },
 
   getSize(layer, t) {
     const { w, h } = switchData(layer);
     const child = Switch.inner(layer);
-    if (!child) return { w: w || SIDE, h: h || SIDE };
+    if (!child) return { w: w || DEFAULT_SIDE_PX, h: h || DEFAULT_SIDE_PX };
     const { width, height } = child.comp;
-    return { w: width, h: height, bleed: overhang(layer, child, t) };
+    return { w: width, h: height, bleed: marginAround(layer, child, t) };
   },
 
   shownInside: (layer, t) => Switch.shownKid(layer, t),
@@ -108,7 +110,7 @@ layerTypes.add({
     const child = Switch.inner(layer);
     const kid = child && Switch.shownKid(layer, t);
     if (child && kid) drawKid(ctx, layer, child, kid, t);
-    else if (Switch.isPre(layer) || !Switch.count(layer)) outline(ctx, w, h);
+    else if (Switch.isPre(layer) || !Switch.count(layer)) drawPlaceholder(ctx, w, h);
     else drawItem(ctx, layer, Switch.indexAt(layer, t));
   },
 });

@@ -1,4 +1,4 @@
-const ORDER = new Intl.Collator("vi", { numeric: true, sensitivity: "base" });
+const FILE_NAME_COLLATOR = new Intl.Collator("vi", { numeric: true, sensitivity: "base" });
 
-/** As people order files: 2 before 10, whatever the letter case and the accents. */
-export const natural = (a: string, b: string): number => ORDER.compare(a, b);
+/** Compares names as people sort files: 2 before 10, ignoring case and accents. */
+export const natural = (a: string, b: string): number => FILE_NAME_COLLATOR.compare(a, b);

@@ -12,20 +12,20 @@ import { natural } from "./names";
 
 const ADD = "Thêm hình";
 
-/** Runs with the hidden composition open, and brings back what was selected around it. */
-function inside(layer: Layer, work: () => void): void {
+/** Runs `work` with the layer's hidden composition open, and restores the selection afterwards. */
+function withInnerComp(layer: Layer, work: () => void): void {
   const selection = [...App.state.selection];
   Inplace._run(switchData(layer).compId!, timeInside([layer], App.state.time), null, work);
   App.setSelection(selection);
 }
 
-/** The scale at which a picture fits into the frame; it is never enlarged. */
-const fitting = (w: number, h: number, item: MediaItem): number =>
+/** Returns the scale at which a picture fits into the frame. Pictures are never enlarged. */
+const scaleToFit = (w: number, h: number, item: MediaItem): number =>
   Math.min(1, (w || 1) / Math.max(1, item.width), (h || 1) / Math.max(1, item.height));
 
 function addItems(layer: Layer, media: readonly MediaItem[]): void {
   const data = switchData(layer);
-  const k = fitting(data.w, data.h, media[0]!);
+  const k = scaleToFit(data.w, data.h, media[0]!);
   const sorted = media.toSorted((a, b) => natural(a.name, b.name));
   const isFirst = !data.w || !data.items.length;
   data.items.push(
@@ -39,18 +39,20 @@ function addItems(layer: Layer, media: readonly MediaItem[]): void {
 
 function addKids(layer: Layer, media: readonly MediaItem[]): void {
   const { comp } = Switch.inner(layer)!;
-  inside(layer, () => {
+  withInnerComp(layer, () => {
     for (const item of media.toSorted((a, b) => natural(a.name, b.name))) {
       const place = { start: 0, dur: comp.duration, index: 0, select: false };
       const kid = Project.addLayer("image", { mediaId: item.id, name: pictureName(item.name), ...place });
-      const scale = 100 * fitting(comp.width, comp.height, item);
+      const scale = 100 * scaleToFit(comp.width, comp.height, item);
       Object.assign(kid, { pos: [comp.width / 2, comp.height / 2], scale: [scale, scale] });
     }
   });
   Switch.syncItems(layer);
 }
 
-/** Asks for files and adds them as pictures to the layer, wherever the user has gone by then. */
+/**
+ * Asks the user for files and adds them to the layer as pictures. The user may open another composition meanwhile.
+ */
 export async function addPictures({ id }: Layer): Promise<void> {
   const files = await App.pickFiles("file-switch-add", "image/png,image/*,.png", true);
   if (!files.length) return;
@@ -71,9 +73,12 @@ export async function addPictures({ id }: Layer): Promise<void> {
   App.edit(ADD, () => Project.withComp(compId, add), { change: { structure: true } });
 }
 
-/** Pictures behind the deleted one move up; what showed it shows the one before. */
-const renumbered = (value: number, gone: number): number =>
-  value > gone ? value - 1 : value === gone ? Math.max(0, gone - 1) : value;
+/**
+ * Returns the new index of a picture after the picture `deletedIndex` was deleted. Keyframes that showed the deleted picture
+ * show the one before it.
+ */
+const renumbered = (value: number, deletedIndex: number): number =>
+  value > deletedIndex ? value - 1 : value === deletedIndex ? Math.max(0, deletedIndex - 1) : value;
 
 function renumber(layer: Layer, gone: number): void {
   for (const key of layer.keys[Switch.PROP] ?? []) {
@@ -84,14 +89,17 @@ function renumber(layer: Layer, gone: number): void {
   data.index = renumbered(data.index || 0, gone);
 }
 
-/** Deletes the picture at the playhead. Every layer that shows the same pictures goes on showing what it did. */
+/**
+ * Deletes the picture shown at the playhead. Other layers with the same pictures continue to show what they showed
+ * before.
+ */
 export function removeShown(id: string): void {
   const layer = App.getLayer(id);
   if (!layer || !Switch.count(layer)) return;
   const index = Switch.indexAt(layer, App.state.time);
   const kid = Switch.kids(layer)[index];
   const remove = () => {
-    if (kid) inside(layer, () => Project.removeLayers([kid.id]));
+    if (kid) withInnerComp(layer, () => Project.removeLayers([kid.id]));
     else switchData(layer).items.splice(index, 1);
     for (const one of Switch.sharing(layer)) {
       renumber(one, index);
@@ -101,7 +109,7 @@ export function removeShown(id: string): void {
   App.edit("Xóa hình", remove, { change: { structure: true } });
 }
 
-/** Shows a picture from the playhead on, or for all time. */
+/** Shows a picture: from the playhead on if the layer is animated or `keyed` is set, else for the whole duration. */
 export function choosePicture(id: string, index: number, keyed: boolean): void {
   const layer = App.getLayer(id);
   if (!layer) return;

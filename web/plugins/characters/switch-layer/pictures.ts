@@ -7,33 +7,36 @@ import { Project } from "../../../model/project/api";
 import { compIn } from "../../../model/project/within";
 import { isSwitch, Switch, type SwitchApi, switchData } from "../switch-layer-api";
 
-/** As close before a key, its picture is shown already. */
-const REACH = 1e-6;
-/** They belong to the pictures but are none. */
-const NO_PICTURES = ["audio", "null"];
+/** Tolerance in seconds: a picture is already shown this long before its keyframe. */
+const KEY_TOLERANCE_S = 1e-6;
+/** Types of layers in the hidden composition that aren't pictures. */
+const NON_PICTURE_TYPES = ["audio", "null"];
 
-/** The value that holds at a time, whatever interpolation the keys have. */
+/**
+ * Returns the value of the last keyframe before `t`. Pictures never blend, so the interpolation of the keyframes
+ * doesn't matter.
+ */
 function valueAt(layer: Layer, t: number): unknown {
   if (!Anim.hasKeys(layer, Switch.PROP)) return switchData(layer).index;
   const keys = Anim.sorted(layer, Switch.PROP);
-  return (keys.findLast((key) => key.t <= t + REACH) ?? keys[0]!).v;
+  return (keys.findLast((key) => key.t <= t + KEY_TOLERANCE_S) ?? keys[0]!).v;
 }
 
-/** The picture that the user is working on inside the layer. */
+/** Returns the picture that the user is editing in place. */
 function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
   const { compId } = switchData(layer);
   if (!Inplace.active() || Inplace.st?.childId !== compId || App.project.openId !== compId) return undefined;
   return kids.find(({ id }) => App.state.selection.includes(id));
 }
 
-/** Which pictures a switch layer has, and which one it shows. */
+/** Tells which pictures a switch layer has, and which one it shows. */
 export const pictures = {
   isPre: (layer) => Boolean(switchData(layer).compId),
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),
 
   kids(layer) {
     const layers = Switch.inner(layer)?.layers ?? [];
-    return layers.filter(({ type }) => !NO_PICTURES.includes(type)).reverse();
+    return layers.filter(({ type }) => !NON_PICTURE_TYPES.includes(type)).reverse();
   },
 
   count: (layer) => (Switch.isPre(layer) ? Switch.kids(layer) : (switchData(layer).items ?? [])).length,

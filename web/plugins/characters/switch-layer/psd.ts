@@ -4,10 +4,10 @@ import { Media } from "../../../engine/media/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi } from "../switch-layer-api";
 
-/** What lies in no folder of the document. */
-const TOP = "(gốc)";
-/** Folders with these parts of a face or body are most often made to be switched. */
-const LIKELY = /mouth|miệng|mieng|mom|hand|tay|eye|mắt/i;
+/** Name shown for the pictures that lie in no folder of the document. */
+const ROOT_FOLDER_LABEL = "(gốc)";
+/** Folder names that suggest switchable pictures, such as mouths, hands and eyes. Such a folder is preselected. */
+const SWITCHABLE_FOLDER = /mouth|miệng|mieng|mom|hand|tay|eye|mắt/i;
 
 const membersOf = (group: string): MediaItem[] =>
   Media.list().filter((item) => item.group === group && !item.missing);
@@ -18,7 +18,7 @@ function make(folder: string, items: readonly MediaItem[]) {
 
 function ask(folders: Map<string, MediaItem[]>): void {
   const names = [...folders.keys()];
-  let chosen = names.find((name) => LIKELY.test(name.normalize("NFC"))) ?? names[0]!;
+  let chosen = names.find((name) => SWITCHABLE_FOLDER.test(name.normalize("NFC"))) ?? names[0]!;
   const list = UI.field.select({
     options: names.map((name) => [name, `${name} (${folders.get(name)!.length} hình)`]),
     get: () => chosen,
@@ -48,7 +48,7 @@ export const documents = {
     for (const item of membersOf(group)) {
       if (!item.psd || item.psd.flat) continue;
       const { layerName = "" } = item.psd;
-      const folder = layerName.slice(0, Math.max(0, layerName.lastIndexOf("/"))) || TOP;
+      const folder = layerName.slice(0, Math.max(0, layerName.lastIndexOf("/"))) || ROOT_FOLDER_LABEL;
       folders.set(folder, [...(folders.get(folder) ?? []), item]);
     }
     return folders;
@@ -67,7 +67,9 @@ export const documents = {
   },
 } satisfies Partial<SwitchApi>;
 
-/** Pictures without a layered document have no places of their own. */
+/**
+ * Creates a switch layer from a group of media. Without a PSD document the pictures have no positions of their own.
+ */
 function fromGroup(group: string): void {
   const items = Media.list().filter((item) => item.group === group);
   if (items.some(({ psd }) => psd)) Switch.fromPsdGroup(group);

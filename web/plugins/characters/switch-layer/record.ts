@@ -10,9 +10,9 @@ refs.add({
     if (!isSwitch(layer)) return;
     const { items } = switchData(layer);
     for (const item of (Array.isArray(items) ? items : []) as (Partial<SwitchCompatItem> | null)[]) {
-      // Damaged files are asked for their references before they are mended.
+      // References of damaged files are read before the files are repaired.
       if (!util.isRecord(item)) continue;
-      // A picture whose medium is gone keeps its number.
+      // A picture whose medium is missing stays in the list, so that the other pictures keep their index.
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }

@@ -13,22 +13,25 @@ import { MOVERS } from "../../../model/project/parents-motion";
 import { PLACE } from "../../../model/project/standing";
 import { newId } from "../../../model/refs";
 
-/** A layer as it was before another one takes its place. */
-export interface Stead {
+/** State of a layer before another layer replaces it. */
+export interface ReplacedLayer {
   was: Layer;
-  /** Where it turned, in the composition, and when. */
+  /** The layer's pivot in the composition at the time `t`. */
   joint: Pair;
   t: number;
 }
 
-export const noteStead = (layer: Layer, t: number): Stead => ({
+export const rememberLayer = (layer: Layer, t: number): ReplacedLayer => ({
   was: { ...util.clone({ ...layer, rt: {} }), rt: {} },
   joint: pairOf(Renderer.anchorWorld(layer, t)),
   t,
 });
 
-/** The layer whose place counts: a part of the figure, or else the lowest that hangs on anything but the others. */
-export function leaderOf(layers: readonly Layer[], t: number): Layer {
+/**
+ * Returns the layer whose position and parent the new switch layer takes over: the only part of a character, else the
+ * lowest layer that is attached to something outside the selection.
+ */
+export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
   const free = layers.filter((layer) => !layers.includes(Renderer.parentOf(layer, t)!));
   const parts = free.filter(({ rig }) => rig?.part);
   const hung = free.find((layer) => layer.inherited || Renderer.carriersOf(layer, t).length);
@@ -38,36 +41,42 @@ export function leaderOf(layers: readonly Layer[], t: number): Layer {
 export const isMovedItself = (layer: Layer): boolean =>
   MOVERS.some((prop) => layer.keys[prop]?.length) || isDriven(layer, MOVERS);
 
-const each = (value: PropValue, change: (one: number, i: number) => number): PropValue =>
+const mapNumbers = (value: PropValue, change: (one: number, i: number) => number): PropValue =>
   Array.isArray(value) ? value.map(change) : change(value, 0);
 
-/** The values of one layer on another that stands otherwise: turned and moved by as much, grown by the same factor. */
-function movedAlike(prop: string, keys: readonly Keyframe[], then: PropValue, now: PropValue): Keyframe[] {
+/**
+ * Converts keyframes of a replaced layer for the new layer, whose current value differs: position and rotation keep
+ * the same offsets, scale keeps the same factors.
+ */
+function convertedKeys(prop: string, keys: readonly Keyframe[], then: PropValue, now: PropValue): Keyframe[] {
   const [from, to] = [[then].flat(), [now].flat()];
   const grows = prop === "scale";
   const factor = (i: number) => (grows ? to[i]! / (from[i] || 1) : 1);
   return keys.map((key) => ({
     ...util.clone(key),
-    v: each(key.v, (one, i) => (grows ? one * factor(i) : one + to[i]! - from[i]!)),
-    ...(key.md !== undefined && { md: each(key.md, (one, i) => one * factor(i)) }),
+    v: mapNumbers(key.v, (one, i) => (grows ? one * factor(i) : one + to[i]! - from[i]!)),
+    ...(key.md !== undefined && { md: mapNumbers(key.md, (one, i) => one * factor(i)) }),
   }));
 }
 
-/** The layer makes the other one's own movements, about the same joint. */
-function moveLike(layer: Layer, { was, joint, t }: Stead): void {
+/** Copies the movements of the replaced layer to the new layer. They turn about the same pivot. */
+function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
   const { x, y } = Renderer.toLocal(layer, t, ...joint);
   moveAnchor(layer, [x, y], t);
   const taken = PLACE.flatMap((prop) => {
     const keys = was.keys[prop] ?? [];
     if (!keys.length) return [];
-    const own = movedAlike(prop, keys, Anim.valueRaw(was, prop, t)!, layer[prop]);
+    const own = convertedKeys(prop, keys, Anim.valueRaw(was, prop, t)!, layer[prop]);
     layer.keys[prop] = own.map((key) => ({ ...key, id: newId("k") }));
     return [{ from: was, prop, own: prop, keys: own }];
   });
   reframed.each((one) => one.gotKeys?.(layer, taken));
 }
 
-/** The layer is the part that the other one was: motions find it by the root of the figure. */
+/**
+ * Makes the layer the character part that the replaced layer was. Motions find parts through the root layer's list,
+ * so that list is updated.
+ */
 function becomePart(layer: Layer, { rig, id }: Layer): void {
   if (!rig) return;
   layer.rig = util.clone(rig);
@@ -80,18 +89,20 @@ function becomePart(layer: Layer, { rig, id }: Layer): void {
   if (comp.rig?.rootId === id) comp.rig.rootId = layer.id;
 }
 
-/** Hangs a layer where another one hung, and leaves its picture where it is at that time. */
-export function takePlace(layer: Layer, stead: Stead, { moving = true } = {}): void {
+/**
+ * Attaches the layer to whatever carried the replaced layer. The picture doesn't move at the time of the replacement.
+ */
+export function takePlace(layer: Layer, stead: ReplacedLayer, { moving = true } = {}): void {
   const { was, t } = stead;
   withoutAutoKey(() => {
     hangBeside(was, layer, t);
-    if (moving && !was.keys["anchor"]?.length) moveLike(layer, stead);
+    if (moving && !was.keys["anchor"]?.length) copyMovements(layer, stead);
   });
   becomePart(layer, was);
 }
 
-/** The layer stands still from now on as it does at that time: another one moves it. */
-export function stopMoving(layer: Layer, t: number): void {
+/** Removes the layer's own animation and keeps its pose at the time `t`. From now on another layer moves it. */
+export function removeMovements(layer: Layer, t: number): void {
   for (const prop of layer.keys["anchor"]?.length ? [] : PLACE) {
     if (!layer.keys[prop]?.length) continue;
     Anim.setStatic(layer, prop, Anim.valueRaw(layer, prop, t)!);

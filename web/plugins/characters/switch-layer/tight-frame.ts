@@ -3,23 +3,23 @@ import type { Box } from "../../../core/box";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 
-/** Room for soft edges. */
-export const MARGIN = 2;
-const LARGEST = 4096;
+/** Pixels around the painted area for soft edges. */
+export const EDGE_MARGIN_PX = 2;
+const MAX_CANVAS_SIDE_PX = 4096;
 
-/** The whole pixels around a box, with the margin. */
-export const widened = ({ x0, y0, x1, y1 }: Box): Box => ({
-  x0: Math.floor(x0) - MARGIN,
-  y0: Math.floor(y0) - MARGIN,
-  x1: Math.ceil(x1) + MARGIN,
-  y1: Math.ceil(y1) + MARGIN,
+/** Rounds a box outwards to whole pixels and adds the margin. */
+export const withMargin = ({ x0, y0, x1, y1 }: Box): Box => ({
+  x0: Math.floor(x0) - EDGE_MARGIN_PX,
+  y0: Math.floor(y0) - EDGE_MARGIN_PX,
+  x1: Math.ceil(x1) + EDGE_MARGIN_PX,
+  y1: Math.ceil(y1) + EDGE_MARGIN_PX,
 });
 
-/** What of the layer's box is painted, in the composition; null when nothing is. */
+/** Returns the bounding box of the layer's painted pixels in the composition; null if nothing is painted. */
 export function tightFrame(layer: Layer, box: Box, t: number): Box | null {
-  const { x0, y0, x1, y1 } = widened(box);
+  const { x0, y0, x1, y1 } = withMargin(box);
   const [w, h] = [Math.max(1, x1 - x0), Math.max(1, y1 - y0)];
-  const scale = Math.min(1, LARGEST / w, LARGEST / h);
+  const scale = Math.min(1, MAX_CANVAS_SIDE_PX / w, MAX_CANVAS_SIDE_PX / h);
   const size = [w, h].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   const painted = Renderer.borrowing(() => {
     const ctx = Renderer.canvas(...size, { read: true });

@@ -14,7 +14,10 @@ import { ARM_GESTURE, MOTIONS } from "./presets";
 import { showsSide, sides, skeletonOf } from "./sides";
 import { isTrack, MotionWriter, restOf, type Stance } from "./writer";
 
-/** What shows the part while the motion lasts, the earliest first: it may have been cut. */
+/**
+ * Returns the clips that show the part during the motion, in order of time. A part may have been cut into several
+ * clips.
+ */
 function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   const layer = App.getLayer(part.id);
   const pieces = layer ? piecesOf(layer) : [];
@@ -22,8 +25,8 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   return during.length ? during : [part];
 }
 
-/** In the composition of the parts. */
-function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
+/** Extends the clips so that they cover the whole motion. Times belong to the composition of the parts. */
+function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
   const [first, last] = [clips[0]!, clips.at(-1)!];
   const end = first.start + first.dur;
   if (first.start > t0) {
@@ -34,7 +37,10 @@ function cover(clips: readonly CharPart[], { t0, t1 }: Course): void {
   if (last.start + last.dur < after) last.dur = after - last.start;
 }
 
-/** Characters of which each has one clip of every part, and all of them together have all clips. */
+/**
+ * Splits a character whose parts were cut into several handles. Each handle has at most one clip of every part, and
+ * together they have all clips.
+ */
 function figuresOf(character: CharHandle, course: Course): CharHandle[] {
   const parts = Object.entries(character.parts).map(
     ([part, one]) => [part, clipsDuring(one, course)] as const,
@@ -70,8 +76,9 @@ function carryOn(host: Layer | null, writers: readonly MotionWriter[]): void {
 }
 
 /**
- * Writes a motion as ordinary keyframes, from the pose at the beginning back to the same pose. The entry for others is
- * `CharRig.applyMotion`, which also makes a block of them.
+ * Writes a motion as ordinary keyframes. The motion begins and ends in the pose at its start time.
+ *
+ * Other code calls `CharRig.applyMotion`, which also groups the keyframes into a motion block.
  */
 export function writeMotion(character: CharHandle, options: MotionOptions): MotionResult | null {
   const def =
@@ -86,7 +93,8 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
     const host = App.getLayer(character.cl?.id);
     const t1 = lengthen(comp.id, course.t1, { host, parts: 10 });
     const writers = CharRig.withComp(character.compId, () => {
-      for (const part of Object.values(character.parts)) cover(clipsDuring(part, course), { ...course, t1 });
+      for (const part of Object.values(character.parts))
+        extendClips(clipsDuring(part, course), { ...course, t1 });
       return figuresOf(character, course).map((figure) => {
         const writer = new MotionWriter(figure, course, stance);
         for (const track of tracks) writer.write(track);

@@ -56,7 +56,7 @@ function write(character: CharHandle, choice: Choice): void {
   UI.toast(`Đã tạo "${MOTIONS[choice.motion]!.label}": ${keys} keyframe trên ${layers} thuộc tính`, "ok");
 }
 
-/** Ready-made motions as plain keyframes on the parts of the character. */
+/** Shows the dialog that applies a ready-made motion to the selected character. */
 export function motionDialog(): void {
   const character = CharRig.findChar();
   if (!character) {
@@ -70,7 +70,7 @@ export function motionDialog(): void {
     get: (key: string) => choice[key as keyof Choice],
     set: (key: string, value: unknown) => void Object.assign(choice, { [key]: value }),
   };
-  // The note belongs to the duration, beside which it has no room.
+  // The note explains the duration. It is too long to stand beside the field.
   UI.buildSchema(form, rows.slice(0, 2), bound);
   form.append(util.h("p", { class: "hint" }, "(lặp chu kỳ trong khoảng này, từ đầu phát)"));
   UI.buildSchema(form, rows.slice(2), bound);

@@ -8,11 +8,14 @@ import { motionDialog } from "./dialog";
 import { ARM_GESTURE, MOTION_GROUPS, MOTIONS } from "./presets";
 import { sides } from "./sides";
 
-/** Who holds the motion's block: the layer that the user sees as the character. */
+/** Returns the layer that gets the motion's block: the layer that the user sees as the character. */
 const ownerOf = ({ cl, skel, root }: CharHandle): Layer | null =>
   [cl, skel, root].map((layer) => App.findLayer(layer?.id)).find(Boolean) ?? null;
 
-/** Keyframes are always written at full strength: a motion applied at 0 % can be brought back. */
+/**
+ * Applies a motion. Keyframes are written at full strength and scaled afterwards, so a motion applied at 0 % can be
+ * made stronger later.
+ */
 function applyMotion(character: CharHandle, options: MotionOptions = {}) {
   const { MotionStrength } = App;
   if (!character || !MotionStrength || MotionStrength._col) return writeMotion(character, options);
@@ -25,7 +28,7 @@ function applyMotion(character: CharHandle, options: MotionOptions = {}) {
   });
 }
 
-/** Ready-made motions of characters, and whatever else is written in their form. */
+/** Ready-made motions for characters. Motions from other sources use the same format. */
 export const motions = {
   ...sides,
   MOTIONS,

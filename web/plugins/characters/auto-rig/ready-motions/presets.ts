@@ -1,12 +1,15 @@
 import type { MotionDef, MotionKey, MotionTrack } from "../../auto-rig-api";
 
-/** "0:15 .5:-30 1:15" is where a cycle stands at its beginning, middle and end; a number alone is held. */
+/**
+ * Parses the keyframes of one cycle: "0:15 .5:-30 1:15" means 15 at the beginning, −30 in the middle and 15 at the
+ * end. A single number is the angle at which an arm is held.
+ */
 function keysOf(text: string): MotionTrack[2] {
   if (!text.includes(":")) return Number(text);
   return text.split(" ").map((pair) => pair.split(":").map(Number) as unknown as MotionKey);
 }
 
-/** One line for each track: part, kind, keys. */
+/** Creates a motion. Each line describes a track: part, kind and keyframes. */
 function motion(label: string, period: number, ramp: number, lines: string): MotionDef {
   const tracks = lines
     .trim()
@@ -18,7 +21,7 @@ function motion(label: string, period: number, ramp: number, lines: string): Mot
   return { label, period, ...(ramp && { ramp }), tracks };
 }
 
-/** Every cycle ends where it began, so that several follow each other without a jump. */
+/** The ready-made motions. Every cycle ends with the values with which it began, so repeated cycles have no jumps. */
 export const MOTIONS: Record<string, MotionDef> = {
   idle: motion(
     "Đứng thở",

@@ -15,7 +15,10 @@ import type {
 import { chainOf } from "../chain";
 import { times } from "../scale";
 
-/** Near arms are written as the right one; who plays the motion chooses the arm. */
+/**
+ * Aliases for parts. A motion for the near arm is written for the right arm. The arm that really moves is chosen when
+ * the motion is applied.
+ */
 const PART_ALIAS: Record<string, PartName> = {
   nearArm: "tay_tren_R",
   nearForearm: "tay_duoi_R",
@@ -40,18 +43,18 @@ interface SkeletonLook {
   far?: ArmSide;
 }
 
-/** The skeleton that tells how the figure stands. */
+/** Returns the skeleton layer, whose data tells from which side the character is drawn. */
 export const skeletonOf = ({ skel, layers }: CharHandle): Layer | undefined =>
   skel ?? layers.find((layer) => App.Skeleton?.isSkeleton(layer));
 
-/** Along each axis −1 where the layer is mirrored. */
+/** Returns −1 for each axis on which the layer is mirrored, else 1. */
 function flipOf(layer: Layer, t?: number): Pair {
   const scale = t === undefined ? layer.scale : Anim.valueRaw(layer, "scale", t);
   const [x = 100, y = 100] = Array.isArray(scale) ? scale : [];
   return [x < 0 !== Boolean(layer.flipH) ? -1 : 1, y < 0 !== Boolean(layer.flipV) ? -1 : 1];
 }
 
-/** The same as the layer is seen, through all that it hangs on. */
+/** Returns −1 for each axis on which the layer appears mirrored, including the mirroring by its parents. */
 const flipSeen = (layer: Layer | null | undefined, layers: readonly Layer[], t?: number): Pair =>
   layer
     ? chainOf(layer, layers)
@@ -66,41 +69,52 @@ const swapArmSide = (part: string): string =>
 
 const sideOf = (text: unknown): ArmSide | undefined => (text === "L" || text === "R" ? text : undefined);
 
-/** Figures that are drawn aside look to their left. */
+/** Whether the character is drawn from the side. Such characters look to the left. */
 const isAside = (skel: Layer | undefined): boolean => {
   const { view = "front" } = (skel?.data ?? {}) as SkeletonLook;
   return view !== "front";
 };
 
-/** The figure shows its side: both arms reach forward the same way. */
+/** Whether the character is seen from the side. Both arms then reach forward in the same direction. */
 export const showsSide = (character: CharHandle): boolean => isAside(skeletonOf(character));
 
 const guessFacing = ({ skel }: CharHandle): Facing => (isAside(skel) ? "left" : "right");
 
-/** At a time of the character's composition. A mirrored figure in a mirrored one looks where it was drawn to look. */
+/**
+ * Whether the character appears mirrored at the time `t` of its composition. If both the character and the layer that
+ * shows it are mirrored, the character looks in its original direction.
+ */
 function isCharFlipped({ cl, skel, root, layers = [] }: CharHandle, t?: number): boolean {
   const inside = [skel, asLayer(root)].some((layer) => flipSeen(layer, layers, t)[0] < 0);
   const outside = cl && t !== undefined ? timeAround([cl], t, App.project.comp.fps) : t;
   return inside !== flipSeen(cl, App.project.layers, outside)[0] < 0;
 }
 
-/** −1 for a part that turns the other way round than it is seen, and −1 for one that goes to the other side. */
+/**
+ * `turn` is −1 for a part that appears to turn the opposite way, `x` is −1 for a part that appears to move to the
+ * opposite side.
+ */
 export interface Flip {
   turn: number;
   x: number;
 }
 
-/** What a part has from the mirrored ones that carry it. The figure's own mirroring counts by where it looks. */
+/**
+ * Returns how the parents' mirroring changes the movements of a part. Mirroring of the whole character is left out,
+ * because the facing direction already includes it.
+ */
 export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
   const [layer, figure] = [asLayer(part), asLayer(root)];
   if (!layer || !figure) return { turn: 1, x: 1 };
   const own = flipOf(layer, t);
-  // What carries the part, without the part itself.
+  // The mirroring of the parents, without the part's own.
   const [x, y] = times(times(flipSeen(layer, layers, t), own), flipSeen(figure, layers, t));
   return { turn: x * y, x };
 }
 
-/** Where the figure looks, which limbs swing to which side, and which arm is nearer. */
+/**
+ * Tells in which direction a character looks, to which side its limbs swing, and which arm is nearer to the viewer.
+ */
 export const sides = {
   PART_ALIAS,
   UP_PARTS,
@@ -115,14 +129,20 @@ export const sides = {
   isCharFlipped,
   turnOf: (character: CharHandle, part: CharPart, t: number) => flipWithin(character, part, t).turn,
 
-  /** "right" stays the right of the screen, also for a mirrored character. */
+  /**
+   * Returns the direction in which the motion must be written. The requested direction is that on the screen, so it
+   * is reversed for a mirrored character.
+   */
   resolveFacing(character: CharHandle, { facing, t0 }: MotionOptions = {}): Facing {
     const wanted = facing === "left" || facing === "right" ? facing : guessFacing(character);
     if (!isCharFlipped(character, t0)) return wanted;
     return wanted === "left" ? "right" : "left";
   },
 
-  /** What hangs down swings forward the other way round. */
+  /**
+   * Returns the sign of a rotation that moves the part forward. Parts that hang down need the opposite sign of parts
+   * that point up.
+   */
   faceSign: (part: string, facing: Facing): number =>
     UP_PARTS.includes(part) === (facing === "right") ? 1 : -1,
 

@@ -9,21 +9,24 @@ import { type Flip, flipWithin, sides } from "./sides";
 
 const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
 
-/** How the figure stands, and which arm makes the gesture. */
+/** Direction of the character, and the arm that makes the gesture. */
 export interface Stance {
   facing: Facing;
   saved?: Facing;
-  /** Absent: every part moves itself. */
+  /** The arm that makes the gesture. If absent, every track moves its own part. */
   arm?: ArmSide;
   authored: ArmSide;
-  /** Seen from the side, or nearly so. */
+  /** Whether the character is seen from the side. */
   aside: boolean;
 }
 
 const isKey = (pair: unknown): pair is MotionKey =>
   Array.isArray(pair) && pair.length >= 2 && pair.slice(0, 2).every(Number.isFinite);
 
-/** Motions come from files too: what is no track is left out before anything changes. */
+/**
+ * Whether a value is a valid track. Motions may come from files, so invalid tracks are removed before anything
+ * changes.
+ */
 export const isTrack = (track: unknown): track is MotionTrack => {
   if (!Array.isArray(track) || typeof track[0] !== "string" || typeof track[1] !== "string") return false;
   return track[1] === "outHold"
@@ -34,7 +37,7 @@ export const isTrack = (track: unknown): track is MotionTrack => {
 const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
-/** What the part comes back to after the motion that moves it at that time. */
+/** Returns the value at rest of the motion that moves the part at the time `t`; undefined if no motion does. */
 export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
   const next = keys.findIndex((key) => key.t > t);
   const block = keys[next]?.mb;
@@ -44,13 +47,13 @@ export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefi
   return keys.find(isRest)?.v;
 }
 
-/** Writes the tracks of one motion, one after the other. */
+/** Writes the tracks of a motion to a character's parts. */
 export class MotionWriter {
   count = 0;
-  /** The values at rest, read before the old keyframes went. */
+  /** Values at rest by part and property. They are read before old keyframes are deleted. */
   readonly #bases = new Map<string, PropValue>();
   readonly written = new Set<Keyframe>();
-  /** Those of raised arms. */
+  /** Keyframes of raised arms. The strength of a motion doesn't lift these arms any higher. */
   readonly held = new Set<Keyframe>();
 
   constructor(
@@ -67,7 +70,7 @@ export class MotionWriter {
     const { arm, authored } = this.stance;
     const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
     const { parts } = this.character;
-    // Names come from files too, and may be those of an object's own members.
+    // Names from files may be those of built-in object members, such as "constructor".
     const target = Object.hasOwn(parts, part) ? parts[part] : undefined;
     if (!target) return;
     const prop = (Object.hasOwn(PROPS, kind) && PROPS[kind]) || "rotation";
@@ -87,14 +90,18 @@ export class MotionWriter {
     const layer = target as unknown as Layer;
     const list = Anim.sorted(layer, prop);
     const own = target[prop as "pos" | "scale" | "rotation"];
-    // In the middle of another motion the figure is on its way: it would stay there for good.
+    // In the middle of another motion, the current value isn't a pose at rest. The character would keep that value
+    // after the new motion.
     const base = Anim._copy(list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : own);
     if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - near || t > t1 + near);
     this.#bases.set(id, base);
     return base;
   }
 
-  /** Both directions of a place share their keyframes. */
+  /**
+   * Sets a keyframe. The kinds posX and posY share the keyframes of the position, so each changes only its own
+   * coordinate.
+   */
   #set(target: CharPart, prop: string, kind: string, t: number, value: PropValue): void {
     const layer = target as unknown as Layer;
     const here = Anim.keyAt(layer, prop, t, this.course.near);
@@ -104,7 +111,8 @@ export class MotionWriter {
       next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
     }
     const key = Anim.setKey(layer, prop, t, next);
-    // A keyframe that was overwritten may belong to an older motion.
+    // An overwritten keyframe may belong to an older motion. Its fields must not connect it with that motion any
+    // longer.
     if (!this.written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
     this.written.add(key);
     this.count++;
@@ -144,7 +152,7 @@ export class MotionWriter {
     set(t1, base);
   }
 
-  /** The way back to rest slows down. */
+  /** Slows down the movement back to rest. */
   #easeOut(target: CharPart, prop: string): void {
     const { t1, near } = this.course;
     const last = target.keys[prop]?.findLast(({ t }) => t < t1 - near);
@@ -152,8 +160,10 @@ export class MotionWriter {
   }
 
   /**
-   * Away from the body: the gesture of one arm is mirrored for the other, which would else reach across the face. Who is
-   * seen from the side makes it towards where he looks, not behind his back.
+   * Returns the sign of a rotation away from the body. A gesture of one arm is mirrored for the other arm, which
+   * would otherwise reach across the face.
+   *
+   * If the character is seen from the side, the gesture goes in the direction in which the character looks.
    */
   #outward(part: string): number {
     const { arm, aside, facing } = this.stance;
@@ -161,7 +171,10 @@ export class MotionWriter {
     return part.endsWith("_L") ? -1 : 1;
   }
 
-  /** A motion recorded on a figure that looked the other way, or with the other arm, is mirrored. */
+  /**
+   * Returns −1 if a movement must be mirrored, because it was recorded on a character that looked in the other
+   * direction, or with the other arm.
+   */
   #mirror(kind: string, part: string): number {
     const { facing, saved, arm, authored, aside } = this.stance;
     if (!saved) return 1;

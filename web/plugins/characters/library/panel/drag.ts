@@ -7,14 +7,17 @@ const DRAGGED = "text/svl-charlib";
 
 let dragged: LibraryItem | null = null;
 
-/** Characters come to the playhead: only media have a place of their own on the timeline. */
+/**
+ * Returns how a dragged card looks on the timeline. Only media can be dropped at any time; characters are inserted at
+ * the playhead.
+ */
 function shapeOf(item: LibraryItem | null): DropShape | null {
   if (!item || !CharLib.isMedia(item)) return null;
   const { media } = item.payload as Partial<MediaPayload>;
   return { kind: item.category as MediaKind, duration: media?.duration ?? 0 };
 }
 
-/** Lets the card be dragged onto the picture and the timelines. */
+/** Makes the card draggable to the viewer and the timeline. */
 export function dragAs(card: HTMLElement, item: LibraryItem): void {
   card.draggable = true;
   card.addEventListener("dragstart", ({ dataTransfer }) => {

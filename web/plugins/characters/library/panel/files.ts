@@ -3,7 +3,10 @@ import { orSay } from "../store";
 
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes("Files") === true;
 
-/** Files dropped on the panel go into the library and nowhere else. */
+/**
+ * Imports files that are dropped on the panel into the library. The event must not reach the page, which would add
+ * them to the project.
+ */
 export function takeFiles(panel: HTMLElement): void {
   const invite = (on: boolean) => panel.classList.toggle("dropping", on);
   panel.addEventListener("dragover", (event) => {

@@ -1,14 +1,14 @@
 import type { ItemKind, LibraryItem } from "../../library-api";
 import { itemKind, kindOfCategory, kinds } from "../kinds";
 
-/** What the panel shows of the library, for as long as the page is open. */
+/** Tab, category and search text of the panel. They are kept until the page closes. */
 export const filter: { tab: ItemKind | ""; category: string; query: string } = {
   tab: "",
   category: "",
   query: "",
 };
 
-/** A category brings its tab along. */
+/** Selects a category, and the tab to which it belongs. */
 export function chooseCategory(category: string): void {
   filter.category = category;
   if (category) filter.tab = kindOfCategory(category);

@@ -11,7 +11,7 @@ import "./panel.css";
 
 const { h } = util;
 
-/** Where a command has nothing to work on, `run` says what to choose first. */
+/** `run` replaces the command for buttons that must tell the user what to select first. */
 type Button = readonly [label: string, command: string, title?: string, run?: () => void];
 
 const TOOLS: readonly Button[] = [
@@ -43,7 +43,7 @@ const EMPTY =
   'Thư viện trống. Chọn nhân vật rồi bấm "+ Lưu", chuột phải media trong bảng Dự án → "Lưu vào thư viện", ' +
   "hoặc kéo thả ảnh / âm thanh / video / .kivrel vào đây.";
 
-/** Commands of features that are not there have no button. */
+/** Creates the buttons. Commands of features that aren't installed get none. */
 const buttons = (all: readonly Button[]) =>
   all
     .filter(([, command]) => commands.has(command))

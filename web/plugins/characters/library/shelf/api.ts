@@ -1,18 +1,18 @@
 import type { LibraryItem } from "../../library-api";
 
-/** Where the items lie. */
+/** Storage of the library items: a database of the browser, the desktop host, or memory. */
 export interface Shelf {
-  /** The ids of all items. */
+  /** Returns the ids of all stored items. */
   ids(): Promise<string[]>;
-  /** An item as it was stored; nothing when it is gone. */
+  /** Returns an item as it was stored; undefined if it doesn't exist. */
   get(id: string): Promise<unknown>;
-  /** What an item that can't be read was called. */
+  /** Returns the name of an item that is damaged, so that the user can be told. */
   labelOf?(id: string): Promise<string | undefined>;
-  /** In place of one with the same id. */
+  /** Stores an item. An item with the same id is replaced. */
   put(item: LibraryItem): Promise<unknown>;
   remove(id: string): Promise<unknown>;
-  /** The page's database that holds them, if one does. */
+  /** The IndexedDB database that contains the items, if there is one. */
   database?(): Promise<IDBDatabase>;
-  /** Everything is gone when the page closes. */
+  /** True if the items are lost when the page closes. */
   passing?: boolean;
 }

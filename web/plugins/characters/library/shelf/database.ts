@@ -4,7 +4,7 @@ import type { Shelf } from "./api";
 
 const STORE = "items";
 
-/** Version 1 knew characters only, and no favourites. */
+/** Adds the fields that items of database version 1 lack. Version 1 had only characters and no favourites. */
 function fillIn(store: IDBObjectStore): void {
   const request = store.openCursor();
   request.onsuccess = () => {
@@ -32,5 +32,5 @@ export function databaseAt(name: string): Shelf {
   };
 }
 
-/** A database of the page, in the browser's own storage. */
+/** The library in the browser's IndexedDB. */
 export const databaseShelf = databaseAt("svl-charlib");

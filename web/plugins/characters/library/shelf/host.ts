@@ -3,15 +3,20 @@ import type { Shelf } from "./api";
 
 const RECORD = "item.json";
 
-/** What the host keeps of an item for us: its id, its name, and the types of its files by their keys. */
+/**
+ * Short record that the host stores with each item: id, name, and the MIME types of the item's files by their keys.
+ */
 interface Note {
   id: string;
-  /** Earlier versions didn't note it. */
+  /** Items of earlier versions have no name here. */
   name?: string;
   types: Record<string, string>;
 }
 
-/** Items of foreign files may be called anything; the host takes letters and digits. */
+/**
+ * Converts an item's id to the form that the host accepts: lower-case letters and digits. Ids from imported files may
+ * contain anything.
+ */
 function hostId(id: string): string {
   if (/^[a-z0-9]{1,60}$/.test(id)) return id;
   const bytes = new TextEncoder().encode(id);
@@ -20,9 +25,12 @@ function hostId(id: string): string {
 
 const nameOf = (key: string): string => `file/${key}`;
 
-/** Files of the desktop window's host: a browser may throw its own storage away when the disk runs full. */
+/**
+ * The library in files of the desktop host. They are safer than the browser's storage, which may be deleted when the
+ * disk is full.
+ */
 export function hostShelf(library: HostLibrary): Shelf {
-  /** Which stored file each blob is: it need not be written again. */
+  /** Storage path of each blob that is already stored. Those blobs needn't be written again. */
   const stored = new WeakMap<Blob, string>();
   return {
     ids: async () => ((await library.list()) as Note[]).flatMap((note) => note?.id ?? []),
@@ -40,7 +48,7 @@ export function hostShelf(library: HostLibrary): Shelf {
         blobs[key] = file.slice(0, file.size, note.types[key]);
         stored.set(blobs[key], `${id}/${key}`);
       }
-      // Without its record the item is as damaged as with half of it.
+      // A missing record throws, like any other damage to the item.
       return { ...JSON.parse((await files[RECORD]?.text()) ?? ""), blobs };
     },
 

@@ -3,7 +3,7 @@ import type { Shelf } from "./api";
 import { databaseShelf } from "./database";
 import { hostShelf } from "./host";
 
-/** Private windows and locked-down browsers have no database. */
+/** Keeps the library in memory. Private windows and restricted browsers may have no database. */
 function memoryShelf(): Shelf {
   const items = new Map<string, LibraryItem>();
   return {
@@ -29,7 +29,7 @@ async function choose(): Promise<Shelf> {
 
 let chosen: Promise<Shelf> | undefined;
 
-/** The same one for as long as the page lives. */
+/** Returns the library's storage. The choice is made once, when it is first needed. */
 export function shelf(): Promise<Shelf> {
   chosen ??= choose();
   return chosen;
