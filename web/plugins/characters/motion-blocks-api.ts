@@ -1,20 +1,23 @@
 import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
-/** The keyframes of one property that a motion has set. They may stand on other layers than the motion's owner. */
+/**
+ * The keyframes that a motion has set on one property. Their strength can be changed together. The keyframes may lie
+ * on other layers than the motion's owner.
+ */
 export interface StrengthTrack {
-  /** Composition, layer and property that hold them. */
+  /** Ids of the composition and the layer, and the name of the property. */
   c?: string;
   l?: string;
   p?: string;
-  /** The value at rest. */
+  /** Value of the property at rest. */
   b?: PropValue;
   t0?: number;
   t1?: number;
-  /** The factor that their values have now. */
+  /** Current strength as a factor on the distance from rest. 1 is full strength. */
   k?: number;
   blk?: string;
-  /** A raised arm, which no strength lifts any higher. */
+  /** True for a raised arm. A strength above 100 % doesn't lift the arm any higher. */
   held?: boolean;
 }
 
@@ -22,35 +25,35 @@ export interface MotionBlock {
   id: string;
   name?: string;
   t0?: number;
-  /** Seconds at speed 1. */
+  /** Duration in seconds at speed 1. */
   d1?: number;
-  /** Speed, and strength as a factor. */
+  /** Speed factor (`s`) and strength factor (`k`). */
   s?: number;
   k?: number;
-  /** Its keyframes stand in the lanes of their properties. */
+  /** True if the timeline shows the motion's keyframes, not only the motion's bar. */
   open?: boolean;
-  /** Behind a cut the motion goes on as a block of the clip there, which bears the same. */
+  /** Set if the motion continues after a cut. The blocks on both sides of the cut share this id. */
   run?: string;
-  /** No clip shows the motion now: the next that does so gets it. */
+  /** True while no clip shows the motion. The next clip that shows the character takes the motion over. */
   waits?: boolean;
 }
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** The motion block that the keyframe belongs to, and its distance from the value at rest. */
+    /** Id of the keyframe's motion block, and distance of the value from rest at full strength. */
     mb?: string;
     md?: PropValue;
   }
 
   interface Layer {
-    /** The motions that the layer owns, and how strong all of them are. */
+    /** The motions that the layer owns, and the strength of all of them together. */
     mblk?: MotionBlock[];
     mstr?: { k?: number; tr?: StrengthTrack[] };
   }
 }
 
 export interface CaptureRequest<T> {
-  /** Applies the motion as an undo step of its own. */
+  /** Applies the motion. This makes an undo step of its own. */
   run(): T;
   owner: Layer | null | ((result: T) => Layer | null | undefined);
   /** Strength in percent. */
@@ -58,18 +61,18 @@ export interface CaptureRequest<T> {
   name?: string;
 }
 
-/** How strong the motions of a layer are: a factor on their distance from the pose at rest, never on their time. */
+/** Strength of motions: a factor on the distance from the pose at rest. The timing never changes. */
 export interface MotionStrengthApi {
-  /** The keyframes of the capture under way. */
+  /** Keyframes collected by the running `capture`; null if none is running. */
   _col: Keyframe[] | null;
-  /** Whoever writes keyframes of a motion hands each of them over. */
+  /** Registers a keyframe of a motion. Code that writes motions must call this for every keyframe. */
   collect(layer: unknown, prop: string, key: Keyframe, held?: boolean): void;
   has(layer: Layer): boolean;
-  /** In percent. */
+  /** Returns the strength of all the layer's motions in percent. */
   get(layer: Layer): number;
-  /** Within an edit of the caller; answers how many keyframes have changed. */
+  /** Changes the strength within the caller's edit. Returns the number of changed keyframes. */
   set(owner: Layer, percent: number | string): number;
-  /** Makes a block of what `run` writes, in the same undo step. */
+  /** Runs `run` and groups the keyframes that it writes into a motion block, in the same undo step. */
   capture<T>(request: CaptureRequest<T>): T;
 }
 
@@ -82,11 +85,11 @@ export interface BlockSpan {
   min: number;
   max: number;
   n: number;
-  /** The layers that carry its keyframes. */
+  /** Ids of the layers that have keyframes of the block. */
   lids: Set<string>;
 }
 
-/** A block as a row of the timeline shows it, at the row's times. */
+/** A block as shown in a row of the timeline. Its times are converted to the row's composition. */
 export interface BlockRowItem extends BlockRef {
   t0: number;
   t1: number;
@@ -94,25 +97,28 @@ export interface BlockRowItem extends BlockRef {
   tier: number;
 }
 
-/** Changes of data run inside an edit of the caller. */
+/** Motion blocks of the open project. Methods that change data must be called within an edit. */
 export interface MotionBlocksApi {
   all(): BlockRef[];
   find(id: string | null | undefined): BlockRef | null;
   keysOf(id: string): { l: Layer; p: string; k: Keyframe }[];
   index(): Record<string, BlockSpan>;
-  /** The blocks whose keyframes are hidden. */
+  /** Returns the ids of the blocks whose keyframes the timeline hides. */
   closed(): Record<string, 1>;
   forRow(layer: Layer, index?: Record<string, BlockSpan>): BlockRowItem[];
   selected(): (BlockRef & { lid: string | null }) | null;
   select(id: string | null, lid?: string | null): void;
   clear(): boolean;
-  /** Answers how far it has moved: no keyframe goes before 0. */
+  /**
+   * Moves the block in time. Returns the seconds by which it moved, which may be less than `dt` because no keyframe
+   * can lie before 0.
+   */
   shift(id: string, dt: number): number | undefined;
   setSpeed(id: string, speed: number | string): void;
   setAmp(id: string, percent: number | string): void;
   setOpen(id: string, open: boolean): void;
   remove(id: string): number;
-  /** Makes the motions of one layer those of another, which then stands for the same character. */
+  /** Moves all motions of one layer to another layer that stands for the same character. */
   handOver(from: Layer, to: Layer): void;
   deleteSelected(): boolean;
   pct(block: MotionBlock): number;

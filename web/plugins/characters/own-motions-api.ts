@@ -2,7 +2,10 @@ import type { Interpolation } from "../../model/layer";
 import type { PackChoice, PackHead } from "../../shell/packs";
 import type { ArmSide, CharHandle, Facing, MotionResult, MotionTrack } from "./auto-rig-api";
 
-/** A keyframe of a saved motion: places and turns as distances from the first, scales as ratios, bones as they are. */
+/**
+ * A keyframe of a saved motion. Positions and rotations are differences from the first keyframe, scales are ratios to
+ * the first keyframe, bone rotations are absolute.
+ */
 export interface CharMotionKey {
   t: number;
   v: number | number[];
@@ -10,7 +13,7 @@ export interface CharMotionKey {
   smooth?: boolean;
 }
 
-/** A motion of one character of the library. */
+/** A motion that is saved with one character of the library. */
 export interface CharMotion {
   id: string;
   name: string;
@@ -18,13 +21,16 @@ export interface CharMotion {
   tracks: Record<string, CharMotionKey[]>;
   keys: number;
   created: number;
-  /** A stick figure as a data address, or nothing. */
+  /** Thumbnail with stick figures as a data URL; empty if there is none. */
   thumb: string;
 }
 
 export type MotionSelection = Pick<CharMotion, "dur" | "tracks"> & { n: number };
 
-/** A copy of a library character in the project. */
+/**
+ * A character in the project that was inserted from the library: its skeleton, and the composition and layer that
+ * show the skeleton.
+ */
 export interface MotionInstance {
   s: Layer;
   compId: string | null;
@@ -34,7 +40,7 @@ export interface MotionInstance {
 
 export interface MotionApplyResult {
   keys: number;
-  /** Labels of bones that the skeleton lacks. */
+  /** Names of the bones that the skeleton doesn't have. Their movements were left out. */
   skipped: string[];
   inserted?: Layer;
 }
@@ -43,15 +49,15 @@ export interface UseOptions {
   loops?: number;
   speed?: number;
   amp?: number;
-  /** Insert the character even where there is one. */
+  /** True inserts the character again, even if the project already contains it. */
   insert?: boolean;
 }
 
-/** A motion that fits every character. */
+/** A motion template that can be applied to every character. */
 export interface CustomMotion {
   id: string;
   name: string;
-  /** Seconds of one cycle. */
+  /** Length of one cycle in seconds. */
   dur: number;
   tracks: MotionTrack[];
   n: number;
@@ -77,7 +83,7 @@ export interface MotionCapture {
   n: number;
   facing: Facing;
   kind: MotionTarget["kind"];
-  /** The span is that of the selected keyframes. */
+  /** True if only the selected keyframes were captured. */
   selected: boolean;
 }
 
@@ -97,7 +103,7 @@ export interface MotionPack extends PackHead {
 
 type PackResult = { pack: PackHead; motions: CustomMotion[] };
 
-/** What own motions add to the library. */
+/** Adds the user's own motions to the library. */
 export interface OwnMotionsApi {
   selectedMotion(s: Layer | null): MotionSelection | null;
   saveMotion(options?: {
@@ -107,12 +113,12 @@ export interface OwnMotionsApi {
     link?: boolean;
   }): Promise<CharMotion | null>;
   saveMotionDialog(item: LibraryItem | string): void;
-  /** Within an edit of the caller. */
+  /** Applies the motion within the caller's edit. */
   applyMotionTo(s: Layer, motion: CharMotion, t0: number, options?: UseOptions): MotionApplyResult;
   instanceOf(item: LibraryItem): MotionInstance | null;
   useMotion(itemId: string, motionId: string, options?: UseOptions): Promise<MotionApplyResult | null>;
   renameMotion(itemId: string, motionId: string, name: string): Promise<CharMotion | null>;
-  /** Null for an unknown item. */
+  /** Deletes the motion. Returns null if the library item doesn't exist. */
   removeMotion(itemId: string, motionId: string): Promise<void | null>;
   selectMotion(itemId: string, motionId: string | null): void;
   applySelectedMotion(options?: UseOptions): Promise<MotionApplyResult | null>;
@@ -130,7 +136,7 @@ export interface OwnMotionsApi {
   removeCustomMotion(id: string): CustomMotion[];
   slugify(text: string): string;
 
-  /** Fails with what is wrong. */
+  /** Checks and reads a motion pack. Throws an error that describes what is wrong. */
   parseMotionPack(document: unknown): PackResult;
   importMotionPack(source: File | string | object): Promise<PackResult | null>;
   buildMotionPack(options?: PackChoice): MotionPack;

@@ -16,9 +16,9 @@ let studied = new Map<Blob, Painted | null>();
 
 async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
   if (kind !== "image" || !file || !width || !height) return [];
-  const knownResult = studied.get(file);
+  const known = studied.get(file);
   // A bounding box alone isn't enough if the layer has been renamed to a part since.
-  if (knownResult === null || (knownResult && "image" in knownResult)) return [[file, knownResult]];
+  if (known === null || (known && "image" in known)) return [[file, known]];
   const scale = Math.min(1, MAX_REGION_SIDE_PX / Math.max(width, height));
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) };
   // `createImageBitmap` can't decode SVG files. They are analysed later, when the plan needs them.
@@ -43,7 +43,7 @@ type Studied = Parameters<CharRigApi["study"]>[0][number];
  * Returns the result for a picture that needn't be decoded, because the caller knows its bounding box and the layer
  * is no part.
  */
-function known({ name, data, painted }: Studied): [Blob, Painted | null][] {
+function knownResult({ name, data, painted }: Studied): [Blob, Painted | null][] {
   const file = Media.get(data.mediaId)?.file;
   return !file || painted === undefined || naming.parseName(name).part
     ? []
@@ -55,9 +55,9 @@ export const studying = {
     // Layers that are no parts matter as well: they may lie on a part and get attached to it. Without any part
     // nothing is needed.
     const wanted = layers.some(({ name }) => naming.partKey(name)) ? layers : [];
-    const found = wanted.flatMap(known);
+    const found = wanted.flatMap(knownResult);
     const unknown = wanted
-      .filter((layer) => !known(layer).length)
+      .filter((layer) => !knownResult(layer).length)
       .flatMap(({ data }) => Media.get(data.mediaId) ?? []);
     const job = startJob("Đang xem hình các bộ phận");
     for (let i = 0; i < unknown.length; i += MAX_PARALLEL_DECODES) {

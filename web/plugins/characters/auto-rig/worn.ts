@@ -58,8 +58,8 @@ function partOf(layer: Layer, places: readonly Point[], parts: readonly Part[]):
     const name = partUnder(place, layer, parts);
     if (name) counts.set(name, (counts.get(name) ?? 0) + 1);
   }
-  const [maxArea] = [...counts].sort(([, a], [, b]) => b - a);
-  return maxArea && maxArea[1] >= MIN_SHARE_ON_PART * places.length ? maxArea[0] : undefined;
+  const [best] = [...counts].sort(([, a], [, b]) => b - a);
+  return best && best[1] >= MIN_SHARE_ON_PART * places.length ? best[0] : undefined;
 }
 
 /**
@@ -78,12 +78,12 @@ export function wornOnParts(
   const known = all
     .map(([name, { layer, bbox }]): Part => ({ name, layer, bbox, covers: look(layer).covers }))
     .sort((a, b) => layers.indexOf(a.layer) - layers.indexOf(b.layer));
-  const most = trunkArea(parts);
+  const maxArea = trunkArea(parts);
   const worn: RigPlan["worn"] = new Map();
   for (const layer of others) {
     if (!isLoose(layer, t)) continue;
     const { box, places } = look(layer);
-    if (box.w * box.h > most) continue;
+    if (box.w * box.h > maxArea) continue;
     const there = known.filter((part) => overlapInTime(part.layer, layer) && overlap(part.bbox, box));
     const name = there.length ? partOf(layer, places(), there) : undefined;
     if (name) worn.set(layer, name);

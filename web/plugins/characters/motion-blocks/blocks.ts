@@ -13,15 +13,18 @@ import {
   MotionBlocks,
   type MotionBlocksApi,
 } from "../motion-blocks-api";
-import { holdBehind, takeAcross, together } from "./going-on";
-import { inRoom } from "./room";
+import { continueBehindCuts, rememberClipsBehind, withContinuations } from "./going-on";
+import { extendingClips } from "./room";
 import { factorOf, rescale, strengthOf } from "./strength";
 
-const TOUCHING = 1e-6;
-/** By less, the times of sped up keyframes are off. */
-const ROUNDED = 1e-3;
+const OVERLAP_TOLERANCE_S = 1e-6;
+/**
+ * Tolerance in seconds. Times are rounded when the speed of a motion changes, so smaller differences don't count as
+ * edits.
+ */
+const EDIT_TOLERANCE_S = 1e-3;
 
-/** Those of one block, or of all. */
+/** Iterates over the keyframes of one block, or of all blocks if `id` is missing. */
 function* keysWithBlock(id?: string): Generator<{ l: Layer; p: string; k: Keyframe }> {
   for (const l of Project.allLayers()) {
     for (const [p, keys] of Object.entries(l.keys))
@@ -29,7 +32,9 @@ function* keysWithBlock(id?: string): Generator<{ l: Layer; p: string; k: Keyfra
   }
 }
 
-/** Answers the frame rate in which a layer's keyframes stand; a motion has hundreds on a few layers. */
+/**
+ * Returns a cached lookup of the frame rate for each layer. A motion has hundreds of keyframes on only a few layers.
+ */
 function frameRates(): (layer: Layer) => number | undefined {
   const known = new Map<Layer, number | undefined>();
   return (layer) => {
@@ -38,18 +43,18 @@ function frameRates(): (layer: Layer) => number | undefined {
   };
 }
 
-/** Parts of a frame on which sped up keyframes stand. */
-const PARTS = 1000;
+/** Keyframes whose speed has changed are rounded to this fraction of a frame. */
+const STEPS_PER_FRAME = 1000;
 
-/** When a keyframe of a motion that begins at `start` takes its turn. */
+/** Returns the time of a keyframe for a motion that begins at `start` and plays at `speed`. */
 function timeOf(key: Keyframe, start: number, speed: number, fps?: number): number {
-  const rate = util.fpsOf(fps) * PARTS;
+  const rate = util.fpsOf(fps) * STEPS_PER_FRAME;
   return allowedTime(key, Math.round((start + key.mo! / speed) * rate) / rate, fps);
 }
 
 /**
- * Where the block begins: it has gone along with clips that were moved. Most of its keyframes tell by how far, as some
- * may have been moved by hand.
+ * Returns the block's current start time. The block may have moved together with its clips. The median offset of the
+ * keyframes tells how far, since the user may have moved single keyframes.
  */
 function startOf(
   { t0 = 0, s = 1 }: MotionBlock,
@@ -61,8 +66,11 @@ function startOf(
   return t0 + (by[by.length >> 1] ?? 0);
 }
 
-/** The layers through which those inside of a layer are seen, by their ids; none for the layer itself. */
-function waysInto(layer: Layer): Map<string, readonly Layer[]> {
+/**
+ * Returns the ids of all layers inside the given layer. Each id leads to the layers through which the inner layer is
+ * visible, from outside to inside.
+ */
+function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
   const ways = new Map<string, readonly Layer[]>();
   walkWithin<readonly Layer[]>({ layers: [layer], t: 0 }, [], (inner, _, through) => {
     if (!ways.has(inner.id)) ways.set(inner.id, through);
@@ -71,30 +79,33 @@ function waysInto(layer: Layer): Map<string, readonly Layer[]> {
   return ways;
 }
 
-/** The owner's keyframes may stand beside it or in the composition that it shows. */
-function wayToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]): readonly Layer[] {
+/**
+ * Returns the layers through which the owner's keyframes are visible. The keyframes may lie in the owner's
+ * composition or in the composition that the owner shows.
+ */
+function pathToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]): readonly Layer[] {
   return compIn(owner)?.layers.some(({ id }) => lids.has(id)) ? [...through, owner] : through;
 }
 
-/** Puts the keyframes' lists back in order. */
-function settle(keys: readonly { l: Layer; p: string }[]): void {
+/** Sorts the lists that contain the keyframes, after keyframes were moved. */
+function sortKeys(keys: readonly { l: Layer; p: string }[]): void {
   const lists = new Map(keys.map(({ l, p }) => [l.keys[p], { l, p }]));
   for (const { l, p } of lists.values()) Anim.sorted(l, p);
   Renderer.request();
 }
 
-/** Blocks that overlap in time stand on lanes of their own. */
-function stacked(items: BlockRowItem[]): BlockRowItem[] {
+/** Assigns blocks that overlap in time to different lanes (`tier`). */
+function withLanes(items: BlockRowItem[]): BlockRowItem[] {
   const ends: number[] = [];
   for (const item of items.sort((a, b) => a.t0 - b.t0)) {
-    const free = ends.findIndex((end) => end <= item.t0 + TOUCHING);
+    const free = ends.findIndex((end) => end <= item.t0 + OVERLAP_TOLERANCE_S);
     item.tier = free < 0 ? ends.length : free;
     ends[item.tier] = item.t1;
   }
   return items;
 }
 
-/** The fields go when nothing is left in them. */
+/** Removes blocks and their strength tracks from a layer. Empty fields are deleted. */
 export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   const blocks = owner.mblk?.filter(({ id }) => !gone(id));
   if (blocks?.length) owner.mblk = blocks;
@@ -104,14 +115,17 @@ export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   else delete owner.mstr;
 }
 
-/** A copy of one motion, as a layer that has no other. */
-export function ownPart({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): Layer {
+/** Returns a copy of one motion, in the form of a layer that has only this motion. */
+export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): Layer {
   const tr = mstr?.tr?.filter((track) => track.blk === blk.id);
   return util.clone({ mblk: [blk], mstr: { ...mstr, tr } }) as Layer;
 }
 
-/** Regroups the keyframes as they stand now: what was moved by hand is the motion's new shape. */
-function measure(id: string): void {
+/**
+ * Updates the block's timing from its keyframes. The user may have moved keyframes, and their new timing becomes part
+ * of the motion.
+ */
+function updateTiming(id: string): void {
   const block = MotionBlocks.find(id)!.blk;
   const keys = MotionBlocks.keysOf(id);
   if (!keys.length) return;
@@ -119,24 +133,28 @@ function measure(id: string): void {
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
-  // With another beginning or end it no longer fits to how it goes on behind a cut.
-  const differs = (now: number, before = now) => Math.abs(now - before) > ROUNDED;
+  // If start or length have changed, the motion no longer fits its continuation after a cut. The connection between
+  // both is removed.
+  const differs = (now: number, before = now) => Math.abs(now - before) > EDIT_TOLERANCE_S;
   if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
   block.d1 = length;
   for (const { k } of keys) k.mo = (k.t - first) * speed;
 }
 
-/** Notes where the block stands; the answer puts it back there. */
+/** Remembers the state of a block before a drag. The returned function restores that state. */
 export function holdBlock(id: string): () => void {
-  const found = together(id);
+  const found = withContinuations(id);
   const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
   const keys = heldKeys(moving.map(({ k }) => k));
   const starts = found.map(({ blk }) => ({ record: blk, t0: blk.t0, run: blk.run }));
   const tracks = found.flatMap(({ owner }) => owner.mstr?.tr ?? []);
   const spans = tracks.map((record) => ({ record, t0: record.t0, t1: record.t1 }));
   const owners = found.map(({ owner }) => ({ owner, mstr: owner.mstr }));
-  const clear = holdBehind([...owners.map(({ owner }) => owner), ...new Set(moving.map(({ l }) => l))]);
+  const clear = rememberClipsBehind([
+    ...owners.map(({ owner }) => owner),
+    ...new Set(moving.map(({ l }) => l)),
+  ]);
   return () => {
     clear();
     moveKeys(keys, 0);
@@ -145,17 +163,17 @@ export function holdBlock(id: string): () => void {
   };
 }
 
-/** The block with all in which its motion goes on, where they begin and what they move. */
-function movingWith(id: string) {
+/** Returns the block with its continuations after cuts, their start times and all their keyframes. */
+function connectedBlocks(id: string) {
   const fpsOf = frameRates();
-  const blocks = together(id).map(({ owner, blk }) => {
+  const blocks = withContinuations(id).map(({ owner, blk }) => {
     const keys = MotionBlocks.keysOf(blk.id);
     return { owner, blk, keys, start: startOf(blk, keys, fpsOf) };
   });
   return { blocks, fpsOf, all: blocks.flatMap(({ keys }) => keys) };
 }
 
-/** Where the last of the keyframes stands. */
+/** Returns the time of the block's last keyframe. */
 const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k }) => k.t));
 
 export const blocks = {
@@ -183,27 +201,27 @@ export const blocks = {
     ),
 
   forRow(layer, index = MotionBlocks.index()) {
-    const ways = waysInto(layer);
+    const ways = pathsInto(layer);
     const { fps } = App.project.comp;
     const items = MotionBlocks.all().flatMap(({ owner, blk }) => {
       const span = index[blk.id];
       const way = ways.get(owner.id);
       const here = span?.lids.has(layer.id);
       if (!span || !(here || way)) return [];
-      const through = here ? [] : wayToKeys(owner, span, way!);
+      const through = here ? [] : pathToKeys(owner, span, way!);
       const [t0, t1] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
       return [{ owner, blk, t0, t1, off: t0 - span.min, tier: 0 }];
     });
-    return stacked(items);
+    return withLanes(items);
   },
 
   shift(id, dt) {
     const found = MotionBlocks.find(id);
     if (!found || !dt) return undefined;
-    takeAcross(found, endOf(id) + dt);
-    const { blocks, fpsOf, all } = movingWith(id);
+    continueBehindCuts(found, endOf(id) + dt);
+    const { blocks, fpsOf, all } = connectedBlocks(id);
     const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k }) => k.t));
-    // Those of a cut clip may stand before the beginning already.
+    // Keyframes of a clip that was cut may already lie before 0.
     const by = Math.max(dt, Math.min(0, -first));
     for (const { l, k } of all) moveKeys(heldKeys([k]), by, fpsOf(l));
     for (const { owner, blk, start } of blocks) {
@@ -213,7 +231,7 @@ export const blocks = {
           Object.assign(track, { t0: (track.t0 ?? 0) + by, t1: (track.t1 ?? 0) + by });
       }
     }
-    settle(all);
+    sortKeys(all);
     return by;
   },
 
@@ -221,20 +239,20 @@ export const blocks = {
     const found = MotionBlocks.find(id);
     if (!found) return;
     const s = util.clamp(Number(speed) || 1, 0.1, 4);
-    const { start: begins } = movingWith(id).blocks[0]!;
-    takeAcross(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / s);
-    const { blocks, fpsOf, all } = movingWith(id);
+    const { start: begins } = connectedBlocks(id).blocks[0]!;
+    continueBehindCuts(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / s);
+    const { blocks, fpsOf, all } = connectedBlocks(id);
     for (const { blk, start } of blocks) Object.assign(blk, { t0: start, s });
-    inRoom(blocks, () => {
+    extendingClips(blocks, () => {
       for (const { keys, start } of blocks) {
         for (const { k, l } of keys) if (k.mo !== undefined) k.t = timeOf(k, start, s, fpsOf(l));
       }
-      settle(all);
+      sortKeys(all);
     });
   },
 
   setAmp(id, percent) {
-    for (const { owner, blk } of together(id)) {
+    for (const { owner, blk } of withContinuations(id)) {
       blk.k = factorOf(percent);
       const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
       for (const track of own) rescale(track, strengthOf(owner, track));
@@ -245,12 +263,12 @@ export const blocks = {
   setOpen(id, open) {
     const found = MotionBlocks.find(id);
     if (!found) return;
-    if (!open) measure(id);
+    if (!open) updateTiming(id);
     found.blk.open = open;
   },
 
   remove(id) {
-    const found = together(id);
+    const found = withContinuations(id);
     const keys = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
     const gone = new Set(found.map(({ blk }) => blk.id));
     for (const { l, p } of keys) l.keys[p] = l.keys[p]!.filter(({ mb }) => !mb || !gone.has(mb));
@@ -262,7 +280,8 @@ export const blocks = {
 
   handOver(from, to) {
     const { mblk = [], mstr } = from;
-    // Each stays as strong as it was, also on a layer whose motions are all weaker.
+    // The total strength of each motion must stay the same, although the new owner's motions may have another common
+    // strength.
     const ratio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
     const own = ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));
     if (own.length) to.mblk = [...(to.mblk ?? []), ...own];

@@ -7,10 +7,10 @@ import { compIn, timeInside } from "../../../model/project/within";
 import { newId } from "../../../model/refs";
 import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
 
-const NEAR = 1e-6;
+const TIME_TOLERANCE_S = 1e-6;
 
-/** The block with those in which its motion goes on behind cuts. */
-export function together(id: string): BlockRef[] {
+/** Returns the block and the blocks in which its motion continues after cuts. */
+export function withContinuations(id: string): BlockRef[] {
   const found = MotionBlocks.find(id);
   const run = found?.blk.run;
   if (!found || !run) return found ? [found] : [];
@@ -18,7 +18,10 @@ export function together(id: string): BlockRef[] {
   return [found, ...others.filter(({ owner }) => isPiece(owner, found.owner))];
 }
 
-/** The tracks of the keyframes that have come behind a cut: as strong as those that they were made from. */
+/**
+ * Returns strength tracks for keyframes that were copied behind a cut. The copies get the same strength as their
+ * originals.
+ */
 function tracksFor({ owner, blk }: BlockRef, made: readonly Continued[], fields: Partial<StrengthTrack>) {
   const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
   return own.flatMap((track) => {
@@ -31,7 +34,7 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
   if (tracks.length) layer.mstr = { k, ...layer.mstr, tr: [...(layer.mstr?.tr ?? []), ...tracks] };
 }
 
-/** The clip has a block of its own, which goes along with the one before the cut. */
+/** Adds a block to the clip behind a cut. A shared `run` id connects this block with the one before the cut. */
 function recordOn(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
   const { owner, blk } = found;
   const id = newId("mb");
@@ -43,16 +46,18 @@ function recordOn(clip: Layer, found: BlockRef, made: readonly Continued[]): voi
 }
 
 /**
- * A motion that came to rest before a cut and is about to last until `end` goes on behind it. One that went across the
- * cut when that was made is another one there.
+ * Continues a motion behind the following cuts, if it is going to last until `end`.
+ *
+ * Only motions that ended before a cut are continued. If a motion already crossed the cut when the cut was made, the
+ * clip behind the cut has an independent motion.
  */
-export function takeAcross(found: BlockRef, end: number): void {
+export function continueBehindCuts(found: BlockRef, end: number): void {
   const keys = MotionBlocks.keysOf(found.blk.id);
   const times = keys.map(({ k }) => k.t);
   const { owner } = found;
   const own = new Set(keys.map(({ k }) => k));
-  const rested = (clip: Layer) => timeInside([owner], clip.start) > Math.max(...times) - NEAR;
-  const joined = new Set(together(found.blk.id).map((one) => one.owner));
+  const rested = (clip: Layer) => timeInside([owner], clip.start) > Math.max(...times) - TIME_TOLERANCE_S;
+  const joined = new Set(withContinuations(found.blk.id).map((one) => one.owner));
   let isAnother = false;
   const without = (clip: Layer) => {
     isAnother ||= !joined.has(clip) && !rested(clip);
@@ -70,8 +75,11 @@ export function takeAcross(found: BlockRef, end: number): void {
   addTracks(owner, tracksFor(found, beside, {}), owner.mstr?.k);
 }
 
-/** Notes what stands behind the cuts that the motions of a layer may reach; the answer puts it back. */
-export function holdBehind(layers: readonly Layer[]): () => void {
+/**
+ * Remembers keyframes and motions of all clips that follow the layers after cuts. The returned function restores
+ * them.
+ */
+export function rememberClipsBehind(layers: readonly Layer[]): () => void {
   const behind = new Set<Layer>();
   for (const layer of layers) {
     for (let clip = successorOf(layer); clip && !behind.has(clip); clip = successorOf(clip)) {

@@ -5,9 +5,12 @@ import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type MotionBlock, MotionBlocks } from "../motion-blocks-api";
-import { dropBlocks, ownPart } from "./blocks";
+import { dropBlocks, singleMotion } from "./blocks";
 
-/** A motion and who had it; by the end of an edit the owner may be gone, or show something else. */
+/**
+ * A motion with its owner at the beginning of an edit. At the end of the edit, the owner may be deleted or show
+ * another composition.
+ */
 interface Motion {
   blk: MotionBlock;
   owner: Layer;
@@ -23,7 +26,7 @@ const motions = (): Motion[] =>
     comp: Project.compIdOf(owner),
   }));
 
-/** What a motion moves, and in which composition each of the layers stands. */
+/** The layers that a motion moves, and the id of each layer's composition. */
 type Moved = ReadonlyMap<Layer, string>;
 
 function movedBy(): Map<string, Map<Layer, string>> {
@@ -31,7 +34,8 @@ function movedBy(): Map<string, Map<Layer, string>> {
   for (const { id, layers } of Project.allComps()) {
     for (const layer of layers) {
       for (const list of Object.values(layer.keys)) {
-        // Asked at each edit, and keyframes of one motion stand together.
+        // This code runs after every edit, so it must be fast. Neighbouring keyframes usually belong to the same
+        // motion and are looked up only once.
         let last: string | undefined;
         for (const { mb } of list) {
           if (mb && mb !== last) found.set(mb, (found.get(mb) ?? new Map()).set(layer, id));
@@ -43,15 +47,15 @@ function movedBy(): Map<string, Map<Layer, string>> {
   return found;
 }
 
-/** The layer shows the motion, or stands beside what moves. */
-function has({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
+/** Whether the owner still shows the motion, or lies in the same composition as the moved layers. */
+function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
   if (blk.waits) return false;
   const shown = hostedComp(owner);
   if (comps.has(comp ?? "") || comps.has(shown ?? "")) return true;
   return shown !== null && [...comps].some((id) => Project.compUses(shown, id));
 }
 
-/** A clip that still shows the motion, rather a piece of the one that had it, or one beside it. */
+/** Returns a clip that shows the motion: preferably a piece of the owner, else a clip in the owner's composition. */
 function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | undefined {
   const clips = Project.allLayers().filter((layer) => comps.has(hostedComp(layer) ?? ""));
   return (
@@ -61,12 +65,12 @@ function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | u
   );
 }
 
-function give({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
+function moveMotion({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
   const { waits: _, ...record } = blk;
-  MotionBlocks.handOver(ownPart({ mstr }, { ...record, ...(waits && { waits }) }), to);
+  MotionBlocks.handOver(singleMotion({ mstr }, { ...record, ...(waits && { waits }) }), to);
 }
 
-/** The figure that moves, in its own composition. */
+/** Returns the character that the motion moves, in the character's own composition. */
 function figureOf({ owner }: Motion, moved: Moved): Layer {
   const [first, home] = [...moved][0]!;
   const { layers } = Project.getCompData(home)!;
@@ -77,21 +81,21 @@ function figureOf({ owner }: Motion, moved: Moved): Layer {
   );
 }
 
-/** Finds a new owner for the motion unless it has one. */
-function settle(motion: Motion, moved: Moved, isOwned: boolean): void {
+/** Finds a new owner for the motion, if its current owner no longer shows it. */
+function findOwner(motion: Motion, moved: Moved, isOwned: boolean): void {
   const { blk, owner, comp } = motion;
   const comps = new Set(moved.values());
-  if (isOwned && has(motion, comps)) return;
+  if (isOwned && isShownByOwner(motion, comps)) return;
   const stoodBeside = comps.has(comp ?? "") && !blk.waits;
   const clip = stoodBeside ? undefined : clipFor(motion, comps);
   if (isOwned && blk.waits && !clip) return;
   if (isOwned) dropBlocks(owner, (id) => id === blk.id);
-  give(motion, clip ?? figureOf(motion, moved), !clip && !stoodBeside);
+  moveMotion(motion, clip ?? figureOf(motion, moved), !clip && !stoodBeside);
 }
 
 /**
- * Who shows a character is deleted, cut out or exchanged, and its motions play on: they pass to a clip that still shows
- * them. Those whose keyframes have all gone, one by one or under another motion, have nothing left to show.
+ * Keeps motions connected with a visible clip. When the clip that owns a character's motions is deleted or replaced,
+ * the motions move to another clip that shows the character. Motions without any keyframes are deleted.
  */
 commitWorks.add({
   id: "motions",
@@ -105,7 +109,7 @@ commitWorks.add({
     for (const { owner, blk } of now) if (!moved.has(blk.id)) dropBlocks(owner, (id) => id === blk.id);
     for (const motion of [...now, ...before.filter(({ blk }) => !owned.has(blk.id))]) {
       const layers = moved.get(motion.blk.id);
-      if (layers) settle(motion, layers, owned.has(motion.blk.id));
+      if (layers) findOwner(motion, layers, owned.has(motion.blk.id));
     }
   },
 });

@@ -1,4 +1,4 @@
-/** How strong the motions of a layer are, and their bars on the timeline. */
+/** Motion blocks: the strength of a layer's motions, and their bars on the timeline. */
 import "./refs";
 import "./heirs";
 import "./reframed";

@@ -18,15 +18,18 @@ import { type BlockRowItem, type BlockSpan, MotionBlocks } from "../motion-block
 import { holdBlock } from "./blocks";
 
 const { h } = util;
-const NARROWEST = 28;
-/** Horizontal pixels. */
-const BEGINS = 3;
-/** Fingers and pens come down beside their first press. */
-const TWICE_WITHIN = 16;
-const HOW =
+const MIN_BAR_WIDTH_PX = 28;
+/** Horizontal pixels that the pointer must move before a drag begins. */
+const DRAG_THRESHOLD_PX = 3;
+/**
+ * Largest distance in pixels between the two presses of a double click. Fingers and pens don't hit the same point
+ * twice.
+ */
+const DOUBLE_PRESS_DISTANCE_PX = 16;
+const HELP_TEXT =
   "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
 
-/** The spans of all blocks, looked up once for each render. */
+/** Cache of the block spans for each timeline view, calculated once per render. */
 const known = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
 
 function indexOf(tl: TimelineView): Record<string, BlockSpan> {
@@ -36,7 +39,9 @@ function indexOf(tl: TimelineView): Record<string, BlockSpan> {
   return found!.index;
 }
 
-/** Looked up for every keyframe on show, and changed by edits only. */
+/**
+ * Cache of the blocks whose keyframes are hidden. It is read for every visible keyframe and only changes with edits.
+ */
 let hidden: Record<string, 1> | null = null;
 for (const event of ["project:changed", "comp:changed"] as const) App.on(event, () => void (hidden = null));
 keyFilters.add({
@@ -56,7 +61,10 @@ function toggle(id: string): void {
   if (MotionBlocks.find(id)?.blk.open) tellWhere(id);
 }
 
-/** A character in a composition of its own has its keyframes there: below its clip nothing would unfold. */
+/**
+ * If the character has its own composition, the keyframes lie there and can't be shown below the clip. Tells the user
+ * where they are.
+ */
 function tellWhere(id: string): void {
   const layers = MotionBlocks.keysOf(id).map(({ l }) => l);
   const comp = Project.getCompData(Project.compIdOf(layers[0]))?.comp;
@@ -69,7 +77,7 @@ function tellWhere(id: string): void {
 
 function drag(tl: TimelineView, press: PointerEvent, id: string, layer: Layer): void {
   dragEdit(tl, press, {
-    begins: (dx) => Math.abs(dx) >= BEGINS,
+    begins: (dx) => Math.abs(dx) >= DRAG_THRESHOLD_PX,
     plan() {
       const since = pointerTime(tl, press);
       const back = holdBlock(id);
@@ -94,8 +102,11 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   if (!id || event.button !== 0) return;
   event.stopPropagation();
   event.preventDefault();
-  // Acting on the press: the bar is built anew before a click would come.
-  if (target.closest("button") || util.isDouble(`block${id}`, event.clientX, event.clientY, TWICE_WITHIN)) {
+  // Reacts to the press, because the bar is rebuilt before a click event would arrive.
+  if (
+    target.closest("button") ||
+    util.isDouble(`block${id}`, event.clientX, event.clientY, DOUBLE_PRESS_DISTANCE_PX)
+  ) {
     toggle(id);
     return;
   }
@@ -116,9 +127,9 @@ function bar({ blk, t0, t1 }: BlockRowItem, layer: Layer, pps: number): HTMLElem
     "div",
     {
       class: `mblk${open ? " open" : ""}${selected ? " sel" : ""}`,
-      title: `${name} • ${span}\n${HOW}`,
+      title: `${name} • ${span}\n${HELP_TEXT}`,
       dataset: { mb: id, layer: layer.id },
-      style: { left: `${t0 * pps}px`, width: `${Math.max(NARROWEST, (t1 - t0) * pps)}px` },
+      style: { left: `${t0 * pps}px`, width: `${Math.max(MIN_BAR_WIDTH_PX, (t1 - t0) * pps)}px` },
     },
     h(
       "button",

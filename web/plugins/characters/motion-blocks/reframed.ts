@@ -5,7 +5,7 @@ import { Project, reframed } from "../../../model/project/api";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
 
-const TOUCHING = 1e-6;
+const TIME_TOLERANCE_S = 1e-6;
 
 const tracksOf = (layer: Layer): StrengthTrack[] =>
   Project.allLayers().flatMap(({ mstr }) => (mstr?.tr ?? []).filter(({ l }) => l === layer.id));
@@ -13,16 +13,16 @@ const tracksOf = (layer: Layer): StrengthTrack[] =>
 const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
   Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
 
-/** A motion begins at rest. */
-function findRest(layer: Layer): void {
-  for (const track of tracksOf(layer)) {
-    const [first] = inBlock(layer, track.p ?? "", track.blk);
-    if (first && PLACE.some((prop) => prop === track.p)) track.b = Anim._copy(first.v);
+/** Updates the stored values at rest. A motion begins at rest, so its first keyframe has this value. */
+function updateRestValues(layer: Layer): void {
+  for (const addTrack of tracksOf(layer)) {
+    const [first] = inBlock(layer, addTrack.p ?? "", addTrack.blk);
+    if (first && PLACE.some((prop) => prop === addTrack.p)) addTrack.b = Anim._copy(first.v);
   }
 }
 
-/** Distances from rest count from what the layer hangs on. */
-function turnDistances({ keys }: Layer, frame: Matrix): void {
+/** Converts the stored distances from rest to the coordinate system of the layer's new parent. */
+function convertDistances({ keys }: Layer, frame: Matrix): void {
   for (const prop of PLACE)
     for (const key of keys[prop] ?? [])
       if (key.md !== undefined) key.md = distanceThrough(frame, prop, key.md);
@@ -31,11 +31,11 @@ function turnDistances({ keys }: Layer, frame: Matrix): void {
 interface Span {
   from: number;
   to: number;
-  /** Tells when in the motion its keyframes take their turn. */
+  /** A keyframe that knows its offset within the motion. The offsets of new keyframes are calculated from it. */
   timed?: Keyframe;
 }
 
-/** The motions whose keyframes move these layers. */
+/** Returns the motions that move these layers, with their time spans. */
 function motionsOf(layers: readonly Layer[]): Map<string, Span> {
   const spans = new Map<string, Span>();
   for (const key of layers.flatMap(({ keys }) => PLACE.flatMap((prop) => keys[prop] ?? []))) {
@@ -50,13 +50,13 @@ function motionsOf(layers: readonly Layer[]): Map<string, Span> {
   return spans;
 }
 
-/** The distance from rest at full strength. */
-function away(value: PropValue, rest: PropValue, strength: number): PropValue {
+/** Returns the distance from rest at full strength. */
+function distanceFromRest(value: PropValue, rest: PropValue, strength: number): PropValue {
   const by = [value].flat().map((one, i) => (one - [rest].flat()[i]!) / (strength || 1));
   return Array.isArray(value) ? by : by[0]!;
 }
 
-/** The strength of the motion now also counts for this property. */
+/** Makes the motion's strength apply to this property as well. */
 function track(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
   const keys = inBlock(layer, prop, blk.id);
   if (!keys.length) return;
@@ -64,7 +64,7 @@ function track(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to 
   const known = tracks.find(({ l, p, blk: id }) => l === layer.id && p === prop && id === blk.id);
   const k = known?.k ?? tracks.find(({ blk: id }) => id === blk.id)?.k ?? 1;
   const b = Anim._copy(keys[0]!.v);
-  for (const key of keys) key.md = away(key.v, b, k);
+  for (const key of keys) key.md = distanceFromRest(key.v, b, k);
   if (known) {
     known.b = b;
     return;
@@ -74,14 +74,17 @@ function track(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to 
   owner.mstr = { ...owner.mstr, tr: [...tracks, own] };
 }
 
-/** What a parent's motion did with the layer is part of that motion: it is moved, slowed and deleted with it. */
+/**
+ * Adds keyframes to the parents' motions. The keyframes replace the movement that the layer got from its parents, so
+ * they must be moved, slowed down and deleted together with these motions.
+ */
 function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void {
   for (const [id, span] of motionsOf([...parents, layer])) {
     const found = MotionBlocks.find(id);
     if (!found) continue;
     const { from, to, timed } = span;
     for (const key of added) {
-      if (key.mb || key.t < from - TOUCHING || key.t > to + TOUCHING) continue;
+      if (key.mb || key.t < from - TIME_TOLERANCE_S || key.t > to + TIME_TOLERANCE_S) continue;
       key.mb = id;
       if (timed) key.mo = timed.mo! + (key.t - timed.t) * (found.blk.s || 1);
     }
@@ -89,17 +92,20 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
   }
 }
 
-/** Where a keyframe would stand without its motion. */
+/** Returns the value that a keyframe would have without its motion. */
 function restOf({ v, md }: Keyframe, strength: number): PropValue {
   const by = [md ?? 0].flat();
   const rest = [v].flat().map((one, i) => one - (by[i] ?? 0) * strength);
   return Array.isArray(v) ? rest : rest[0]!;
 }
 
-/** Motions whose keyframes another layer has now as well are as strong there. */
-function spread(layer: Layer, { from, prop, own, keys }: Inheritance): void {
+/**
+ * Copies the strength tracks of motions whose keyframes were copied to another layer, so that the motions have the
+ * same strength there.
+ */
+function copyTracks(layer: Layer, { from, prop, own, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    // Of what the layer had inherited before, nothing may be left.
+    // Tracks of movements that the layer had inherited earlier may have no keyframes left.
     const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;
@@ -115,11 +121,11 @@ reframed.add({
   keepsApart: (parents) =>
     parents.some(({ keys }) => Object.values(keys).some((list) => list.some(({ mb }) => mb))),
   gotKeys(layer, all) {
-    for (const one of all) spread(layer, one);
+    for (const one of all) copyTracks(layer, one);
   },
   run(layer, frame) {
-    turnDistances(layer, frame);
-    findRest(layer);
+    convertDistances(layer, frame);
+    updateRestValues(layer);
   },
   tookOver: joinMotions,
 });

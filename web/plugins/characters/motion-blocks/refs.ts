@@ -3,12 +3,19 @@ import { util } from "../../../core/util";
 import { hostedComp } from "../../../model/project/nesting";
 import { refs } from "../../../model/refs";
 import { MotionBlocks, type StrengthTrack } from "../motion-blocks-api";
-import { ownPart } from "./blocks";
+import { singleMotion } from "./blocks";
 
 const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
-/** A layer that was copied without the keyframes of its motions would go on moving those of the original. */
-function keepOwn(layer: Layer, used: ReadonlySet<string | undefined>, copied: ReadonlySet<string>): void {
+/**
+ * Removes motions from a copied layer if their keyframes weren't copied. Otherwise the copy would control the motions
+ * of the original.
+ */
+function removeForeignMotions(
+  layer: Layer,
+  used: ReadonlySet<string | undefined>,
+  copied: ReadonlySet<string>,
+): void {
   const { mblk, mstr } = layer;
   if (mblk) layer.mblk = mblk.filter(({ id }) => used.has(id));
   if (mstr?.tr) mstr.tr = mstr.tr.filter(({ l, blk }) => copied.has(l ?? "") && (!blk || used.has(blk)));
@@ -17,23 +24,25 @@ function keepOwn(layer: Layer, used: ReadonlySet<string | undefined>, copied: Re
 }
 
 /**
- * Of all clips that show a character one has its motions. Another one that is copied may get a character of its own,
- * which then has them as well; if it doesn't, they are left out again.
+ * Gives a copied clip the motions of the character that it shows.
+ *
+ * Only one of the clips that show a character owns the motions. If the copy gets its own copy of the character, it
+ * needs the motions too; otherwise they are removed again.
  */
-function takeShared(copy: Layer): void {
+function copySharedMotions(copy: Layer): void {
   const shown = hostedComp(copy);
   if (!shown) return;
   const known = new Set(copy.mblk?.map(({ id }) => id));
   const others = MotionBlocks.all().filter(
     ({ owner, blk }) => hostedComp(owner) === shown && !known.has(blk.id),
   );
-  for (const { owner, blk } of others) MotionBlocks.handOver(ownPart(owner, blk), copy);
+  for (const { owner, blk } of others) MotionBlocks.handOver(singleMotion(owner, blk), copy);
 }
 
 refs.add({
   id: "motion-blocks",
   renew(layer, renew) {
-    takeShared(layer);
+    copySharedMotions(layer);
     for (const block of layer.mblk ?? []) block.id = renew("block", block.id, "mb");
   },
   visit(layer, ref) {
@@ -53,7 +62,8 @@ refs.add({
   },
   tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    // The second part of a limb that was cut still belongs to the motion; what was copied inside of it does not.
+    // After a limb is cut, its second piece still belongs to the motion. Keyframes of other copied layers don't,
+    // unless their block was copied as well.
     const own = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
     for (const key of own) {
       if (!key.mb || blocks.has(key.mb)) continue;
@@ -65,7 +75,7 @@ refs.add({
     const used = new Set(keys.map(({ mb }) => mb));
     const copied = new Set(copies.map(({ id }) => id));
     for (const layer of copies) {
-      keepOwn(layer, used, copied);
+      removeForeignMotions(layer, used, copied);
       for (const { id } of layer.mblk ?? []) used.delete(id);
     }
   },

@@ -5,14 +5,17 @@ import { hostedComp } from "../../../model/project/nesting";
 import { frameFrom } from "../../../model/project/timing";
 import { dragNumber } from "../../../ui/drag";
 
-const NEAR = 1e-6;
+const TIME_TOLERANCE_S = 1e-6;
 
 type Keys = readonly { l: Layer; k: Keyframe }[];
 
-/** How long everything was when the drag under way began, and in which clips the motion came to rest then. */
-let before: { drag: number; putBack(): void; rested: Map<Layer, boolean> } | null = null;
+/**
+ * State at the beginning of the current drag: a function that restores all durations, and for each clip whether its
+ * motion ended within the clip.
+ */
+let dragState: { drag: number; putBack(): void; rested: Map<Layer, boolean> } | null = null;
 
-function lengths(): () => void {
+function rememberDurations(): () => void {
   const comps = Project.allComps().map(({ comp }) => ({ comp, duration: comp.duration }));
   const clips = Project.allLayers().map((layer) => ({ layer, dur: layer.dur }));
   return () => {
@@ -21,7 +24,7 @@ function lengths(): () => void {
   };
 }
 
-/** When the last of the keyframes on each clip takes its turn. */
+/** Returns the time of the last keyframe on each clip. */
 function endsOf(keys: Keys): Map<Layer, number> {
   const ends = new Map<Layer, number>();
   for (const { l, k } of keys) ends.set(l, Math.max(k.t, ends.get(l) ?? 0));
@@ -29,19 +32,22 @@ function endsOf(keys: Keys): Map<Layer, number> {
 }
 
 /**
- * Changes when the keyframes of motions take their turn. Clips in which they came to rest last until they do so again, or
- * until another takes over, and with them their compositions. A slider that was pushed too far and back leaves no longer
- * film behind.
+ * Runs `change`, which moves keyframes of motions in time, and makes room for longer motions.
+ *
+ * Clips in which a motion ended before are extended until the motion ends again or the next clip begins. Their
+ * compositions grow as well. During a drag, every step starts from the original durations, so that a slider pushed
+ * too far and back leaves nothing longer.
  */
-export function inRoom(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
+export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
   const drag = dragNumber();
-  const known = before?.drag === drag ? before : { drag, putBack: lengths(), rested: new Map() };
-  before = drag ? known : null;
+  const known =
+    dragState?.drag === drag ? dragState : { drag, putBack: rememberDurations(), rested: new Map() };
+  dragState = drag ? known : null;
   known.putBack();
   const { rested } = known;
   const keys = blocks.flatMap((block) => block.keys);
   for (const [clip, end] of endsOf(keys)) {
-    if (!rested.has(clip)) rested.set(clip, end <= Project.layerEnd(clip) + NEAR);
+    if (!rested.has(clip)) rested.set(clip, end <= Project.layerEnd(clip) + TIME_TOLERANCE_S);
   }
   change();
   for (const [clip, last] of endsOf(keys)) {

@@ -11,7 +11,7 @@ const { h } = util;
 
 interface Scale {
   label: string;
-  /** Names the undo step. */
+  /** Name of the undo step. */
   edit: string;
   key: string;
   title: string;
@@ -19,13 +19,13 @@ interface Scale {
   max: number;
   step: number;
   suffix: string;
-  /** What a typed 0 stands for. */
+  /** Value that replaces a typed 0. */
   zero?: number;
   get(layer: Layer): number;
   set(layer: Layer, value: number): void;
 }
 
-/** A slider with a number beside it, which both change the same value. */
+/** Creates a slider and a number field for the same value. */
 function scaleRow(port: SectionPort, scale: Scale): HTMLElement {
   const { min, max, step, suffix, zero, label, title } = scale;
   const value = {
@@ -75,7 +75,10 @@ sections.add({
   },
 });
 
-/** The block whose section was last brought into sight: it may lie below all that a layer has. */
+/**
+ * Id of the block whose section was last scrolled into view. The section may lie below many other sections of the
+ * layer.
+ */
 let revealed: string | null = null;
 
 function reveal(section: HTMLElement, id: string): void {
@@ -127,7 +130,7 @@ sections.add({
   },
 });
 
-/** The section belongs to the block, which can change while the layer stays selected. */
+/** Rebuilds the section when another block is selected while the layer stays selected. */
 App.on("selection:changed", () => {
   if (!App.state.selBlock) revealed = null;
   App.emit("registry:changed", { kind: "section", id: "motion-block" });

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { deleteTargets } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
 
-/** Panels show what is selected, also where only the block has changed. */
+/** Panels only listen to changes of the layer selection, so this event is sent when only the block has changed. */
 const tell = () => App.emit("selection:changed", { ids: [...App.state.selection] });
 
 export const selection = {

@@ -15,18 +15,18 @@ import {
   type StrengthTrack,
 } from "../motion-blocks-api";
 
-const NEAR = 1e-4;
-const NOTHING = 1e-6;
+const TIME_TOLERANCE_S = 1e-4;
+const VALUE_TOLERANCE = 1e-6;
 
-/** Keyframes of raised arms in the capture under way. */
+/** Keyframes of raised arms from the running capture. */
 const heldKeys = new WeakSet<Keyframe>();
 
 const number = (value: unknown): number => Number(value) || 0;
 
-/** From percent to a factor of 0 to 2. */
+/** Converts percent to a factor from 0 to 2. */
 export const factorOf = (percent: unknown): number => util.clamp(number(percent) / 100, 0, 2);
 
-/** How far a value is from rest; undefined when it is nothing that could be scaled. */
+/** Returns the difference between a value and the value at rest; undefined for values that can't be scaled. */
 function deviation(value: PropValue | undefined, rest: PropValue | undefined): PropValue | undefined {
   if (Array.isArray(value) && Array.isArray(rest)) {
     return value.length === rest.length ? value.map((v, i) => number(v) - number(rest[i])) : undefined;
@@ -41,31 +41,40 @@ const moved = (rest: PropValue, by: PropValue): PropValue =>
   Array.isArray(rest) ? rest.map((one, i) => one + number((by as number[])[i])) : rest + number(by);
 
 function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
-  // Whoever was taken into another composition is found there; older files may hold one id in two of them.
+  // If the layer was moved to another composition, it is searched by its id alone. The composition comes first,
+  // because older files may contain the same layer id in two compositions.
   const layer = Project.getCompData(c)?.layers.find(({ id }) => id === l) ?? App.findLayer(l);
   const keys = (layer?.keys[p] ?? []).filter(({ md }) => md !== undefined);
-  return blk ? keys.filter(({ mb }) => mb === blk) : keys.filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
+  return blk
+    ? keys.filter(({ mb }) => mb === blk)
+    : keys.filter(({ t }) => t >= t0 - TIME_TOLERANCE_S && t <= t1 + TIME_TOLERANCE_S);
 }
 
-/** The same change of every keyframe has moved the pose at rest: the layer hangs on another one, or stands elsewhere. */
+/**
+ * Updates the value at rest. If all keyframes have changed by the same amount, the pose at rest has moved: the layer
+ * has a new parent or position.
+ */
 function followRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
   const { b, k = 1 } = track;
   if (b === undefined) return;
   const changes = keys.map(({ v, md }) => deviation(v, moved(b, scaled(md!, k))));
   const [first] = changes;
   const differs = (one: PropValue | undefined) =>
-    [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > NOTHING);
+    [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > VALUE_TOLERANCE);
   if (first !== undefined && !changes.some(differs)) track.b = moved(b, first);
 }
 
-/** What was changed by hand keeps its change, in proportion. */
+/**
+ * Changes the strength of a motion on one property. Keyframes that the user has edited keep their change in
+ * proportion. Returns the number of keyframes.
+ */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;
   const keys = keysOfTrack(track);
   followRest(track, keys);
   const { k: before = 1, b: rest } = track;
   for (const key of keys) {
-    const now = before > NOTHING ? deviation(key.v, rest) : undefined;
+    const now = before > VALUE_TOLERANCE ? deviation(key.v, rest) : undefined;
     if (now !== undefined) key.md = scaled(now, 1 / before);
     if (rest !== undefined) key.v = moved(rest, scaled(key.md!, factor));
   }
@@ -80,7 +89,7 @@ interface Found {
   keys: Keyframe[];
 }
 
-/** The keyframes by the list that holds them; those in no list have gone again. */
+/** Groups the keyframes by layer and property. Keyframes that were deleted since the capture are left out. */
 function grouped(collected: readonly Keyframe[]): Found[] {
   const wanted = new Map([...new Set(collected)].map((key, i) => [key, i]));
   const groups: (Found & { first: number })[] = [];
@@ -96,14 +105,17 @@ function grouped(collected: readonly Keyframe[]): Found[] {
   return groups.sort((a, b) => a.first - b.first);
 }
 
-/** Older motions of the same property and time have been written over. */
+/**
+ * Whether the new track replaces an old one, because its motion has overwritten the same property at the same time.
+ * Only tracks without a block can be replaced.
+ */
 const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   !old.blk &&
   old.c === now.c &&
   old.l === now.l &&
   old.p === now.p &&
-  (old.t0 ?? 0) <= now.t1! + NEAR &&
-  (old.t1 ?? 0) >= now.t0! - NEAR;
+  (old.t0 ?? 0) <= now.t1! + TIME_TOLERANCE_S &&
+  (old.t1 ?? 0) >= now.t0! - TIME_TOLERANCE_S;
 
 function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): StrengthTrack | null {
   const list = [...keys].sort((a, b) => a.t - b.t);
@@ -114,8 +126,11 @@ function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): Stre
   return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
 }
 
-/** Each keyframe belongs to the piece of its owner that shows it. */
-function record(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
+/**
+ * Creates a motion block from captured keyframes. If the owner was cut into several clips, each clip gets a block
+ * with the keyframes that it shows.
+ */
+function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
   const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);
   const holderOf = ({ comp }: Found) =>
     hostedComp(owner) === comp ? owner : (pieces.find((piece) => hostedComp(piece) === comp) ?? owner);
@@ -124,11 +139,15 @@ function record(owner: Layer, collected: readonly Keyframe[], strength: number, 
   const run = holders.size > 1 ? { run: newId("mr") } : {};
   for (const holder of holders) {
     const own = groups.filter((group) => holderOf(group) === holder);
-    recordOn(holder, own, { name, k: strength, ...run });
+    createBlockOn(holder, own, { name, k: strength, ...run });
   }
 }
 
-function recordOn(owner: Layer, groups: readonly Found[], fields: Pick<MotionBlock, "name" | "k" | "run">) {
+function createBlockOn(
+  owner: Layer,
+  groups: readonly Found[],
+  fields: Pick<MotionBlock, "name" | "k" | "run">,
+) {
   const times = groups.flatMap(({ keys }) => keys.map(({ t }) => t));
   const [first, last] = [Math.min(...times), Math.max(...times)];
   const block: MotionBlock = {
@@ -152,10 +171,11 @@ function recordOn(owner: Layer, groups: readonly Found[], fields: Pick<MotionBlo
   if (tracks.length) owner.mstr = { ...all, tr: tracks };
 }
 
-/** Layers that undo has exchanged meanwhile are found again. */
-const alive = (layer: Layer | null | undefined): Layer | null => (layer?.id ? App.findLayer(layer.id) : null);
+/** Returns the current object of a layer. Undo may have replaced the object. */
+const currentLayer = (layer: Layer | null | undefined): Layer | null =>
+  layer?.id ? App.findLayer(layer.id) : null;
 
-/** The strength of a layer with that of the motion itself. */
+/** Returns the strength factor of a track: the layer's strength multiplied by that of the motion. */
 export function strengthOf({ mstr, mblk }: Layer, { blk }: StrengthTrack): number {
   return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === blk)?.k ?? 1);
 }
@@ -190,10 +210,12 @@ export const strength: MotionStrengthApi = {
     } finally {
       MotionStrength._col = outer;
     }
-    const holder = collected.length ? alive(typeof owner === "function" ? owner(result) : owner) : null;
+    const holder = collected.length
+      ? currentLayer(typeof owner === "function" ? owner(result) : owner)
+      : null;
     if (!holder) return result;
     const factor = amp === undefined || amp === null || amp === "" ? 1 : factorOf(amp);
-    App.edit("Cường độ chuyển động", () => record(holder, collected, factor, name || "Động tác"));
+    App.edit("Cường độ chuyển động", () => createBlocks(holder, collected, factor, name || "Động tác"));
     History.mergeTop(since);
     Renderer.request();
     return result;

@@ -1,7 +1,7 @@
 import { reasonOf } from "../../../core/reasons";
 import { UI } from "../../../ui/api";
 
-/** For what a button starts: a failure is told there, and nothing answers. */
+/** Awaits work that a button has started. A failure is shown to the user, and the result is null. */
 export async function orSay<T>(work: Promise<T>, failed = "Không lưu được chuyển động"): Promise<T | null> {
   try {
     return await work;

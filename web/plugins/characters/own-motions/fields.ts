@@ -4,11 +4,11 @@ import { numberBox, numberIn } from "../../../ui/fields/number-box";
 
 const { h } = util;
 
-/** What lies on a card or a panel must neither act on them nor on the program. */
-const KEPT = ["click", "dblclick", "pointerdown", "keydown", "dragstart"];
+/** Events that controls on a card must not pass on. Otherwise the card or a keyboard shortcut would react as well. */
+const STOPPED_EVENTS = ["click", "dblclick", "pointerdown", "keydown", "dragstart"];
 
 export function keepInside<T extends HTMLElement>(element: T): T {
-  for (const event of KEPT) element.addEventListener(event, (one) => one.stopPropagation());
+  for (const event of STOPPED_EVENTS) element.addEventListener(event, (one) => one.stopPropagation());
   return element;
 }
 
@@ -18,11 +18,11 @@ interface NumberOptions {
   step: number;
   title: string;
   get(): number;
-  /** Answers what the field then shows. */
+  /** Sets the value and returns the value that the field must show. */
   set(value: number): number;
 }
 
-/** A small field for a number between two words. */
+/** Creates a small number field. */
 function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
   const input = numberBox(get(), { class: "f-input cm-number", ...limits });
   input.addEventListener("change", () => {
@@ -32,7 +32,7 @@ function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
   return keepInside(input);
 }
 
-/** How often a motion is repeated. */
+/** Creates the field for the number of repetitions. */
 export const loopsField = (choice: { loops: number }, title: string): HTMLInputElement =>
   numberField({
     min: 1,
@@ -43,7 +43,7 @@ export const loopsField = (choice: { loops: number }, title: string): HTMLInputE
     set: (value) => (choice.loops = Math.max(1, Math.round(value) || 1)),
   });
 
-/** How many times faster than it was made. */
+/** Creates the field for the speed. 1 is the original speed. */
 export const speedField = (choice: { speed: number }, title: string): HTMLInputElement =>
   numberField({
     min: 0.1,
@@ -56,7 +56,7 @@ export const speedField = (choice: { speed: number }, title: string): HTMLInputE
 
 const PERCENT = { min: 0, max: 200, step: 5 };
 
-/** How strong the next motion will be: a slider, and the same as a number. */
+/** Creates a slider and a number field for the strength of the next motion, in percent. */
 export function ampCtl(choice: { amp: number }, role: string): HTMLElement {
   const set = (value: number) => {
     choice.amp = util.clamp(Math.round(value) || 0, PERCENT.min, PERCENT.max);
@@ -74,7 +74,7 @@ export function ampCtl(choice: { amp: number }, role: string): HTMLElement {
   return keepInside(h("span", { class: "cm-amp", dataset: { role } }, "Cường độ", slider, box, "%"));
 }
 
-/** A button that acts when the finger lifts, where there is touch. */
+/** Creates a button. On touch screens, it acts when the finger is lifted. */
 export function tapButton(
   props: Record<string, unknown>,
   content: string | Node,

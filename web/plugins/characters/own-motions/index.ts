@@ -1,4 +1,4 @@
-/** Motions of the user's own: saved with characters, as templates for all characters, and in packs. */
+/** The user's own motions: saved with characters, as templates for all characters, and in packs. */
 import { App } from "../../../core/app";
 import { commands, fileHandlers, plugins } from "../../../core/registry";
 import type { OwnMotionsApi } from "../own-motions-api";
@@ -29,7 +29,10 @@ const members: OwnMotionsApi = {
 
 const category = "Nhân vật";
 
-/** Enter belongs to the list only while the keyboard stands in it, and not in one of its fields. */
+/**
+ * Whether the keyboard focus is in the list, but not in a field or button. Only then does Enter apply the selected
+ * motion.
+ */
 const inList = () => {
   const { activeElement } = document;
   return Boolean(
@@ -78,7 +81,7 @@ fileHandlers.add({
   handle: (file) => packs.importMotionPack(file).then(() => null),
 });
 
-// The panel is built before plugins start.
+// The library panel already exists when this plugin starts, so the new parts are added to it.
 const { CharLib } = App;
 if (CharLib) {
   Object.assign(CharLib, members);

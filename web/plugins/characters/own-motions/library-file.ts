@@ -8,14 +8,17 @@ import { loadCustomMotions, upsert } from "./templates/store";
 const isMotion = (one: unknown): one is CustomMotion =>
   util.isRecord(one) && typeof one["id"] === "string" && Array.isArray(one["tracks"]);
 
-/** The motions of one pack as the library file holds them: the pack's name stands on each. */
+/**
+ * Reads the motions of one pack from a library file. The file has no header for the pack, so name, author and
+ * description are taken from the first motion.
+ */
 function packOf(packId: string, motions: readonly CustomMotion[]): CustomMotion[] {
   const { packName = packId, packAuthor: author = "", packDescription: description = "" } = motions[0]!;
   const pack = { format: "", version: 1, createdAt: "", packId, packName, author, description };
   return readMotions(pack, motions);
 }
 
-/** The user's motions travel in library files. */
+/** Includes the user's motions in library files. */
 export const motionsSection: FileSection = {
   id: "customMotions",
   order: 10,

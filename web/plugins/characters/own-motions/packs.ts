@@ -51,7 +51,7 @@ function readMotion(pack: PackHead, given: unknown, i: number): CustomMotion {
   };
 }
 
-/** Motions as packs and library files hold them, as those of this library. */
+/** Converts motions from a pack or a library file to motions of this library. */
 export const readMotions = (pack: PackHead, list: readonly unknown[]): CustomMotion[] =>
   files.toldApart(list.map((motion, i) => readMotion(pack, motion, i)));
 

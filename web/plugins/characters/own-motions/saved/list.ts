@@ -13,15 +13,21 @@ import { choiceOf, focusChosen, isChosen, motionsOf, selecting, unfolded } from 
 import { applying } from "./use";
 
 const { h } = util;
-/** Fingers and pens come down beside their first press. */
-const TWICE_WITHIN = 16;
+/**
+ * Largest distance in pixels between the two presses of a double click. Fingers and pens don't hit the same point
+ * twice.
+ */
+const DOUBLE_PRESS_DISTANCE_PX = 16;
 
 function rename(item: LibraryItem, { id, name }: CharMotion): void {
   const run = (text: string) => void orSay(saving.renameMotion(item.id, id, text));
   askName("Đổi tên chuyển động", name, run, { label: "Đổi tên", width: 360 });
 }
 
-/** No undo brings it back: Enter, which has just applied motions, keeps it. */
+/**
+ * Asks before deleting a motion, since this can't be undone. Enter must not confirm: the user may have pressed Enter
+ * to apply the motion.
+ */
 function remove(item: LibraryItem, { id, name }: CharMotion): void {
   UI.dialog({
     title: "Xác nhận",
@@ -42,7 +48,10 @@ function remove(item: LibraryItem, { id, name }: CharMotion): void {
 
 const inTurn = takingTurns();
 
-/** The one before may still be bringing the character that this one moves. */
+/**
+ * Applies the selected motion after the previous one. The previous motion may still be inserting the character that
+ * this motion moves.
+ */
 export const applyChosen = (): Promise<void> =>
   inTurn(async () => {
     await orSay(applying.applySelectedMotion(), "Không áp được chuyển động");
@@ -69,8 +78,8 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
   );
   element.addEventListener("pointerdown", (event) => {
     if ((event.target as Element).closest("button")) return;
-    // The rows are built anew with the selection, so the second press is told by the first one's place.
-    const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY, TWICE_WITHIN);
+    // The first press rebuilds the rows, so a double click is recognised by its position, not by its element.
+    const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY, DOUBLE_PRESS_DISTANCE_PX);
     event.preventDefault();
     choose();
     if (twice) void applyChosen();
@@ -93,7 +102,7 @@ function foot(item: LibraryItem): HTMLElement {
   );
 }
 
-/** The motions of a character under its card; null for what can have none. */
+/** Returns the list of motions below the card of a character; null if the item can't have motions. */
 export function motionList(item: LibraryItem): HTMLElement | null {
   const motions = motionsOf(item);
   if (!item.skel && !motions.length) return null;
@@ -121,7 +130,7 @@ export function motionList(item: LibraryItem): HTMLElement | null {
       h("p", { class: "hint" }, motions.length ? how : none),
     ],
   );
-  // The card around it is dragged as a whole, and inserted by a double click.
+  // Stops events that would drag the surrounding card or insert its character.
   list.addEventListener("dragstart", (event) => event.preventDefault());
   for (const event of ["dblclick", "dragstart", "pointerdown"])
     list.addEventListener(event, (one) => one.stopPropagation());

@@ -3,7 +3,7 @@ import type { Layer } from "../../../../core/records";
 import type { LibraryItem } from "../../library-api";
 import type { CharMotion } from "../../own-motions-api";
 
-/** How the motions of an item are applied next. */
+/** Settings for applying the motions of a library item. */
 export interface UseChoice {
   loops: number;
   speed: number;
@@ -11,7 +11,7 @@ export interface UseChoice {
 }
 
 const choices = new Map<string, UseChoice>();
-/** The items whose lists are unfolded. */
+/** Ids of the items whose list of motions is expanded. */
 export const unfolded = new Set<string>();
 
 let chosen: { item: string; motion: string } | null = null;
@@ -27,7 +27,7 @@ export const motionsOf = ({ motions }: LibraryItem): CharMotion[] => (Array.isAr
 export const isChosen = (item: string, motion: string): boolean =>
   chosen?.item === item && chosen.motion === motion;
 
-/** The row keeps the keyboard, so that Enter applies the motion again. */
+/** Moves the keyboard focus to the selected row, so that Enter applies the motion again. */
 export function focusChosen(): void {
   if (!document.querySelector(".dlg-overlay")) document.querySelector<HTMLElement>(".cm-row.on")?.focus();
 }
@@ -54,7 +54,7 @@ export const selecting = {
 
 export const isSkeleton = (layer: Layer): boolean => Boolean(App.Skeleton?.isSkeleton(layer));
 
-/** The skeleton that the user means. */
+/** Returns the selected skeleton, or else the one that the skeleton tools work on. */
 export function currentSkeleton(): Layer | null {
   const selected = App.getSelectedLayer();
   return selected && isSkeleton(selected) ? selected : (App.Skeleton?.activeSkel() ?? null);

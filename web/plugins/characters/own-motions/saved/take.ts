@@ -5,14 +5,14 @@ import type { CharMotionKey, MotionSelection } from "../../own-motions-api";
 
 const [WIDTH, HEIGHT] = [160, 120];
 const ROOM: Pair = [140, 104];
-const POSES = 5;
+const THUMBNAIL_POSES = 5;
 
 export const isMotionProp = (prop: string): boolean =>
   prop.startsWith("bone:") || prop === "pos" || prop === "rotation" || prop === "scale";
 
 const rounded = (t: number): number => Math.round(t * 1e6) / 1e6;
 
-/** A value as a motion keeps it, against the first one of its track. */
+/** Converts a value to the form in which motions store it, relative to the first keyframe. */
 function relative(prop: string, v: Keyframe["v"], first: Keyframe["v"]): number | number[] {
   if (prop === "rotation") return Number(v) - Number(first);
   if (!Array.isArray(v) || !Array.isArray(first)) return v;
@@ -20,7 +20,7 @@ function relative(prop: string, v: Keyframe["v"], first: Keyframe["v"]): number 
   return prop === "scale" ? v.map((one, i) => one / (first[i] || 100)) : v;
 }
 
-/** The selected keyframes of a skeleton by property, and when the first of them stands. */
+/** Returns the selected keyframes of a skeleton by property, and the times of the first and the last one. */
 export function selectedKeys(s: Layer): { t0: number; t1: number; lists: [string, Keyframe[]][] } | null {
   const selected = new Set(App.state.selectedKeys);
   const lists = Object.entries(s.keys)
@@ -54,7 +54,7 @@ export function selectedMotion(s: Layer | null): MotionSelection | null {
 
 type Line = [Pair, Pair];
 
-/** The bones at one moment, in the composition. */
+/** Returns the bones as lines in the composition at the time `t`. */
 function stickFigure(s: Layer, t: number): Line[] {
   const { solve, onBones, jointWorld, joints } = App.Skeleton!;
   const pose = solve(s, t);
@@ -79,7 +79,7 @@ function drawing(pen: CanvasRenderingContext2D, poses: readonly Line[][]): void 
   pen.translate(-(left + right) / 2, -(top + bottom) / 2);
   pen.lineCap = "round";
   for (const [i, lines] of poses.entries()) {
-    const last = i === POSES - 1;
+    const last = i === THUMBNAIL_POSES - 1;
     pen.strokeStyle = last ? "#18d8ff" : `rgba(224,160,48,${0.25 + 0.15 * i})`;
     pen.lineWidth = (last ? 3 : 2) / scale;
     pen.beginPath();
@@ -91,11 +91,17 @@ function drawing(pen: CanvasRenderingContext2D, poses: readonly Line[][]): void 
   }
 }
 
-/** The figure at five moments of the motion as a data address; nothing when there is none. */
+/**
+ * Draws a thumbnail with five poses of the motion and returns it as a data URL; an empty string if nothing can be
+ * drawn.
+ */
 export function motionThumb(s: Layer, start: number, duration: number): string {
   if (!App.Skeleton) return "";
   try {
-    const moments = Array.from({ length: POSES }, (_, i) => start + (duration * i) / (POSES - 1));
+    const moments = Array.from(
+      { length: THUMBNAIL_POSES },
+      (_, i) => start + (duration * i) / (THUMBNAIL_POSES - 1),
+    );
     const poses = moments.map((t) => stickFigure(s, t));
     if (!poses.flat().length) return "";
     const canvas = Object.assign(document.createElement("canvas"), { width: WIDTH, height: HEIGHT });

@@ -22,16 +22,16 @@ import type {
 import { choiceOf, isSkeleton, motionsOf, selecting } from "./state";
 import { isMotionProp } from "./take";
 
-const NEAR = 1e-6;
-const BONE = "bone:";
+const TIME_TOLERANCE_S = 1e-6;
+const BONE_PREFIX = "bone:";
 
 const loopsOf = ({ loops }: UseOptions): number => Math.max(1, Math.round(loops ?? 1) || 1);
 const speedOf = ({ speed }: UseOptions): number => Math.max(0.05, speed || 1);
 
-/** The label of a bone that this skeleton has not; undefined when all is well. */
+/** Returns the name of the property's bone if the skeleton doesn't have this bone, else undefined. */
 function missingBone(s: Layer, prop: string): string | undefined {
-  if (!prop.startsWith(BONE)) return undefined;
-  const id = prop.slice(BONE.length);
+  if (!prop.startsWith(BONE_PREFIX)) return undefined;
+  const id = prop.slice(BONE_PREFIX.length);
   const bone = App.Skeleton?.BY[id];
   return bone && App.Skeleton!.isOn(s, id) ? undefined : (bone?.label ?? id);
 }
@@ -47,8 +47,8 @@ function valueFrom(
   return prop === "scale" ? v.map((one, i) => (base[i] ?? 100) * one) : v;
 }
 
-/** Motions may come from files: what is no keyframe of the property is left out before anything changes. */
-function usable(prop: string, keys: unknown): CharMotionKey[] {
+/** Returns the valid keyframes. Motions may come from files, so invalid ones are removed before anything changes. */
+function validKeys(prop: string, keys: unknown): CharMotionKey[] {
   if (!Array.isArray(keys) || !isMotionProp(prop)) return [];
   const isPair = prop === "pos" || prop === "scale";
   const fits = (v: unknown) =>
@@ -68,7 +68,9 @@ function writeTrack(
   const base = Anim.valueRaw(s, prop, t0);
   const list = keys.toSorted((a, b) => a.t - b.t) as unknown as Keyframe[];
   const end = t0 + span * loops;
-  s.keys[prop] = (s.keys[prop] ?? []).filter(({ t }) => t < t0 - NEAR || t > end + NEAR);
+  s.keys[prop] = (s.keys[prop] ?? []).filter(
+    ({ t }) => t < t0 - TIME_TOLERANCE_S || t > end + TIME_TOLERANCE_S,
+  );
   for (let loop = 0; loop < loops; loop++) {
     const begin = t0 + loop * span;
     for (const [i, key] of list.entries()) {
@@ -83,7 +85,7 @@ function writeTrack(
   return keys.length * loops;
 }
 
-/** The first skeleton that a freshly inserted character has. */
+/** Returns the first skeleton of a character that was just inserted. */
 function skeletonIn(layer: Layer): MotionInstance | null {
   if (isSkeleton(layer)) return { s: layer, compId: null, t0: App.state.time };
   const s = compIn(layer)?.layers.find(isSkeleton);
@@ -105,8 +107,8 @@ function applyAt(
       const host = App.getLayer(cl?.id);
       if (host) lengthen(compId, end, { host });
       const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => s.keys[prop] ?? []);
-      const written = lists.filter(({ t }) => t > t0 - NEAR && t < end + NEAR);
-      const isPose = (prop: string) => prop.startsWith(BONE);
+      const written = lists.filter(({ t }) => t > t0 - TIME_TOLERANCE_S && t < end + TIME_TOLERANCE_S);
+      const isPose = (prop: string) => prop.startsWith(BONE_PREFIX);
       for (const { layer, key } of goOn(host, new Set(written), { fixed: isPose }))
         App.MotionStrength?.collect(layer, "", key);
       return result;
@@ -128,7 +130,7 @@ export const applying: Applying = {
     const result: MotionApplyResult = { keys: 0, skipped: [] };
     const span = (Number(dur) || 0) / speedOf(options);
     for (const [prop, given] of Object.entries(tracks ?? {})) {
-      const keys = usable(prop, given);
+      const keys = validKeys(prop, given);
       const missing = missingBone(s, prop);
       if (missing) result.skipped.push(missing);
       else if (keys.length) result.keys += writeTrack(s, prop, keys, t0, span, options);
@@ -166,7 +168,7 @@ export const applying: Applying = {
       const inserted = await library.insert(item);
       const fresh = inserted && skeletonIn(inserted);
       if (!inserted || !fresh) return null;
-      // The insertion is the newest step: both become one.
+      // Inserting the character has made an undo step. The motion is merged into this step.
       const since = History.undoStack.at(-2);
       result = { ...applyAt(fresh, motion, options, label), inserted };
       History.mergeTop(since, `Chèn “${item.name}” + ${label}`);

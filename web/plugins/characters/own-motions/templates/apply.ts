@@ -2,21 +2,24 @@ import { App } from "../../../../core/app";
 import { UI } from "../../../../ui/api";
 import type { CharHandle, MotionDef, MotionOptions, MotionResult, MotionTrack } from "../../auto-rig-api";
 import type { CustomMotion, OwnMotionsApi } from "../../own-motions-api";
-import { filled } from "./options";
+import { withDefaults } from "./options";
 import { findStoredMotion } from "./store";
 import { asCharacter, builtinTarget } from "./target";
 
-const RIGHT = /nearArm|nearForearm|nearHand|ArmR|HandR|_R$|^(upperArm|lowerArm|hand)$/;
-const LEFT = /farArm|farForearm|farHand|ArmL|HandL|_L$/;
+const RIGHT_ARM_TRACK = /nearArm|nearForearm|nearHand|ArmR|HandR|_R$|^(upperArm|lowerArm|hand)$/;
+const LEFT_ARM_TRACK = /farArm|farForearm|farHand|ArmL|HandL|_L$/;
 
 export const hasAliasTracks = (tracks: readonly MotionTrack[]): boolean =>
   tracks.some((track) => Object.hasOwn(App.CharRig?.PART_ALIAS ?? {}, String(track?.[0])));
 
-/** How a motion wants to be played, from what it says of itself and from the arms that it moves. */
+/** Returns how the motion must be applied, according to its own settings and the arms that it moves. */
 function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm: string) {
   const parametric = style === "parametric" || Boolean(armAware) || hasAliasTracks(tracks);
   const names = tracks.map((track) => String(track?.[0]));
-  const [right, left] = [names.some((name) => RIGHT.test(name)), names.some((name) => LEFT.test(name))];
+  const [right, left] = [
+    names.some((name) => RIGHT_ARM_TRACK.test(name)),
+    names.some((name) => LEFT_ARM_TRACK.test(name)),
+  ];
   const oneArm = parametric || right !== left;
   const armSrc: "L" | "R" = !parametric && oneArm && left ? "L" : "R";
   return {
@@ -27,8 +30,8 @@ function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm:
   };
 }
 
-/** Who is drawn aside and sent the other way walks backwards, which is seldom meant. */
-function tellBackwards(character: CharHandle, facing: string): void {
+/** Warns the user if a character that is seen from the side would walk backwards. */
+function warnBackwards(character: CharHandle, facing: string): void {
   const { CharRig } = App;
   if (CharRig?.guessFacing?.(character) !== "left") return;
   const looks = CharRig.isCharFlipped?.(character, CharRig.localTime(character.cl)) ? "right" : "left";
@@ -44,7 +47,7 @@ function play(character: CharHandle, label: string, wanted: MotionOptions): Moti
     `Đã áp “${label}”: ${result.keys} keyframe trên ${result.layers} thuộc tính`,
     result.keys ? "ok" : "warn",
   );
-  tellBackwards(character, wanted.facing ?? "");
+  warnBackwards(character, wanted.facing ?? "");
   return result;
 }
 
@@ -62,7 +65,7 @@ export const applying = {
     if (!def) return refuse("Không có mẫu chuyển động này");
     const target = builtinTarget();
     if (!target) return refuse("Chọn nhân vật đã rig hoặc lớp Bộ xương trên timeline rồi bấm mẫu");
-    const wanted: MotionOptions = { ...filled(options), motion: id, duration: options.duration };
+    const wanted: MotionOptions = { ...withDefaults(options), motion: id, duration: options.duration };
     return play(asCharacter(target), def.label, wanted);
   },
 
@@ -72,7 +75,7 @@ export const applying = {
     if (!motion || !CharRig?.applyMotion) return refuse("Không tìm thấy động tác đã lưu");
     const target = builtinTarget();
     if (!target) return refuse("Chọn nhân vật đã rig hoặc lớp Bộ xương rồi bấm mẫu");
-    const choice = filled(options);
+    const choice = withDefaults(options);
     const period = Math.max(0.05, Number(motion.dur) || 1);
     const tracks = Array.isArray(motion.tracks) ? motion.tracks : [];
     const flags = flagsOf({ ...motion, tracks }, choice.arm);

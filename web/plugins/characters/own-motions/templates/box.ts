@@ -15,12 +15,15 @@ const HINT =
   'để áp tại đầu phát. "Lưu động tác" ghi vào thư viện máy này. Nhập / xuất gói .kivmotion (vẫn mở được .svlmotion cũ) ' +
   "để chia sẻ cử chỉ (gói mẫu tôn trọng Hướng mặt và Tay).";
 
-/** On small screens the cards below come first. */
-const ROOMY = 900;
-let open = window.innerHeight >= ROOMY;
+/**
+ * Minimum window height in pixels at which the box is open from the beginning. On smaller screens, it would hide the
+ * cards below.
+ */
+const MIN_HEIGHT_TO_OPEN_PX = 900;
+let open = window.innerHeight >= MIN_HEIGHT_TO_OPEN_PX;
 let box: HTMLElement | null = null;
 
-/** After a change of the stored motions. */
+/** Redraws the box after the stored motions have changed. */
 export const refreshPresetsPaint = (): void => {
   if (box) paint(box);
 };
@@ -36,7 +39,7 @@ const choice = (title: string, options: [string, string][], value: string, set: 
   return keepInside(select);
 };
 
-/** A word and its control stay on one line. */
+/** Keeps a label and its control on one line. */
 const named = (label: string, control: HTMLElement) => h("label", { class: "cm-named" }, label, control);
 
 function optionsRow(): HTMLElement {
@@ -184,7 +187,7 @@ function paint(element: HTMLElement): void {
   element.replaceChildren(toggle, body);
 }
 
-/** The box of the library panel from which templates are applied. */
+/** Creates the box of the library panel in which the user applies motion templates. */
 export function presetsBox(): HTMLElement {
   box = h("div", { class: "cm-box" });
   paint(box);

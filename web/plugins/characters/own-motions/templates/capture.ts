@@ -5,10 +5,10 @@ import type { CharHandle, CharPart, Facing, MotionKey, MotionTrack } from "../..
 import type { MotionCapture } from "../../own-motions-api";
 import { asCharacter, builtinTarget } from "./target";
 
-const NEAR = 1e-6;
-const SHORTEST = 1e-4;
-/** Smaller distances from rest are none. */
-const FLAT = 1e-5;
+const TIME_TOLERANCE_S = 1e-6;
+const MIN_SPAN = 1e-4;
+/** Smaller distances from rest count as 0. */
+const MIN_DISTANCE_FROM_REST = 1e-5;
 
 const NO_TARGET = "Chọn nhân vật đã rig hoặc lớp Bộ xương đã có keyframe cử động.";
 const NO_KEYS =
@@ -26,27 +26,30 @@ interface Span {
 function spanOf(keys: readonly Keyframe[]): [number, number] | null {
   const times = keys.map(({ t }) => t);
   const [first, last] = [Math.min(...times), Math.max(...times)];
-  return last - first > SHORTEST ? [first, last] : null;
+  return last - first > MIN_SPAN ? [first, last] : null;
 }
 
-/** From when to when the motion lasts: the selected keyframes, else those from the playhead on, else all. */
+/**
+ * Returns the time span to capture: that of the selected keyframes, else that of the keyframes after the playhead,
+ * else that of all keyframes.
+ */
 function collectSpan(character: CharHandle): Span | null {
   const keys = Object.values(character.parts).flatMap((part) => Object.values(part.keys).flat());
   const ids = new Set(App.state.selectedKeys);
   const selected = spanOf(keys.filter(({ id }) => ids.has(id)));
   if (selected) return { t0: selected[0], t1: selected[1], selected: true };
   const now = App.CharRig!.localTime(character.cl);
-  const later = spanOf(keys.filter(({ t }) => t >= now - NEAR));
+  const later = spanOf(keys.filter(({ t }) => t >= now - TIME_TOLERANCE_S));
   if (later) return { t0: Math.min(now, later[0]), t1: later[1], selected: false };
   const all = spanOf(keys);
   return all && { t0: all[0], t1: all[1], selected: false };
 }
 
-/** A cycle begins and ends at rest. */
-function closed(points: MotionKey[]): MotionKey[] {
+/** Adds keyframes at rest to the beginning and end of a cycle, if they are missing. */
+function withRestAtEnds(points: MotionKey[]): MotionKey[] {
   const list = [...points];
-  if (list[0]![0] > SHORTEST) list.unshift([0, 0]);
-  if (list.at(-1)![0] < 1 - SHORTEST) list.push([1, 0]);
+  if (list[0]![0] > MIN_SPAN) list.unshift([0, 0]);
+  if (list.at(-1)![0] < 1 - MIN_SPAN) list.push([1, 0]);
   return list;
 }
 
@@ -59,7 +62,10 @@ type Reading = [
 const at = (value: Keyframe["v"], axis: number, missing = 0): number =>
   Array.isArray(value) ? (value[axis] ?? missing) : missing;
 
-/** `turn` is −1 for a part that is seen in a mirror: the motion may go to figures without. */
+/**
+ * Returns how the values of a property are converted to tracks. `turn` is −1 if the part appears mirrored; the
+ * template stores the movement as it is seen.
+ */
 function readings(prop: string, height: number, turn: number): Reading[] {
   if (prop === "rotation") return [["rotation", 3, (v, rest) => turn * (Number(v) - (Number(rest) || 0))]];
   if (prop === "scale") return [["scaleY", 4, (v, rest) => at(v, 1, 100) / (at(rest, 1, 100) || 100) - 1]];
@@ -78,20 +84,25 @@ function tracksOf(
 ): MotionTrack[] {
   return ["rotation", "pos", "scale"].flatMap((prop) => {
     const layer = part as unknown as Layer;
-    const keys = Anim.sorted(layer, prop).filter(({ t }) => t >= t0 - NEAR && t <= t1 + NEAR);
+    const keys = Anim.sorted(layer, prop).filter(
+      ({ t }) => t >= t0 - TIME_TOLERANCE_S && t <= t1 + TIME_TOLERANCE_S,
+    );
     if (!keys.length) return [];
     const rest = Anim.valueRaw(layer, prop, t0) ?? 0;
     return readings(prop, height, turn).flatMap(([kind, digits, deviation]): MotionTrack[] => {
       const points = keys.map(
         ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest), digits)],
       );
-      const moves = kind === "rotation" || points.some(([, d]) => Math.abs(d) > FLAT);
-      return moves ? [[name, kind, closed(points)]] : [];
+      const moves = kind === "rotation" || points.some(([, d]) => Math.abs(d) > MIN_DISTANCE_FROM_REST);
+      return moves ? [[name, kind, withRestAtEnds(points)]] : [];
     });
   });
 }
 
-/** What the target does, in a form that fits every character; or why there is nothing to take. */
+/**
+ * Converts the character's movement to a template that fits every character. Returns an error text if there is
+ * nothing to capture.
+ */
 export function captureMotion(facing: Facing): MotionCapture | { error: string } {
   const target = App.CharRig && builtinTarget();
   if (!target) return { error: NO_TARGET };

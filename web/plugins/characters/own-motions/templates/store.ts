@@ -5,7 +5,7 @@ import type { CustomMotion } from "../../own-motions-api";
 
 export const CUSTOM_STORE = "svl_custom_motions_v1";
 
-/** Read afresh each time: another window may have written since. */
+/** Returns the stored motions. They are read each time, because another window may have changed them. */
 export function loadCustomMotions(): CustomMotion[] {
   const list = stored.read(CUSTOM_STORE);
   return Array.isArray(list) ? list.filter((one) => util.isRecord(one) && typeof one["id"] === "string") : [];
@@ -14,16 +14,19 @@ export function loadCustomMotions(): CustomMotion[] {
 export const findStoredMotion = (id: string): CustomMotion | null =>
   loadCustomMotions().find((one) => one.id === id) ?? null;
 
-/** The page's small store is soon full of large packs: whoever writes says so instead of a success. */
+/** Stores the motions. Returns false and tells the user if the browser's small local storage is full. */
 export function persist(list: readonly CustomMotion[]): boolean {
   const written = stored.keep(CUSTOM_STORE, list);
   if (!written) UI.toast("Không lưu được động tác: bộ nhớ của trình duyệt đã đầy hoặc bị chặn", "error");
   return written;
 }
 
-/** Motions with the same id, and all of a replaced pack, give way. Null when there is no room: then the old list stays. */
+/**
+ * Adds motions. They replace motions with the same id, and all motions of the pack `replacePackId`. Returns null if
+ * the storage is full; nothing changes then.
+ */
 export function upsert(added: readonly CustomMotion[], replacePackId?: string): CustomMotion[] | null {
-  // Of several with one id only the last could ever be applied.
+  // If several new motions have the same id, only the last one can be used.
   const fresh = new Map(added.map((motion) => [motion.id, motion]));
   const stays = ({ id, packId }: CustomMotion) =>
     !fresh.has(id) && !(replacePackId && packId === replacePackId);

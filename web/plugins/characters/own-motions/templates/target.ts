@@ -5,7 +5,7 @@ import type { CharHandle } from "../../auto-rig-api";
 import type { MotionTarget } from "../../own-motions-api";
 import { isSkeleton } from "../saved/state";
 
-/** The character that the selection means, or the bones that its parts hang on. */
+/** Returns the selected character, or the skeleton to which the character's parts are attached. */
 function characterTarget(): MotionTarget | null {
   const found = App.CharRig?.findChar();
   if (!found) return null;
@@ -22,7 +22,10 @@ function targetIn(layer: Layer): MotionTarget | null {
   return character ?? (s ? { kind: "skel", s, compId: data!.comp.id, cl: layer } : null);
 }
 
-/** Who moves when a template is pressed: what is selected, else the skeleton that the tools work on. */
+/**
+ * Returns what a template moves: the selected character or skeleton, else the skeleton that the skeleton tools work
+ * on.
+ */
 export function builtinTarget(): MotionTarget | null {
   for (const layer of App.getSelectedLayers()) {
     const found = targetIn(layer);
@@ -34,7 +37,7 @@ export function builtinTarget(): MotionTarget | null {
   return s ? { kind: "skel", s } : null;
 }
 
-/** The target as a character: bones stand in for the parts of a skeleton. */
+/** Returns the target as a character. The bones of a skeleton take the role of parts. */
 export function asCharacter(target: MotionTarget): CharHandle {
   if (target.kind === "char") return target.ch;
   const { s, compId, cl = null } = target;
