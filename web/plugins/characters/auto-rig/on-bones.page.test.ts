@@ -128,6 +128,16 @@ describe("two motions at a time", () => {
 describe("rigging a figure again leaves its picture and its motions", () => {
   test.each<[string, () => void]>([
     ["without bones", () => {}],
+    [
+      "on something that takes it across the stage",
+      () => {
+        const carrier = Project.addLayer("null", { start: 0, dur: 10, scale: [-80, 80] });
+        Project.setParent(App.project.layers.find(({ name }) => name === "Hông")!, carrier);
+        App.edit("Khóa", () => {
+          for (const t of [0, 4]) App.Anim.setKey(carrier, "pos", t, [400 + 200 * t, 540]);
+        });
+      },
+    ],
     ["on bones", onBones],
     [
       "on bones that move",
