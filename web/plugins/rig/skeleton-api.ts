@@ -6,10 +6,10 @@ import type { Layer, Matrix } from "../../core/records";
 import type { CharHandle } from "../characters/auto-rig-api";
 
 export type ViewId = "front" | "q34" | "side";
-/** The character's own left and right; C is the middle. */
+/** Side of the body: the character's own left or right; C is the middle. */
 export type Side = "L" | "R" | "C";
 
-/** A bone runs from its root joint, about which it turns, to its tip joint. */
+/** A bone connects two joints. It turns about its root joint and ends at its tip joint. */
 export interface BoneDef {
   id: string;
   label: string;
@@ -26,74 +26,77 @@ export interface ViewDef {
 
 export type Joints = Record<string, Pair>;
 
-/** What a skeleton layer keeps. Rest joints stand in the layer's coordinates. */
+/** Data of a skeleton layer. The positions of joints at rest are in the layer's coordinates. */
 export interface SkeletonData {
   view: ViewId;
-  /** The side that is turned away from the viewer, in every view but the front one. */
+  /** The side of the body that is farther from the viewer. The front view has no far side. */
   far: "L" | "R";
-  /** The preset joints times this are layer units. */
+  /** Scale factor from the preset joint positions to layer units. */
   k: number;
-  /** Edited rest joints of a view, all of them. */
+  /** Joint positions that the user has edited, by view. Each entry contains all joints. */
   jv: Partial<Record<ViewId, Joints>>;
-  /** Rotations without keyframes, in degrees. */
+  /** Rotations of bones without keyframes, in degrees. */
   rot: Record<string, number>;
   hideFar: boolean;
   lockFar: boolean;
-  /** Only on a skeleton that the user draws: the bones drawn so far. */
+  /** The bones drawn so far. Only present on a skeleton that the user draws. */
   drawn?: Record<string, 1>;
-  /** Its rest joints, the same in every view. */
+  /** Joint positions of a drawn skeleton. They are the same in every view. */
   cj?: Joints;
 }
 
 export interface SkeletonPose {
-  /** The skeleton layer's world matrix. */
+  /** World matrix of the skeleton layer. */
   SW: Matrix;
   J: Joints;
-  /** From the figure at rest to the posed one, for each bone. */
+  /** Matrix of each bone from the pose at rest to the current pose, in the layer's coordinates. */
   pose: Record<string, Matrix>;
-  /** From each bone's frame to the composition. */
+  /** Matrix of each bone from the bone's coordinate system to the composition. */
   world: Record<string, Matrix>;
 }
 
-/** What a layer hangs on: one bone, or a chain of bones that bends its picture. */
+/** Connects a layer with the bone that moves it, or with a chain of bones that bends its picture. */
 export interface BoneBinding {
-  /** The skeleton layer. */
+  /** Id of the skeleton layer. */
   s: string;
   b?: string;
-  /** From parent to child. */
+  /** Ids of the bones, from parent to child. */
   chain?: string[];
   m?: "puppet";
-  /** The skeleton layer's world matrix when the picture was bound. */
+  /** World matrix of the skeleton layer at the time when the picture was attached. */
   sw0?: Matrix;
 }
 
-/** What drives a pin of a bent picture. */
+/** Connects a pin of a bent picture with the bone that moves it. */
 export interface PinBone {
   b: string;
-  /** In the frame of `b`. */
+  /** Position of the pin in the coordinate system of the bone `b`. */
   p: Pair;
-  /** The picture's length over the chain's. */
+  /** Length of the picture divided by the length of the bone chain. */
   k: number;
-  /** The first bone of the chain, and the chain's first joint in its frame. */
+  /** Id of the chain's first bone, and position of the chain's first joint in that bone's coordinate system. */
   b0: string;
   p0: Pair;
 }
 
-/** What carries one group of a shape layer. */
+/** Connects one group of a shape layer with the bone that moves it. */
 export interface GroupBoneBinding {
   s: string;
   b: string;
-  /** From what the group stands in to the bone's frame. */
+  /** Matrix from the group's parent coordinate system to that of the bone. */
   k: Matrix;
 }
 
 export interface BoneSelection {
   s: string | null;
-  /** In the order in which they were picked; new drawings hang on the first. */
+  /** Ids of the selected bones, in the order of selection. New drawings are attached to the first one. */
   bones: string[];
 }
 
-/** Where everything bound stands in the composition, so that it can stay there while joints are edited. */
+/**
+ * Positions of everything that is attached to a skeleton. They are restored after joints were edited, so that the
+ * pictures don't move.
+ */
 export interface FrozenBindings {
   t: number;
   rigid: { l: string; b: string; W: Matrix }[];
@@ -104,19 +107,19 @@ export interface FrozenBindings {
 export type BindingMark = "rigid" | "puppet" | "hard";
 
 export interface AttachOptions {
-  /** Lays the picture along the bones first. */
+  /** True first moves and turns the picture so that it lies along the bones. */
   snap?: boolean;
 }
 
 export interface ScreenBone {
   b: BoneDef;
-  /** Root and tip on the stage. */
+  /** Positions of root and tip joint in the viewer, in pixels. */
   a: Pair;
   z: Pair;
-  /** The same in the composition. */
+  /** Positions of root and tip joint in the composition. */
   wa: Pair;
   wz: Pair;
-  /** 0 far, 1 in the middle, 2 near. */
+  /** Depth of the bone's side: 0 is far from the viewer, 1 the middle, 2 near. */
   d: number;
 }
 
@@ -129,7 +132,7 @@ export interface RestBox {
 
 export interface BoxHandle {
   i: number;
-  /** Where on the box, from 0 to 1. */
+  /** Position of the handle on the box: (0, 0) is the top left corner, (1, 1) the bottom right. */
   u: number;
   w: number;
   x: number;
@@ -137,40 +140,40 @@ export interface BoxHandle {
 }
 
 export interface SkeletonApi {
-  /** The chosen bones and what the pointer does with them; never saved. */
+  /** The selected bones. Like the three modes below, the selection is never saved. */
   sel: BoneSelection;
   editJoints: boolean;
   drawMode: boolean;
-  /** The bone that the next drag draws. */
+  /** Id of the bone that the user's next drag draws. */
   drawTarget: string | null;
 
-  // the figure
+  // Structure and pose of the skeleton.
   isSkeleton(layer: Pick<Layer, "type"> | null | undefined): boolean;
   BONES: readonly BoneDef[];
   BY: Readonly<Record<string, BoneDef>>;
   VIEWS: readonly ViewDef[];
   PRESETS: Readonly<Record<ViewId, Joints>>;
-  /** The bone that moves with each standard part of a character. */
+  /** The bone that corresponds to each standard part of a character. */
   PART2BONE: Readonly<Record<string, string>>;
   joints(s: Layer, view?: ViewId): Joints;
   allJointSets(s: Layer): Record<string, Joints>;
   setJointRest(s: Layer, joint: string, place: Pair): void;
   isOn(s: Layer, bone: string): boolean;
   onBones(s: Layer): BoneDef[];
-  /** The nearest bone in use above this one. */
+  /** Returns the nearest ancestor of the bone that the skeleton uses; null if there is none. */
   effParent(s: Layer, bone: string): string | null;
   solve(s: Layer, t?: number): SkeletonPose;
   boneWorld(s: Layer | null, bone: string, t?: number): Matrix | null;
   jointWorld(pose: SkeletonPose, joint: string): Pair | null;
-  /** The joint that the whole figure is moved and scaled by. */
+  /** Returns the joint about which the whole skeleton is moved and scaled. */
   rigRoot(s: Layer): string | null;
   rootWorld(s: Layer, t?: number): Pair | null;
-  /** Puts the layer's anchor on that joint; nothing moves. */
+  /** Moves the layer's anchor to the root joint. The skeleton doesn't move. */
   anchorToHip(s: Layer, t?: number): void;
-  /** The skeleton that the tools work on. */
+  /** Returns the skeleton that the skeleton tools work on. */
   activeSkel(): Layer | null;
 
-  // bindings; they run inside an edit of their caller
+  // Attaching pictures to bones. These methods must be called within an edit.
   attachRigid(layer: Layer, s: Layer | null, bone: string, options?: AttachOptions): boolean;
   attachPuppet(
     layer: Layer,
@@ -181,36 +184,36 @@ export interface SkeletonApi {
   attachGroup(layer: Layer, group: string, s: Layer | null, bone: string): boolean;
   detachLayer(layer: Layer | null, t?: number): void;
   detachGroup(layer: Layer | null, group: string, t?: number): void;
-  /** The bones in a row from parent to child; null when they are not neighbours. */
+  /** Sorts connected bones from parent to child. Returns null if the bones don't form a single chain. */
   chainOf(bones: readonly string[], s?: Layer | null): string[] | null;
   isHard(layer: Layer): boolean;
   pinNow(layer: Layer, pin: { bone?: PinBone }, t: number): Pair | null;
   captureBindings(s: Layer | null, t?: number): FrozenBindings;
   rebindAttached(s: Layer | null, frozen: FrozenBindings | null, t?: number): void;
-  /** Brings what hangs on the near side in front of what hangs on the far one. */
+  /** Changes the z-order: pictures on the near side of the body come in front of those on the far side. */
   restack(s: Layer): void;
 
-  // edits
+  // Commands that change the skeleton.
   create(view?: ViewId, options?: { custom?: boolean }): Layer;
   setView(s: Layer | null, view: string): void;
   flipSide(s: Layer | null): void;
   nameToBone(name: string): string | null;
   autoAttachByName(): number;
-  /** Keys all bones in use at the playhead. */
+  /** Sets keyframes at the playhead for all bones that the skeleton uses. */
   keyPose(s: Layer | null): void;
-  /** Keys the chosen bones and all below them. */
+  /** Sets keyframes for the selected bones and all their descendants. Returns the number of keyframes. */
   keyBranch(s?: Layer | null, bones?: readonly string[]): number;
   branchOf(s: Layer, bones: readonly string[]): string[];
   toggleMode(): void;
   hardMode(on?: boolean): boolean;
   menuItems(): PopupMenuItem[];
 
-  // on the picture; places are stage pixels
+  // Tools in the viewer. Positions are pixels of the viewer.
   setBones(s: Layer | null, bones: readonly string[], options?: { keepLayers?: boolean }): void;
   setDrawMode(on: boolean, bone?: string): void;
   attachSelectedTo(layer: Layer, s: Layer | null, group: string | null): boolean;
   placeBone(s: Layer, bone: string, root: Pair, tip: Pair): boolean;
-  /** Scales the whole figure about its root joint, which stays at `fixed`. */
+  /** Scales the whole skeleton. Its root joint stays at the position `fixed` of the composition. */
   setRigScale(s: Layer, scale: Pair, fixed: Pair | null, t?: number): void;
   MOVE_R: number;
   screenBones(s: Layer, viewer: ViewerApi): { pose: SkeletonPose; bones: ScreenBone[] };
@@ -222,7 +225,7 @@ export interface SkeletonApi {
   boxHandles(s: Layer, viewer: ViewerApi): { box: RestBox; c: Pair[]; h: BoxHandle[] } | null;
 
   refreshHud(): void;
-  /** The skeleton as a character of one layer for each part, for motions that were made for those. */
+  /** Returns a character whose parts are the skeleton's bones, so that motions for characters work on skeletons. */
   proxyChar(s: Layer): CharHandle;
 }
 
@@ -234,14 +237,14 @@ declare module "../../core/records" {
 
 declare module "./puppet-api" {
   interface PuppetPin {
-    /** Set by the skeleton that drives the pin. */
+    /** Set if a bone of a skeleton moves the pin. */
     bone?: PinBone;
   }
 }
 
 declare module "../shapes/shape-layer-api" {
   interface GroupStore {
-    /** The bone that carries the group. */
+    /** The bone that moves the group. */
     bone?: GroupBoneBinding;
   }
 }
@@ -267,6 +270,6 @@ const start = {
 
 export type SkeletonStart = keyof typeof start;
 
-/** Virtual skeletons: figures that pose what hangs on their bones. */
+/** Virtual skeletons: their bones move and bend the pictures that are attached to them. */
 export const Skeleton = { ...start } as Partial<SkeletonApi> as SkeletonApi;
 App.Skeleton = Skeleton;

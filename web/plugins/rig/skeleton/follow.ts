@@ -7,8 +7,11 @@ import { chosenSkel } from "./figure/find";
 import { refreshSoon } from "./panel";
 import { editJoints } from "./panel/build";
 
-/** One step back from what the figure is being used for. */
-function leave(): boolean {
+/**
+ * Ends the innermost active mode: drawing bones, the selection of bones, or editing joints. Returns false if none is
+ * active.
+ */
+function endCurrentMode(): boolean {
   if (Skeleton.drawMode) Skeleton.setDrawMode(false);
   else if (Skeleton.sel.bones.length) clearBones();
   else if (Skeleton.editJoints) editJoints(false);
@@ -16,7 +19,7 @@ function leave(): boolean {
   return true;
 }
 
-escapeHandlers.add({ id: "skeleton", order: 40, run: leave });
+escapeHandlers.add({ id: "skeleton", order: 40, run: endCurrentMode });
 deselectSteps.add({
   id: "bones",
   order: 5,

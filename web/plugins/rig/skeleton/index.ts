@@ -1,11 +1,11 @@
-/** A virtual skeleton: a figure on the viewer whose bones pose what hangs on them. */
+/** Virtual skeletons: figures in the viewer whose bones move the pictures that are attached to them. */
 import { plugins } from "../../../core/registry";
 import "./refs";
 import { Skeleton, type SkeletonApi, type SkeletonStart } from "../skeleton-api";
 import "./binding/companions";
 import "./binding/cut";
 import "./binding/drawn";
-import { carryGroup, groupBindings } from "./binding/groups";
+import { groupBindings, groupMatrixOnBone } from "./binding/groups";
 import { layerBindings } from "./binding/layers";
 import "./binding/open-frame";
 import { stacking } from "./binding/order";
@@ -66,7 +66,7 @@ plugins.add({
   description:
     "Bộ xương người 3 hướng (chính diện / 3/4 / nghiêng): chọn xương rồi vẽ = tự gắn; Ctrl+bấm lớp / hình = gắn cứng; ≥ 2 xương = gắn uốn (puppet) hoặc khớp cứng ⟂ (chuột phải). Chỉ hiện khi dựng.",
   init(app) {
-    if (app.Shape) app.Shape.groupHook = carryGroup;
+    if (app.Shape) app.Shape.groupHook = groupMatrixOnBone;
     Skeleton.refreshHud();
   },
 });

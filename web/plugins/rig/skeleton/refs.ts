@@ -2,12 +2,15 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { refs } from "../../../model/refs";
 
-/** What hangs on a bone of the skeleton layer `s`. */
+/** A layer or group with a binding to a bone. `s` is the id of the skeleton layer. */
 interface Bound {
   bone?: { s?: string };
 }
 
-/** The layer itself, and of a shape layer its root group and all others. */
+/**
+ * Returns everything in a layer that can be attached to a bone: the layer itself and, for a shape layer, all its
+ * groups.
+ */
 function boundParts(layer: Layer): Bound[] {
   const own: Bound = layer as object;
   if (!App.Shape?.isShape(layer)) return [own];

@@ -7,7 +7,7 @@ import type { CharHandle } from "../../../characters/auto-rig-api";
 import { Skeleton } from "../../skeleton-api";
 import { dataOf } from "../figure/joints";
 
-const LEAST_SECONDS = 0.5;
+const MIN_DURATION_S = 0.5;
 
 interface Choice {
   motion: string;
@@ -23,7 +23,10 @@ function apply({ motion, duration, facing }: Choice): void {
   Renderer.request();
 }
 
-/** To which side of the screen the figure can move, the likeliest first: those seen aside look to their left. */
+/**
+ * Returns the directions in which the character can move, the most likely first. Characters seen from the side look
+ * to the left.
+ */
 function facingsOf(s: Layer): [Choice["facing"], string][] {
   const right: [Choice["facing"], string] = ["right", "Sang phải"];
   const left: [Choice["facing"], string] = ["left", "Sang trái"];
@@ -42,7 +45,7 @@ function facingsOf(s: Layer): [Choice["facing"], string][] {
   return [[own[0], `${own[1]} (theo hướng bộ xương)`], other];
 }
 
-/** Ready-made motions, written as keyframes of the bones. */
+/** Shows the dialog that writes ready-made motions as keyframes of the bones. */
 export function motionDialog(): void {
   const s = Skeleton.activeSkel();
   const motions = Object.entries(App.CharRig?.MOTIONS ?? {});
@@ -66,7 +69,7 @@ export function motionDialog(): void {
         type: "number",
         label: "Thời lượng: ",
         key: "duration",
-        min: LEAST_SECONDS,
+        min: MIN_DURATION_S,
         step: 0.5,
         decimals: 1,
         suffix: " giây (từ đầu phát)",

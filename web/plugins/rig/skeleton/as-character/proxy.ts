@@ -6,12 +6,12 @@ import { dataOf } from "../figure/joints";
 import { propOf } from "../figure/pose";
 import { tables } from "../figure/tables";
 
-const HEIGHT = 650;
+const DEFAULT_HEIGHT_PX = 650;
 
 type Keys = Record<string, Keyframe[]>;
 
-/** Makes a field of the stand-in the field of something else. */
-function passOn<T extends object, K extends keyof T>(
+/** Defines a field of `target` whose value is stored elsewhere. */
+function defineForwardedField<T extends object, K extends keyof T>(
   target: T,
   field: K,
   get: () => T[K],
@@ -20,7 +20,10 @@ function passOn<T extends object, K extends keyof T>(
   Object.defineProperty(target, field, { get, set, enumerable: true });
 }
 
-/** Writes on the part's rotation, its time and, for the hip, its place end up on the skeleton layer. */
+/**
+ * Returns a bone in the form of a character part. Changes of the part's rotation, its time and, for the hip, its
+ * position are written to the skeleton layer.
+ */
 function partOf(s: Layer, part: string, bone: string): CharPart {
   const prop = propOf(bone);
   const keys: Keys = { pos: [], scale: [], rotation: [] };
@@ -34,7 +37,7 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
     keys,
   };
   const keyList = (field: string, own: string) =>
-    passOn(
+    defineForwardedField(
       keys,
       field,
       () => (s.keys[own] ??= []),
@@ -43,7 +46,7 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
       },
     );
   keyList("rotation", prop);
-  passOn(
+  defineForwardedField(
     stand,
     "rotation",
     () => dataOf(s).rot[bone] ?? 0,
@@ -52,7 +55,7 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
     },
   );
   for (const field of ["start", "dur"] as const) {
-    passOn(
+    defineForwardedField(
       stand,
       field,
       () => s[field],
@@ -63,7 +66,7 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
   }
   if (part !== "hong") return stand;
   keyList("pos", "pos");
-  passOn(
+  defineForwardedField(
     stand,
     "pos",
     () => s.pos as PropValue,
@@ -81,7 +84,7 @@ export const proxying = {
     return {
       compId: App.project.comp.id,
       cl: null,
-      root: { rig: { height: HEIGHT * (dataOf(s).k ?? 1) } },
+      root: { rig: { height: DEFAULT_HEIGHT_PX * (dataOf(s).k ?? 1) } },
       layers: App.project.layers,
       parts: Object.fromEntries(used.map(([part, bone]) => [part, partOf(s, part, bone)])),
       skeleton: "real",

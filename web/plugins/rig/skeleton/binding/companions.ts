@@ -3,13 +3,16 @@ import { companionKinds } from "../../../../model/project/api";
 import { isSkel } from "../figure/find";
 import { groupsOf } from "./groups";
 
-/** The skeletons that the layer, or a group of it, hangs on. */
+/** Returns the ids of the skeletons to which the layer or one of its groups is attached. */
 export function skelRefs(layer: Layer): string[] {
   const bound = [layer, ...groupsOf(layer).map(({ store }) => store)];
   return bound.flatMap(({ bone }) => bone?.s ?? []);
 }
 
-/** A skeleton and all that hangs on it go together, with what hangs on those layers or cuts them out. */
+/**
+ * A skeleton and everything attached to it are copied and saved together. Children and track mattes of these layers
+ * are included.
+ */
 companionKinds.add({
   id: "skeleton",
   of(gathered, all) {

@@ -5,30 +5,36 @@ import { pieceAt } from "../../../../model/pieces";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "./groups";
 
-const SAME = 1e-6;
+const MATRIX_TOLERANCE = 1e-6;
 
 function standAlike(one: Layer, other: Layer, t: number): boolean {
   const { world } = Skeleton.solve(other, t);
   return Object.entries(Skeleton.solve(one, t).world).every(([id, frame]) =>
-    frame.every((value, i) => Math.abs(value - world[id]![i]!) < SAME),
+    frame.every((value, i) => Math.abs(value - world[id]![i]!) < MATRIX_TOLERANCE),
   );
 }
 
-/** The part of a cut skeleton that is on show when the layer begins; null where nothing has to change. */
-function laterPart(layer: Layer, id: string): Layer | null {
+/**
+ * If the skeleton was cut into several clips, returns the clip that is shown when the layer begins. Returns null if
+ * the binding needn't change, or if changing it would move the picture.
+ */
+function laterClip(layer: Layer, id: string): Layer | null {
   const s = App.getLayer(id);
   const shown = s && pieceAt(s, layer.start);
   return s && shown !== s && standAlike(s, shown!, layer.start) ? shown : null;
 }
 
-/** After a cut the later pictures hang on the later part, which is posed there, and the first one can be deleted. */
+/**
+ * After a skeleton was cut, later pictures are attached to its later clip. The user can then pose that clip, and
+ * delete the first one.
+ */
 commitWorks.add({
   id: "skeleton-cut",
   order: 96,
   run() {
     for (const layer of App.project.layers) {
       for (const bound of [layer, ...groupsOf(layer).map(({ store }) => store)]) {
-        const part = bound.bone && laterPart(layer, bound.bone.s);
+        const part = bound.bone && laterClip(layer, bound.bone.s);
         if (part) bound.bone!.s = part.id;
       }
     }

@@ -8,7 +8,7 @@ import { chosenSkel } from "../figure/find";
 import { groupsOf } from "./groups";
 import { restackSides } from "./order";
 
-/** The layers and groups that were there before an edit. */
+/** Ids of the layers and groups that existed before an edit. */
 interface Known {
   layers: Set<string>;
   groups: Set<string>;
@@ -24,7 +24,7 @@ function known(): Known {
 
 const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.length && chosenSkel());
 
-/** Binds what the edit has drawn; true when there was something. */
+/** Attaches new layers and groups of an edit to the bone `b`. Returns whether anything was attached. */
 function bindNew(layer: Layer, before: Known, s: Layer, b: string): boolean {
   if (!before.layers.has(layer.id)) {
     const isDrawn = layer.type === "drawing" || App.Shape?.isShape(layer) === true;
@@ -40,7 +40,7 @@ function bindNew(layer: Layer, before: Known, s: Layer, b: string): boolean {
 
 let running = false;
 
-/** What is drawn while a bone is chosen hangs on it, and one undo takes away both. */
+/** Attaches what the user draws while a bone is selected to that bone. Both belong to the same undo step. */
 commitWorks.add({
   id: "skeleton",
   order: 10,

@@ -11,7 +11,7 @@ import { GroupValues } from "./group-values";
 
 type Field = keyof GroupTransform;
 
-/** Pixels, hundredths and degrees that nobody sees. */
+/** Largest invisible difference: in pixels, in percent of the scale, and in degrees. */
 const TOLERANCE = 0.05;
 const FIELDS = ["posX", "posY", "scaleX", "scaleY", "rot"] as const satisfies Field[];
 
@@ -21,7 +21,7 @@ const placeOf = (values: GroupValues, t: number): Place => ({
   rotation: [values.at("rot", t)],
 });
 
-/** The frames from the first moment to the last one, and these moments themselves. */
+/** Returns all frame times between the first and the last of the given times, and these times themselves. */
 function framesAmong(moments: readonly number[]): number[] {
   const [first, last] = [Math.min(...moments), Math.max(...moments)].map((t) => util.frameOf(t)) as Pair;
   const frames = Array.from({ length: last - first + 1 }, (_, i) => util.timeOfFrame(first + i));
@@ -52,14 +52,17 @@ function keyField(values: GroupValues, field: Field, times: readonly number[], c
   values.layer.keys[prop] = keys;
 }
 
-/** Gives the group keyframes with which it is seen through `frameAt` as it was without. */
-function moveThrough(values: GroupValues, moved: readonly number[], frameAt: (t: number) => Matrix): void {
+/**
+ * Writes keyframes to the group that cancel the movement of its new coordinate system. `frameAt` returns the matrix
+ * of this system at a time.
+ */
+function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: (t: number) => Matrix): void {
   const own = FIELDS.flatMap((field) => values.keys(field).map((key) => key.t));
   const times = own.length ? framesAmong([...moved, ...own]) : moved;
   let turned: number | undefined;
   const places = times.map((time) => {
     const place = placeThrough(frameAt(time), placeOf(values, time));
-    // Turns add up, as the layer may turn several times.
+    // Angles continue beyond 360°, because the layer may turn several times.
     const angle = place.rotation[0]!;
     turned = angle + 360 * Math.round(((turned ?? angle) - angle) / 360);
     return { ...place, rotation: [turned] };
@@ -74,7 +77,10 @@ function moveThrough(values: GroupValues, moved: readonly number[], frameAt: (t:
   for (const field of FIELDS) keyField(values, field, times, courses[field]);
 }
 
-/** The times at which the layer moves its groups, and where it stands then; null where the skeleton goes along with it. */
+/**
+ * Returns the times at which the layer's movement changes, and the layer's matrix at each time. Returns null if the
+ * skeleton moves together with the layer.
+ */
 function movement(layer: Layer, s: Layer, t: number) {
   if (Renderer.carriersOf(s, t).includes(layer)) return null;
   const times = movedTimes(layer, t, shareOf(FIELDS.length));
@@ -86,19 +92,23 @@ function movement(layer: Layer, s: Layer, t: number) {
   return times.length > 1 && !isFlat(still) ? { times, still, at } : null;
 }
 
-/** A group that goes onto a bone leaves its layer behind: it moves by itself as the layer has moved it. */
-export function takeOverMotion(layer: Layer, group: ShapeGroupEntry, s: Layer, t: number): void {
+/**
+ * Copies the layer's movement to a group that is going to be attached to a bone. On the bone, the group no longer
+ * moves with its layer.
+ */
+export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, s: Layer, t: number): void {
   const moves = movement(layer, s, t);
   if (!moves) return;
   const back = invMat(moves.still);
-  moveThrough(new GroupValues(layer, group), moves.times, (time) => mulMat(back, moves.at(time)));
+  cancelMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(back, moves.at(time)));
 }
 
 /**
- * A group that comes back from a bone is moved by its layer again, and no longer by itself. `before` is what its transform
- * stands in on the bone. False where the layer doesn't move.
+ * Removes the layer's movement from a group that is detached from a bone, since the layer moves the group again.
+ *
+ * `before` is the matrix of the group's coordinate system on the bone. Returns false if the layer doesn't move.
  */
-export function giveBackMotion(
+export function removeLayerMotion(
   layer: Layer,
   group: ShapeGroupEntry,
   s: Layer,
@@ -108,6 +118,6 @@ export function giveBackMotion(
   const moves = movement(layer, s, t);
   if (!moves) return false;
   const there = mulMat(moves.still, before);
-  moveThrough(new GroupValues(layer, group), moves.times, (time) => mulMat(invMat(moves.at(time)), there));
+  cancelMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(invMat(moves.at(time)), there));
   return true;
 }

@@ -7,7 +7,7 @@ import type { GroupTransform, ShapeGroupEntry } from "../../../shapes/shape-laye
 
 type Field = keyof GroupTransform;
 
-/** The transform of a group of a shape layer, with all its keyframes. */
+/** Reads and changes the transform of a shape layer's group, including all its keyframes. */
 export class GroupValues {
   constructor(
     readonly layer: Layer,
@@ -23,7 +23,10 @@ export class GroupValues {
     return typeof value === "number" ? value : App.Shape!.TF_DEF[field];
   }
 
-  /** Whether the group turns or grows by itself. That happens about its anchor, which has its place then. */
+  /**
+   * Whether the group's own rotation or scale is animated. The anchor must then stay where it is, because the
+   * animation turns about it.
+   */
   get turnsItself(): boolean {
     return (["rot", "scaleX", "scaleY"] as const).some((field) => this.keys(field).length);
   }
@@ -35,11 +38,11 @@ export class GroupValues {
     for (const key of this.keys(field)) key.v = change(Number(key.v));
   }
 
-  /** Moves the places that the group takes through a matrix. */
+  /** Transforms all positions of the group by a matrix. */
   movePlaces(matrix: Matrix): void {
     const fields = ["posX", "posY"] as const;
     const keys = fields.map((field) => this.keys(field));
-    // Both directions change together: each needs the keyframes of the other.
+    // x and y depend on each other when a matrix is applied, so both need keyframes at the same times.
     const all = new Map(keys.flat().map((key) => [key.t, key]));
     const times = [...all.keys()].sort((a, b) => a - b);
     const placeAt = (t: number): Pair => at(matrix, [this.at("posX", t), this.at("posY", t)]);

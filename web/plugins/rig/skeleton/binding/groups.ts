@@ -16,7 +16,7 @@ import type { ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { findSkel } from "../figure/find";
 import { BY } from "../figure/tables";
-import { giveBackMotion, takeOverMotion } from "./group-motion";
+import { addLayerMotion, removeLayerMotion } from "./group-motion";
 import { GroupValues } from "./group-values";
 
 const NONE: Matrix = [1, 0, 0, 1, 0, 0];
@@ -26,13 +26,16 @@ export const groupsOf = (layer: Layer): ShapeGroupEntry[] => App.Shape?.groupLis
 export const groupItem = (layer: Layer | null, id: string | null): ShapeGroupEntry | null =>
   (layer && groupsOf(layer).find((group) => group.id === id)) ?? null;
 
-/** What the group's own transform stands in, seen from the composition. */
+/** Returns the matrix from the coordinate system that contains the group's transform to the composition. */
 export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
   const before = App.Shape!.groupPre(layer, group, t);
   return mulMat(Renderer.worldMatrix(layer, t), before ?? NONE);
 }
 
-/** The group then turns about its bone's root joint, unless it turns by itself; it does not move by that. */
+/**
+ * Moves the group's anchor to the root joint of its bone without moving the group. Groups with an animated rotation
+ * or scale keep their anchor.
+ */
 function anchorOnBone(layer: Layer, group: ShapeGroupEntry, s: Layer, b: string, t: number): void {
   const values = new GroupValues(layer, group);
   if (values.turnsItself) return;
@@ -47,8 +50,11 @@ function anchorOnBone(layer: Layer, group: ShapeGroupEntry, s: Layer, b: string,
     values.change(field as keyof typeof shifts, (value) => value + shift);
 }
 
-/** Hangs the group on the bone where `frame`, what its transform stands in, is now. */
-export function hangGroup(
+/**
+ * Attaches the group to the bone. `frame` is the current matrix of the group's coordinate system; the group doesn't
+ * move.
+ */
+export function bindGroup(
   layer: Layer,
   group: ShapeGroupEntry,
   s: Layer,
@@ -61,7 +67,7 @@ export function hangGroup(
   anchorOnBone(layer, group, s, b, t);
 }
 
-/** Single groups of shape layers on bones; the rest of the layer stays. */
+/** Attaches single groups of shape layers to bones. The rest of the layer doesn't change. */
 export const groupBindings = {
   attachGroup(layer, id, s, b) {
     const group = groupItem(layer, id);
@@ -69,9 +75,9 @@ export const groupBindings = {
     const t = App.state.time;
     withoutAutoKey(() => {
       const frame = groupFrame(layer, group, t);
-      // On a bone the group no longer goes along with its layer. What that one does, the group does by itself then.
-      if (!group.store.bone) takeOverMotion(layer, group, s, t);
-      hangGroup(layer, group, s, b, frame, t);
+      // On a bone, the group no longer moves with its layer. Keyframes of its own replace the layer's movement.
+      if (!group.store.bone) addLayerMotion(layer, group, s, t);
+      bindGroup(layer, group, s, b, frame, t);
     });
     return true;
   },
@@ -82,7 +88,7 @@ export const groupBindings = {
     const before = App.Shape!.groupPre(layer, group, t);
     const s = findSkel(group.store.bone.s, t);
     delete group.store.bone;
-    if (!before || (s && giveBackMotion(layer, group, s, before, t))) return;
+    if (!before || (s && removeLayerMotion(layer, group, s, before, t))) return;
     const values = new GroupValues(layer, group);
     const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
     const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;
@@ -92,8 +98,12 @@ export const groupBindings = {
   },
 } satisfies Partial<SkeletonApi>;
 
-/** Where the bone puts the group inside its layer, wherever the layer itself stands. */
-export function carryGroup(layer: Layer, { store: { bone } }: ShapeGroupEntry, t: number): Matrix | null {
+/** Returns the matrix of a group inside its layer that follows the bone, wherever the layer itself is. */
+export function groupMatrixOnBone(
+  layer: Layer,
+  { store: { bone } }: ShapeGroupEntry,
+  t: number,
+): Matrix | null {
   const frame = bone?.k ? Skeleton.boneWorld(findSkel(bone.s, t), bone.b, t) : null;
   if (!frame) return null;
   return mulMat(invMat(Renderer.worldMatrix(layer, t)), mulMat(frame, bone!.k));

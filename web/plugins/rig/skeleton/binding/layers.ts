@@ -16,13 +16,19 @@ import { anchorAt, layAlong } from "./place";
 const carries = (layer: Layer, s: Layer): boolean =>
   Renderer.carriersOf(s, App.state.time).some((carrier) => isPiece(carrier, layer));
 
-/** Nothing may hang on a skeleton that hangs on it. */
+/**
+ * Whether the layer can be attached to the skeleton. A layer that carries the skeleton can't, since both would move
+ * each other.
+ */
 export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
   Boolean(layer && s && !isSkel(layer) && !layer.locked && !carries(layer, s));
 
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
 
-/** A pin on each joint of the chain, driven by the bone that begins there; the last bone also drives the last pin. */
+/**
+ * Creates a pin on each joint of the chain. Each pin is moved by the bone that begins at its joint. The last bone
+ * also moves the pin at its tip.
+ */
 function setPins(layer: Layer, s: Layer, chain: string[], length: number | null, t: number): void {
   const pose = Skeleton.solve(s, t);
   const joints = [...chain.map((id) => BY[id]!.root), BY[chain.at(-1)!]!.tip];
@@ -51,21 +57,22 @@ function setPins(layer: Layer, s: Layer, chain: string[], length: number | null,
   });
 }
 
-/** The ends of the chain on the stage of the composition. */
+/** Returns the positions of the chain's first and last joint in the composition. */
 function spanOf(s: Layer, chain: readonly string[], t: number): [Pair, Pair] {
   const pose = Skeleton.solve(s, t);
   const joints = [BY[chain[0]!]!.root, BY[chain.at(-1)!]!.tip];
   return joints.map((joint) => Skeleton.jointWorld(pose, joint)!) as [Pair, Pair];
 }
 
-/** Layers on bones. Binding and removing leave the picture where it is. */
+/** Attaches layers to bones and detaches them. Neither moves the picture. */
 export const layerBindings = {
   attachRigid(layer, s, b, { snap } = {}) {
     if (!canAttachLayer(layer, s) || !BY[b]) return false;
     return withoutAutoKey(() => {
       const t = App.state.time;
       Skeleton.detachLayer(layer, t);
-      // Other parts of the figure may move this one by their keyframes. It goes on doing so beside them.
+      // Other parts of the character may have moved this layer with their keyframes. These movements are kept, in
+      // addition to those of the bone.
       freeFromParents([layer], { motion: true });
       const settle = hold(layer, t);
       layer.bone = { s: s.id, b };
@@ -131,7 +138,7 @@ export const layerBindings = {
   },
 } satisfies Partial<SkeletonApi>;
 
-/** Bones drive the pins that they were given, whatever else is keyed there. */
+/** The position of a pin with a bone comes from that bone. Keyframes of the pin are ignored. */
 App.Puppet?.pinSources.add({
   id: "bone",
   order: 10,

@@ -7,7 +7,10 @@ import { skelRefs } from "./companions";
 const belongs = (layer: Layer): boolean =>
   isSkel(layer) || Boolean(layer.parent) || skelRefs(layer).length > 0 || isFigurePart(layer);
 
-/** A figure on bones fills its composition and reaches beyond it; a street with one in it keeps its frame. */
+/**
+ * The pictures of characters with a skeleton aren't cropped at the frame of their composition, because limbs may
+ * reach beyond it. Compositions with other layers, such as a street with a character, are cropped as usual.
+ */
 openFrames.add({
   id: "skeletons",
   isOpen: ({ layers }) =>

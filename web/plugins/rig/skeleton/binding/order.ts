@@ -32,7 +32,10 @@ function restackGroups(layer: Layer, s: Layer): void {
   App.Shape!.ensure(layer).order = groups.sort((a, b) => depth(a) - depth(b)).map(({ id }) => id);
 }
 
-/** What each bone carries: pictures that it bends count before those that it only moves. */
+/**
+ * Returns how pictures are attached to each bone. If a bone bends one picture and moves another, the bent one is
+ * reported.
+ */
 export function attachInfo(s: Layer): Record<string, BindingMark> {
   const marks: Record<string, BindingMark> = {};
   for (const layer of App.project.layers) {
@@ -52,7 +55,7 @@ export const stacking = {
   },
 } satisfies Partial<SkeletonApi>;
 
-/** In the front view no side is nearer. */
+/** Updates the z-order of the two sides of the body. In the front view, no side is nearer to the viewer. */
 export function restackSides(s: Layer): void {
   if (dataOf(s).view !== "front") Skeleton.restack(s);
 }

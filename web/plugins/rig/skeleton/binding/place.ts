@@ -5,12 +5,12 @@ import { moveAnchor } from "../../../../model/anchor";
 import { turnsItself } from "../../../../model/anim/driven";
 import { standAt } from "../../../../model/project/hanging";
 
-/** The layer then turns about this point of the composition, unless it has been turning about another one. */
+/** Moves the layer's anchor to a point of the composition, unless the layer's own rotation or scale is animated. */
 export function anchorAt(layer: Layer, place: Pair, t: number): void {
   if (!turnsItself(layer)) moveAnchor(layer, pairOf(Renderer.toLocal(layer, t, ...place)), t);
 }
 
-/** The ends of the picture's longer middle line, the one near `from` first. */
+/** Returns the ends of the line through the middle of the picture's longer side. The end near `from` comes first. */
 function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const half: Pair = h >= 0.8 * w ? [0, h / 2] : [w / 2, 0];
@@ -23,7 +23,10 @@ function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
   return second < first ? [ends[1], ends[0]] : ends;
 }
 
-/** Lays the picture along a line of the composition, its near end on `from`. Answers the picture's length there. */
+/**
+ * Moves and turns the picture so that it lies along a line of the composition. Returns the picture's length in the
+ * composition.
+ */
 export function layAlong(layer: Layer, from: Pair, to: Pair, t: number): number {
   const axis = axisOf(layer, from, t);
   const world = Renderer.worldMatrix(layer, t);

@@ -7,7 +7,7 @@ import { standAt } from "../../../../model/project/hanging";
 import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { BY } from "../figure/tables";
-import { groupFrame, groupItem, groupsOf, hangGroup } from "./groups";
+import { bindGroup, groupFrame, groupItem, groupsOf } from "./groups";
 import { anchorAt } from "./place";
 
 type FrozenPin = FrozenBindings["puppet"][number]["pins"][number];
@@ -25,8 +25,8 @@ function freezePins(layer: Layer, s: Layer, t: number): FrozenPin[] {
   });
 }
 
-/** The pin's place in the frames of its bones as they are now. */
-function restPin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): void {
+/** Stores the pin's current position relative to its bones, after the bones have changed. */
+function rebasePin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(s, bone.b, t)!);
   const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(s, bone.b0, t) : null;
   if (!first) {
@@ -39,7 +39,7 @@ function restPin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): void
   bone.p = at(inverse, plus(origin, [dx / bone.k, dy / bone.k] as Pair));
 }
 
-/** Pictures stay where they are while the bones under them are edited. */
+/** Keeps pictures in place while the joints of their skeleton are edited. */
 export const rebasing = {
   captureBindings(s, t = App.state.time) {
     const frozen: FrozenBindings = { t, rigid: [], puppet: [], groups: [] };
@@ -75,14 +75,14 @@ export const rebasing = {
         if (!isBend(layer?.bone)) continue;
         for (const pin of pins) {
           const bone = layer!.puppet?.pins.find(({ id }) => id === pin.id)?.bone;
-          if (bone) restPin(bone, pin, s, t);
+          if (bone) rebasePin(bone, pin, s, t);
         }
         App.Puppet?.dropMesh(layer!);
       }
       for (const { l, gid, b, W } of frozen.groups) {
         const layer = App.getLayer(l);
         const group = groupItem(layer, gid);
-        if (layer && group?.store.bone?.s === s.id) hangGroup(layer, group, s, b, W, t);
+        if (layer && group?.store.bone?.s === s.id) bindGroup(layer, group, s, b, W, t);
       }
     });
   },

@@ -9,19 +9,22 @@ import { groupsOf } from "../binding/groups";
 import { canAttachLayer } from "../binding/layers";
 import { restackSides } from "../binding/order";
 import { BY } from "../figure/tables";
-import { isSided, SWAP, staying, swapSides } from "./sides";
+import { isSided, keepingPictures, SWAP_LABEL, swapSides } from "./sides";
 
 const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." trước.';
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
-const MOST_NOTES = 4;
+const MAX_SHOWN_BINDINGS = 4;
 
 function boneOf(name: string, s: Layer): string | null {
   const id = Skeleton.nameToBone(name);
   return id && Skeleton.isOn(s, id) ? id : null;
 }
 
-/** Hangs the layer, or else its groups, on the bones that they are named after; answers what went where. */
+/**
+ * Attaches the layer to the bone that its name stands for, or else does so for each of its groups. Returns a
+ * description of each binding.
+ */
 function attach(layer: Layer, s: Layer): string[] {
   if (layer.bone?.s === s.id) return [];
   const bone = boneOf(layer.name, s);
@@ -48,7 +51,7 @@ export const byName = {
       return 0;
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
-      const notes = staying((free) => {
+      const notes = keepingPictures((free) => {
         const coming = free.filter(
           (layer) => layer.bone?.s !== s.id && boneOf(layer.name, s) && canAttachLayer(layer, s),
         );
@@ -60,8 +63,9 @@ export const byName = {
     });
     if (!done.length) UI.toast(NO_NAMES, "warn");
     else {
-      if (hangsOnSide(s)) UI.toast(OWN_SIDES, undefined, { label: SWAP, run: swapSides });
-      const list = done.slice(0, MOST_NOTES).join(", ") + (done.length > MOST_NOTES ? "…" : "");
+      if (hangsOnSide(s)) UI.toast(OWN_SIDES, undefined, { label: SWAP_LABEL, run: swapSides });
+      const list =
+        done.slice(0, MAX_SHOWN_BINDINGS).join(", ") + (done.length > MAX_SHOWN_BINDINGS ? "…" : "");
       UI.toast(`Đã gắn ${done.length} mục theo tên: ${list}`, "ok");
     }
     return done.length;

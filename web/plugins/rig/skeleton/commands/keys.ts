@@ -8,7 +8,7 @@ import { chosenBones, chosenSkel } from "../figure/find";
 import { kidsOf } from "../figure/joints";
 import { propOf } from "../figure/pose";
 
-const CHOOSE =
+const SELECT_BONES_FIRST =
   "Bấm chọn một xương (vd Cánh tay) trước — Keyframe nhánh đặt khóa cho xương đó và các xương con";
 
 function keyBones(label: string, s: Layer, bones: readonly string[]): void {
@@ -36,7 +36,7 @@ export const keying = {
 
   keyBranch(s = chosenSkel(), bones = chosenBones(s)) {
     if (!s || !bones.length) {
-      UI.toast(CHOOSE, "warn");
+      UI.toast(SELECT_BONES_FIRST, "warn");
       return 0;
     }
     const branch = Skeleton.branchOf(s, bones);

@@ -11,19 +11,19 @@ import { findSkel, isSkel } from "../figure/find";
 import { dataOf, kidsOf, mirrored } from "../figure/joints";
 import { tables } from "../figure/tables";
 
-const CHOOSE = "Chọn một lớp đã gắn vào xương";
+const SELECT_BOUND_LAYER = "Chọn một lớp đã gắn vào xương";
 const HARD_DONE =
   'Đã đổi kiểu gắn: khớp cứng ⟂ (xoay nguyên khối, chỉ uốn ở khớp). Chỉnh "Vùng uốn ở khớp" trong bảng Thuộc tính.';
 
-/** The selected layer that hangs on a bone; says so when there is none. */
+/** Returns the selected layer if it is attached to a bone. Otherwise tells the user to select one. */
 function boundLayer(): Layer | null {
   const layer = App.getSelectedLayer();
   if (layer?.bone) return layer;
-  UI.toast(CHOOSE, "warn");
+  UI.toast(SELECT_BOUND_LAYER, "warn");
   return null;
 }
 
-/** The bone with the next one, above which the picture can bend. */
+/** Returns two neighbouring bones that include the given one, so that a picture can bend between them. */
 function pairOfBones(s: Layer, bone: string): string[] | null {
   const next = kidsOf(s, bone)[0]?.id;
   if (next) return [bone, next];
@@ -31,8 +31,8 @@ function pairOfBones(s: Layer, bone: string): string[] | null {
   return before ? [before, bone] : null;
 }
 
-/** The one group that is chosen on the picture. */
-const groupInHand = (layer: Layer): string | null => {
+/** Returns the id of the group that is selected in the viewer, if it belongs to this layer. */
+const selectedGroup = (layer: Layer): string | null => {
   const { lid, gid } = App.ShapeXf?.state ?? {};
   return lid === layer.id ? (gid ?? null) : null;
 };
@@ -47,7 +47,7 @@ export const isBound = (layer: Layer): boolean => Boolean(layer.bone) || boundGr
 function detach(layer: Layer): void {
   if (layer.bone) Skeleton.detachLayer(layer);
   else {
-    const chosen = groupInHand(layer);
+    const chosen = selectedGroup(layer);
     for (const id of chosen ? [chosen] : boundGroups(layer)) Skeleton.detachGroup(layer, id);
   }
 }
@@ -64,8 +64,8 @@ export function detachSelected(): void {
   Renderer.request();
 }
 
-/** An undo step about the skeleton as a whole. */
-function change(s: Layer, label: string, work: () => void): void {
+/** Runs a change of the whole skeleton as one undo step. */
+function editSkeleton(s: Layer, label: string, work: () => void): void {
   App.edit(label, () => {
     work();
     Skeleton.restack(s);
@@ -78,7 +78,7 @@ export const modes = {
   setView(s, view) {
     const next = tables.VIEWS.find(({ id }) => id === view);
     if (!s || !next || next.id === dataOf(s).view) return;
-    change(s, `Bộ xương: ${next.label}`, () => {
+    editSkeleton(s, `Bộ xương: ${next.label}`, () => {
       dataOf(s).view = next.id;
       Skeleton.anchorToHip(s);
     });
@@ -86,7 +86,7 @@ export const modes = {
 
   flipSide(s) {
     if (!s || dataOf(s).view === "front") return;
-    change(s, "Đảo bên bộ xương", () => {
+    editSkeleton(s, "Đảo bên bộ xương", () => {
       const data = dataOf(s);
       data.far = data.far === "L" ? "R" : "L";
       for (const [view, joints] of Object.entries(data.jv ?? {})) {
@@ -147,7 +147,7 @@ export const modes = {
     const attachTo = (bone: string) => {
       const layer = App.getSelectedLayer();
       if (!layer) return;
-      const group = groupInHand(layer);
+      const group = selectedGroup(layer);
       const done = bindingStep("Gắn vào xương", s, () =>
         group ? Skeleton.attachGroup(layer, group, s, bone) : Skeleton.attachRigid(layer, s, bone),
       );

@@ -11,8 +11,10 @@ const SIDES: readonly Words[] = [
 ];
 
 /**
- * Limbs come first and need a side. The first match decides, so that longer names win over the words in them: a hand
- * and a wrist over the arm, a knee («đầu gối») over the head.
+ * Names for each body part. Limbs come first and need a side.
+ *
+ * The first match wins, so specific names must come before general ones: "bàn tay" (hand) before "tay" (arm), and
+ * "đầu gối" (knee) before "đầu" (head).
  */
 const PARTS: readonly Words[] = [
   ["hand", ["bàn tay", "hand", "cổ tay"]],
@@ -27,8 +29,11 @@ const PARTS: readonly Words[] = [
   ["hips", ["hông", "hip", "hips", "pelvis", "quần", "eo"]],
 ];
 
-/** Things of a scene that are called after parts of a body. */
-const THINGS = [
+/**
+ * Names of things that contain the name of a body part, such as "mặt trời" (sun) and "mặt" (face). Layers with these
+ * names aren't attached to bones.
+ */
+const MISLEADING_NAMES = [
   "mặt trời",
   "mặt trăng",
   "mặt đất",
@@ -47,8 +52,8 @@ const THINGS = [
   "áo mưa",
 ];
 
-/** The standard names of parts, without their side. */
-const STANDARD: Readonly<Record<string, string>> = {
+/** Bones for the standard names of character parts, without their side. */
+const BONE_BY_PART_NAME: Readonly<Record<string, string>> = {
   hong: "hips",
   than: "chest",
   dau: "head",
@@ -70,19 +75,22 @@ const wordsOf = (name: string): string[] =>
     .split(/[_\-.,()\s]+/)
     .filter(Boolean);
 
-/** Who writes accents means them: a flag («cờ») is no neck («cổ»). Who leaves them out is understood without. */
-const isMeant = (written: string | undefined, word: string): boolean =>
+/**
+ * Whether a written word stands for a word of the tables. Accents may be missing, but they can't differ: "cờ" (flag)
+ * isn't "cổ" (neck).
+ */
+const matchesWord = (written: string | undefined, word: string): boolean =>
   written === word || written === withoutAccents(word);
 
 const holds = (name: readonly string[], phrase: readonly string[]): boolean =>
-  name.some((_, i) => phrase.every((word, k) => isMeant(name[i + k], word)));
+  name.some((_, i) => phrase.every((word, k) => matchesWord(name[i + k], word)));
 
 const found = (name: readonly string[], table: readonly Words[]): string | undefined =>
   table.find(([, phrases]) => phrases.some((phrase) => holds(name, phrase.split(" "))))?.[0];
 
 function byStandard(name: string): string | null {
   const [, base = "", side = ""] = /^(.*?)(?:_([LR]))?$/.exec(App.CharRig?.partKey(name) ?? "") ?? [];
-  const bone = (STANDARD[base] ?? "") + side;
+  const bone = (BONE_BY_PART_NAME[base] ?? "") + side;
   return BY[bone] ? bone : null;
 }
 
@@ -90,7 +98,7 @@ export const naming = {
   nameToBone(name) {
     const words = wordsOf(name.slice(name.lastIndexOf("/") + 1));
     if (words.some((word) => /^pivot(:|$)/.test(word))) return null;
-    if (THINGS.some((thing) => holds(words, thing.split(" ")))) return null;
+    if (MISLEADING_NAMES.some((thing) => holds(words, thing.split(" ")))) return null;
     const part = found(words, PARTS) ?? "";
     if (BY[part]) return part;
     const bone = part + (found(words, SIDES) ?? "");

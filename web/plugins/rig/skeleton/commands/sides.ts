@@ -13,14 +13,15 @@ import { restackSides } from "../binding/order";
 import { isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 
-export const SWAP = "Đổi trái ↔ phải";
-const SAME_PLACE = 1e-6;
+export const SWAP_LABEL = "Đổi trái ↔ phải";
+const MATRIX_TOLERANCE = 1e-6;
 
-/** Runs what hangs layers on bones, and leaves their pictures where they are. */
-export function staying<T>(work: (free: Layer[]) => T): T {
+/** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
+export function keepingPictures<T>(work: (free: Layer[]) => T): T {
   const { time } = App.state;
   const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // Where a clip isn't shown it has no place to keep: of its former parents' movements it has only what is seen.
+  // A clip that isn't shown at the playhead is measured at its nearest visible frame. Movements inherited from former
+  // parents are only defined while the clip is shown.
   const momentOf = (layer: Layer) =>
     util.clamp(time, layer.start, Project.layerEnd(layer) - util.timeOfFrame(1));
   const placeOf = (layer: Layer) => {
@@ -29,9 +30,10 @@ export function staying<T>(work: (free: Layer[]) => T): T {
   };
   const places = free.map(placeOf);
   const isAway = (layer: Layer, place: Matrix) =>
-    placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > SAME_PLACE);
+    placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > MATRIX_TOLERANCE);
   const result = work(free);
-  // Freeing one limb may end what bent the others: a chain that reaches for a target.
+  // Detaching one limb can change others, for example by ending a chain that reaches for a target. So all layers are
+  // checked.
   for (const [i, layer] of free.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
@@ -40,7 +42,10 @@ export function staying<T>(work: (free: Layer[]) => T): T {
   return result;
 }
 
-/** The same bone of the figure's other side; bones in the middle are their own. */
+/**
+ * Returns the same bone on the other side of the body. Bones in the middle have no counterpart and are returned
+ * unchanged.
+ */
 function opposite(bone: string): string {
   const other = bone.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
   return BY[other] ? other : bone;
@@ -62,12 +67,15 @@ function swapLayer(layer: Layer, s: Layer): number {
   return bound.filter(({ id, store }) => Skeleton.attachGroup(layer, id, s, opposite(store.bone!.b))).length;
 }
 
-/** Everything on a left bone goes to the right one and the other way round; the pictures stay. */
+/**
+ * Moves everything attached to left bones to the right bones, and the other way round. The pictures stay where they
+ * are.
+ */
 export function swapSides(): void {
   const s = Skeleton.activeSkel();
   if (!s) return;
-  const count = App.edit(SWAP, () => {
-    const done = staying((free) => free.reduce((sum, layer) => sum + swapLayer(layer, s), 0));
+  const count = App.edit(SWAP_LABEL, () => {
+    const done = keepingPictures((free) => free.reduce((sum, layer) => sum + swapLayer(layer, s), 0));
     restackSides(s);
     return done;
   });

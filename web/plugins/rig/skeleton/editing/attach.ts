@@ -13,14 +13,14 @@ import { chosenSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 import { clearBones, isSyncing, toolKind } from "./selection";
 
-const APART = "Gắn kiểu uốn cần các xương LIỀN NHAU (vd cánh tay + cẳng tay).";
-const STIFF = "Gắn kiểu uốn chỉ dùng cho ảnh / lớp vẽ / video. Hình vector: chọn 1 xương để gắn cứng.";
+const NOT_CONNECTED = "Gắn kiểu uốn cần các xương LIỀN NHAU (vd cánh tay + cẳng tay).";
+const CANNOT_BEND = "Gắn kiểu uốn chỉ dùng cho ảnh / lớp vẽ / video. Hình vector: chọn 1 xương để gắn cứng.";
 const REFUSED = "Không gắn được lớp này (đang khóa / là bộ xương?)";
 
 export const labelsOf = (bones: readonly string[], between: string): string =>
   bones.map((id) => BY[id]?.label ?? id).join(between);
 
-/** One undo step for a binding, with the order of the layers that follows from it. */
+/** Attaches pictures to bones as one undo step, and updates the z-order. */
 export function bindingStep(label: string, s: Layer, bind: () => boolean): boolean {
   const done = App.edit(label, () => {
     if (!bind()) return false;
@@ -35,7 +35,7 @@ export function bindingStep(label: string, s: Layer, bind: () => boolean): boole
 function bend(layer: Layer, s: Layer, bones: readonly string[]): boolean {
   const chain = Skeleton.chainOf(bones, s);
   if (!chain || !canBend(layer)) {
-    UI.toast(chain ? STIFF : APART, "warn");
+    UI.toast(chain ? CANNOT_BEND : NOT_CONNECTED, "warn");
     return false;
   }
   const done = bindingStep("Gắn uốn vào xương", s, () => Skeleton.attachPuppet(layer, s, chain));
@@ -59,9 +59,12 @@ export const attaching = {
   },
 } satisfies Partial<SkeletonApi>;
 
-/** Who goes on to a layer beside the figure is done with its bones: what is drawn next is not meant for them. */
-function letGo(s: Layer): void {
-  // The layer of a stroke on a bone is selected before it hangs there.
+/**
+ * Clears the selection of bones when the user selects a layer that doesn't belong to the skeleton. Otherwise new
+ * drawings would still be attached to the bones.
+ */
+function clearUnrelatedBones(s: Layer): void {
+  // While a stroke is drawn on a bone, its new layer is selected before it is attached to the skeleton.
   if (toolKind() && History.open) return;
   const selected = App.getSelectedLayers();
   const belongs = (layer: Layer) =>
@@ -72,31 +75,31 @@ function letGo(s: Layer): void {
   if (selected.length && !selected.some(belongs)) clearBones();
 }
 
-/** A selection that comes later was not made by the press. */
-const SOON_MS = 600;
-let pressed = 0;
-let before: readonly string[] = [];
+/** Milliseconds after a press during which a changed selection counts as the result of this press. */
+const PRESS_RESULT_MS = 600;
+let ctrlPressTime = 0;
+let lastSelection: readonly string[] = [];
 
-/** Ctrl+click on a clip hangs it on the chosen bones as well. */
+/** Ctrl+click on a clip also attaches its layer to the selected bones. */
 pressSteps.add({
   id: "skeleton",
   order: 5,
   press(_tl, event) {
-    pressed = event.ctrlKey || event.metaKey ? util.inputTime() : 0;
+    ctrlPressTime = event.ctrlKey || event.metaKey ? util.inputTime() : 0;
     return false;
   },
 });
 
 App.on("selection:changed", ({ ids }) => {
-  const added = ids.filter((id) => !before.includes(id));
-  before = ids;
-  const soon = util.inputTime() - pressed < SOON_MS && pressed > 0;
+  const added = ids.filter((id) => !lastSelection.includes(id));
+  lastSelection = ids;
+  const soon = util.inputTime() - ctrlPressTime < PRESS_RESULT_MS && ctrlPressTime > 0;
   const s = chosenSkel();
   if (isSyncing() || !s || !Skeleton.sel.bones.length) return;
-  if (!soon) letGo(s);
+  if (!soon) clearUnrelatedBones(s);
   if (!soon || added.length !== 1) return;
-  pressed = 0;
-  // The timeline is still busy with the press.
+  ctrlPressTime = 0;
+  // The layer is attached after the timeline has finished handling the press.
   setTimeout(() => {
     const layer = App.getLayer(added[0]);
     if (layer && !isSkel(layer)) Skeleton.attachSelectedTo(layer, chosenSkel(), null);

@@ -8,7 +8,7 @@ import { Skeleton } from "../../skeleton-api";
 
 export type DragMode = "draw" | "box" | "rot" | "move" | "joint";
 
-/** A bone being drawn, in the composition. */
+/** A bone that is being drawn. Positions are in the composition. */
 export interface Draft {
   from: Pair;
   to: Pair | null;
@@ -21,17 +21,17 @@ export interface BoneDrag {
   draft?: Draft;
 }
 
-/** The one drag on a figure that is under way. */
+/** The drag of a skeleton that is currently running; null if there is none. */
 export const drag: { now: BoneDrag | null } = { now: null };
 
 export interface DragWork {
-  /** What the pointer changes. */
+  /** Changes the skeleton according to the pointer's position. */
   move(event: ToolEvent): void;
-  /** Comes last, inside the same undo step, and not when the drag is taken back. */
+  /** Called at the end of the drag, inside its undo step. Not called if the drag is cancelled. */
   finish?(): void;
 }
 
-/** Owns a press until its release: one undo step, or none when nothing has changed. */
+/** Handles a drag from press to release as one undo step. Nothing is recorded if nothing has changed. */
 export function editDrag(s: Layer, mode: DragMode, label: string, begin: () => DragWork): PressOwner {
   const tx = History.begin(label);
   const work = begin();

@@ -15,16 +15,16 @@ import { isShown } from "../guide/places";
 import { drag, editDrag } from "./drag";
 
 const SNAP_PX = 12;
-const SHORTEST = 6;
+const MIN_BONE_PX = 6;
 
-/** Puts a rest joint where the posed figure then shows it at a place of the composition. */
+/** Changes a joint's position at rest so that the joint appears at `place` in the current pose. */
 function putJoint(s: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
-  // A bone turns about its own root: that one is carried by what the bone hangs on.
+  // A bone turns about its own root joint, so the root joint only moves with the parent bone.
   const frame = bone.root === joint ? parentFrame(s, bone, t) : ownFrame(s, bone, t);
   Skeleton.setJointRest(s, joint, at(invMat(frame), place));
 }
 
-/** Changes the length of bones; all that hangs on them stays where it is. */
+/** Moves a joint, which changes the length of its bones. Attached pictures stay where they are. */
 export function jointDrag(s: Layer, joint: string): PressOwner {
   return editDrag(s, "joint", "Chỉnh khớp bộ xương", () => {
     const t = App.state.time;
@@ -43,7 +43,7 @@ export function jointDrag(s: Layer, joint: string): PressOwner {
   });
 }
 
-/** The joint under the pointer from which a bone can start; none of the bone itself. */
+/** Returns the joint near the pointer from which the new bone can start. Joints of the bone itself don't count. */
 function snapStart(s: Layer, bone: string, { sx, sy, viewer }: ToolEvent): Pair | null {
   let [best, nearest]: [Pair | null, number] = [null, SNAP_PX];
   for (const { b, a, z, wa, wz } of Skeleton.screenBones(s, viewer).bones) {
@@ -62,7 +62,7 @@ function announce(bone: BoneDef): void {
   UI.toast(`Đã vẽ ${bone.label} — ${next ? `tiếp: ${next.label}` : "hết danh sách xương"}`, "ok");
 }
 
-/** Draws a bone from its root joint to its tip; a drag that is too short draws nothing. */
+/** Draws a bone from its root joint to its tip. Drags that are too short draw nothing. */
 export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner {
   const tx = History.begin(`Vẽ xương: ${bone.label}`);
   const start = snapStart(s, bone.id, press);
@@ -81,7 +81,7 @@ export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner 
       Viewer.drawOverlay();
     },
     up(event) {
-      const long = distance([event.sx, event.sy], [press.sx, press.sy]) >= SHORTEST;
+      const long = distance([event.sx, event.sy], [press.sx, press.sy]) >= MIN_BONE_PX;
       if (long && Skeleton.placeBone(s, bone.id, from, [event.x, event.y])) {
         tx.commit();
         announce(bone);

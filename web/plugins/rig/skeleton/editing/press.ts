@@ -15,25 +15,28 @@ import { clearBones, toggleBone } from "./selection";
 import { turnDrag } from "./turn";
 import { moveDrag, scaleDrag } from "./whole";
 
-/** A press on a joint dot this near its middle takes the joint, also inside the move handle. */
-const DOT_HIT = 5.5;
-const BOX_REACH = 8;
-/** With Ctrl only a press right on a bone is about the bone; else it is about the picture under it. */
-const EXACT = 3;
-const AGAIN = { px: 5, ms: 4000 };
+/** Distance in pixels within which a press hits a joint, even if the joint lies inside the move handle. */
+const JOINT_HIT_PX = 5.5;
+const BOX_HANDLE_HIT_PX = 8;
+/**
+ * With Ctrl, a press this close to a bone, in pixels, selects the bone. Otherwise it attaches the picture under the
+ * pointer.
+ */
+const CTRL_BONE_HIT_PX = 3;
+const REPEATED_CLICK = { px: 5, ms: 4000 };
 
-/** Nothing to follow: the press has done its work. */
+/** Ends the handling of a press that needs no drag. */
 const DONE: PressOwner = {};
 
-/** Repeated clicks on a spot where bones lie over each other step through them. */
+/** State of repeated clicks on the same point. Each click selects the next of the bones that overlap there. */
 let series: { s: string; place: Pair; ids: string[]; index: number; time: number } | null = null;
 
 function pick(s: Layer, ids: string[], { sx, sy }: ToolEvent): string {
   const time = util.inputTime();
   const again =
     series?.s === s.id &&
-    distance(series.place, [sx, sy]) < AGAIN.px &&
-    time - series.time < AGAIN.ms &&
+    distance(series.place, [sx, sy]) < REPEATED_CLICK.px &&
+    time - series.time < REPEATED_CLICK.ms &&
     series.ids.join() === ids.join();
   if (!again) series = { s: s.id, place: [sx, sy], ids, index: 0, time };
   else Object.assign(series!, { index: (series!.index + 1) % ids.length, time });
@@ -42,12 +45,16 @@ function pick(s: Layer, ids: string[], { sx, sy }: ToolEvent): string {
 
 function boxHandleAt(s: Layer, { sx, sy, viewer }: ToolEvent) {
   if (!Skeleton.editJoints) return undefined;
-  return Skeleton.boxHandles(s, viewer)?.h.find(({ x, y }) => Math.hypot(x - sx, y - sy) <= BOX_REACH);
+  return Skeleton.boxHandles(s, viewer)?.h.find(
+    ({ x, y }) => Math.hypot(x - sx, y - sy) <= BOX_HANDLE_HIT_PX,
+  );
 }
 
-/** While joints are edited, the move handle gives way to the joints whose dots lie right under the pointer. */
-function handleWins(s: Layer, { sx, sy, viewer }: ToolEvent): boolean {
-  const joint = Skeleton.jointAt(s, viewer, sx, sy, DOT_HIT);
+/**
+ * Whether a press hits the move handle and not a joint. Joints under the pointer come first while joints are edited.
+ */
+function hitsMoveHandle(s: Layer, { sx, sy, viewer }: ToolEvent): boolean {
+  const joint = Skeleton.jointAt(s, viewer, sx, sy, JOINT_HIT_PX);
   return Skeleton.handleHit(s, viewer, sx, sy) && (!joint || joint === Skeleton.rigRoot(s));
 }
 
@@ -69,7 +76,7 @@ function pressFigure(s: Layer, event: ToolEvent): PressOwner | null {
   const { editJoints, drawMode, drawTarget } = Skeleton;
   if (drawMode && drawTarget) return drawDrag(event, s, BY[drawTarget]!);
   if (boxHandleAt(s, event)) return scaleDrag(event, s);
-  if (editJoints && handleWins(s, event)) return moveDrag(event, s);
+  if (editJoints && hitsMoveHandle(s, event)) return moveDrag(event, s);
   const joint = Skeleton.jointAt(s, viewer, sx, sy);
   if (editJoints && joint) return jointDrag(s, joint);
   if (joint === "pelvis" && !ctrl) {
@@ -77,12 +84,12 @@ function pressFigure(s: Layer, event: ToolEvent): PressOwner | null {
     return moveDrag(event, s);
   }
   const picture = ctrl && Skeleton.sel.bones.length && layerAt(event);
-  const bones = Skeleton.bonesAt(s, viewer, sx, sy, picture ? EXACT : undefined);
+  const bones = Skeleton.bonesAt(s, viewer, sx, sy, picture ? CTRL_BONE_HIT_PX : undefined);
   if (bones.length) return pressBone(s, pick(s, bones, event), event);
   return !ctrl && Skeleton.handleHit(s, viewer, sx, sy) ? moveDrag(event, s) : null;
 }
 
-/** The group under the pointer, of a layer that has several. */
+/** Returns the id of the group under the pointer; null if the layer has only one group. */
 function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
   if (groupsOf(layer).length < 2) return null;
   const local = Renderer.toLocal(layer, App.state.time, x, y);
@@ -112,7 +119,7 @@ function cursorOver(s: Layer, event: ToolEvent): string | null {
   if (handle) return boxCursor(handle.u, handle.w);
   const joint = Skeleton.jointAt(s, viewer, sx, sy);
   const over = joint ?? Skeleton.bonesAt(s, viewer, sx, sy)[0];
-  if (Skeleton.editJoints) return handleWins(s, event) ? "move" : over ? "crosshair" : null;
+  if (Skeleton.editJoints) return hitsMoveHandle(s, event) ? "move" : over ? "crosshair" : null;
   const moves = joint === "pelvis" || !over;
   if (moves && Skeleton.handleHit(s, viewer, sx, sy)) return "move";
   return over ? "grab" : null;

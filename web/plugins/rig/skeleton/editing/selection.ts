@@ -7,7 +7,7 @@ import { isBend } from "../figure/carry";
 import { chosenSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 
-/** What the current tool draws. */
+/** Returns what the current tool draws; null if it draws nothing. */
 export function toolKind(): "shape" | "drawing" | null {
   const tool = App.getTool();
   if (tool?.group === "mask") return "shape";
@@ -16,7 +16,7 @@ export function toolKind(): "shape" | "drawing" | null {
 
 let syncing = false;
 
-/** The selection is being changed here, not by the user. */
+/** Whether the current change of the selection comes from this module, not from the user. */
 export const isSyncing = (): boolean => syncing;
 
 function takesDrawing(layer: Layer, kind: string, s: Layer): boolean {
@@ -25,7 +25,10 @@ function takesDrawing(layer: Layer, kind: string, s: Layer): boolean {
   return hangs && type === kind && !locked && visible && Renderer.isActive(layer, App.state.time);
 }
 
-/** The next stroke lands on the layer of the chosen bone, or makes it one. */
+/**
+ * Selects the layer that is attached to the selected bone, so that the next stroke is added to it. Without such a
+ * layer, the stroke creates one.
+ */
 export function syncDrawTarget(): void {
   const kind = toolKind();
   const s = chosenSkel();
@@ -51,7 +54,7 @@ export const selecting = {
 
 export const clearBones = (): void => Skeleton.setBones(null, [], { keepLayers: true });
 
-/** Adds a bone to the chosen ones or takes it away; a choice on another skeleton ends. */
+/** Adds a bone to the selection or removes it. Bones of other skeletons are deselected. */
 export function toggleBone(s: Layer, bone: string): void {
   const chosen = Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
   const next = chosen.includes(bone) ? chosen.filter((id) => id !== bone) : [...chosen, bone];

@@ -7,14 +7,16 @@ import { type BoneDef, Skeleton } from "../../skeleton-api";
 import { parentFrame, propOf } from "../figure/pose";
 import { editDrag } from "./drag";
 
-const DEAD_ZONE = 3;
-const STEP = 15;
+const DRAG_THRESHOLD_PX = 3;
+const ANGLE_STEP_DEG = 15;
 
-const stepped = (degrees: number): number => Math.round(degrees / STEP) * STEP;
+const stepped = (degrees: number): number => Math.round(degrees / ANGLE_STEP_DEG) * ANGLE_STEP_DEG;
 
 /**
- * Turns a bone with the pointer, or all chosen ones by the same angle. The angle is measured where the bone turns, so
- * that it follows the pointer on mirrored and stretched figures too.
+ * Rotates a bone with the pointer. If several bones are selected, all rotate by the same angle.
+ *
+ * The angle is measured in the bone's coordinate system, so the bone follows the pointer on mirrored and stretched
+ * skeletons as well.
  */
 export function turnDrag(press: ToolEvent, s: Layer, bone: BoneDef, group: readonly string[]): PressOwner {
   const many = group.length > 1;
@@ -28,9 +30,9 @@ export function turnDrag(press: ToolEvent, s: Layer, bone: BoneDef, group: reado
     const turns = group.map((id) => ({ id, r0: Anim.valueRaw(s, propOf(id), t) as number }));
     return {
       move(event: ToolEvent) {
-        moved ||= distance([event.sx, event.sy], [press.sx, press.sy]) >= DEAD_ZONE;
+        moved ||= distance([event.sx, event.sy], [press.sx, press.sy]) >= DRAG_THRESHOLD_PX;
         const to = arm(event);
-        // On the joint itself the pointer has no direction.
+        // If the pointer is exactly on the joint, it has no direction.
         if (!moved || distance(to, [0, 0]) <= 1e-6) return;
         const turned = ((angle(to) - from) * 180) / Math.PI;
         const degrees = turned - 360 * Math.round(turned / 360);

@@ -9,12 +9,12 @@ import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { pointOf, stageOf } from "../guide/places";
 import { editDrag } from "./drag";
 
-const LEAST = 0.05;
-const MOST = 40;
+const MIN_SCALE_FACTOR = 0.05;
+const MAX_SCALE_FACTOR = 40;
 
 const pair = (s: Layer, prop: string, t: number): Pair => Anim.valueRaw(s, prop, t) as Pair;
 
-/** From the composition into what the layer's position counts in. */
+/** Converts a movement in the composition to the coordinate system of the layer's position. */
 const intoParent = (s: Layer, t: number, by: Pair): Pair => along(invMat(Renderer.parentMatrix(s, t)), by);
 
 export function moveDrag(press: ToolEvent, s: Layer): PressOwner {
@@ -28,7 +28,7 @@ export function moveDrag(press: ToolEvent, s: Layer): PressOwner {
   });
 }
 
-/** Pulling a handle away from the hip enlarges the figure about it, pushing it there makes it smaller. */
+/** Scales the skeleton about its hip. Dragging a handle away from the hip enlarges the skeleton. */
 export function scaleDrag(press: ToolEvent, s: Layer): PressOwner {
   return editDrag(s, "box", "Co giãn cả bộ xương", () => {
     const t = App.state.time;
@@ -42,7 +42,8 @@ export function scaleDrag(press: ToolEvent, s: Layer): PressOwner {
     return {
       move(event) {
         const [x, y] = minus([event.sx, event.sy], center);
-        const k = length <= 1e-6 ? 1 : util.clamp((x * mx + y * my) / length, LEAST, MOST);
+        const k =
+          length <= 1e-6 ? 1 : util.clamp((x * mx + y * my) / length, MIN_SCALE_FACTOR, MAX_SCALE_FACTOR);
         Skeleton.setRigScale(s, [sx * k, sy * k], fixed, t);
       },
     };

@@ -7,7 +7,7 @@ import { type FrameSource, frameSources } from "../../../../model/project/api";
 import { type BoneBinding, Skeleton } from "../../skeleton-api";
 import { findSkel } from "./find";
 
-const HARD_ZONE_DEF = 0.15;
+const DEFAULT_HARD_ZONE = 0.15;
 
 export const isBend = (bone: BoneBinding | undefined): boolean => bone?.m === "puppet";
 
@@ -15,19 +15,19 @@ const NONE: Matrix = [1, 0, 0, 1, 0, 0];
 const isNone = (m: Matrix): boolean =>
   m.every((value, i) => Math.abs(value - NONE[i]!) < (i < 4 ? 1e-12 : 1e-9));
 
-/** How the whole figure has been moved since the picture was bound; null when it was not. */
+/** Returns how the skeleton layer has moved since the picture was attached; null if it hasn't moved. */
 export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
   const before = isBend(layer.bone) ? layer.bone?.sw0 : undefined;
   const change = before && mulMat(Renderer.worldMatrix(s, t), invMat(before));
   return change && !isNone(change) ? change : null;
 }
 
-/** Whether the picture turns in blocks that only bend around the joints. */
+/** Sets whether the picture bends only near the joints. The sections between the joints then stay rigid. */
 export function setHard(layer: Layer, hard: boolean): void {
   const puppet = App.Puppet!.ensure(layer);
   if (hard) {
     puppet.hardJoint = true;
-    puppet.hardZone ??= HARD_ZONE_DEF;
+    puppet.hardZone ??= DEFAULT_HARD_ZONE;
   } else {
     delete puppet.hardJoint;
     delete puppet.hardZone;
@@ -41,7 +41,10 @@ function removeBonePins(layer: Layer): void {
   setHard(layer, false);
 }
 
-/** Two skeletons can come to carry each other: bindings that would close such a ring are left out. */
+/**
+ * Lets bones move the layers that are attached to them. If a layer and a skeleton would move each other, the binding
+ * is ignored.
+ */
 export const skeletonFrames = {
   id: "skeleton",
   carrier: ({ bone }: Layer) => findSkel(bone?.s),

@@ -6,12 +6,13 @@ import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 
 export const isSkel: SkeletonApi["isSkeleton"] = (layer) => layer?.type === "skeleton";
 
-/** The skeletons of the open composition. */
+/** Returns the skeleton layers of the open composition. */
 export const skels = (): Layer[] => App.project.layers.filter(isSkel);
 
 /**
- * Among the layers being drawn or edited: a binding acts only inside its skeleton's composition. With a time it is the
- * piece that stands there, when the skeleton was cut.
+ * Returns a skeleton among the layers that are being drawn or edited. Bindings only work within one composition.
+ *
+ * If the skeleton was cut into several clips, returns the clip at the time `t`.
  */
 export function findSkel(id: string | null | undefined, t?: number): Layer | null {
   if (!id) return null;
@@ -20,13 +21,13 @@ export function findSkel(id: string | null | undefined, t?: number): Layer | nul
   return found && t !== undefined ? pieceAt(found, t, layers) : found;
 }
 
-/** The skeleton whose bones are chosen. */
+/** Returns the skeleton whose bones are selected. */
 export const chosenSkel = (): Layer | null => {
   const layer = App.getLayer(Skeleton.sel.s);
   return isSkel(layer) ? layer : null;
 };
 
-/** The bones of this skeleton that are chosen. */
+/** Returns the ids of the selected bones of this skeleton. */
 export const chosenBones = (s: Layer | null): string[] =>
   s && Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
 

@@ -13,17 +13,17 @@ import { BONES, BY, tables } from "./tables";
 
 export const dataOf = (s: Layer): SkeletonData => s.data as unknown as SkeletonData;
 
-/** A skeleton that the user draws bone by bone. */
+/** Whether the user draws this skeleton bone by bone. */
 export const isCustom = (s: Layer): boolean => Boolean(dataOf(s).drawn);
 
-/** The other side's joint of the same kind; joints in the middle are their own. */
+/** Returns the same joint on the other side of the body. Joints in the middle are returned unchanged. */
 const twin = (joint: string): string => joint.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
 
-/** Left and right exchanged. */
+/** Exchanges the positions of left and right joints. */
 export const mirrored = (joints: Joints): Joints =>
   Object.fromEntries(Object.entries(joints).map(([joint]) => [joint, joints[twin(joint)] ?? joints[joint]!]));
 
-/** Asked for each bone of each frame; there are only a few. */
+/** Cache of scaled presets. They are read for every bone in every frame, and only few different ones exist. */
 const scaled = new Map<string, Joints>();
 
 function presetOf({ far, k = 1 }: SkeletonData, view: ViewId): Joints {
@@ -39,21 +39,21 @@ function presetOf({ far, k = 1 }: SkeletonData, view: ViewId): Joints {
   return joints;
 }
 
-/** How near the viewer a side is: 0 far, 1 in the middle or unknown, 2 near. */
+/** Returns the depth of a side of the body: 0 is far from the viewer, 1 the middle or unknown, 2 near. */
 export function depthOf(s: Layer, side: string | undefined): number {
   const { view, far = "R" } = dataOf(s);
   if (view === "front" || !side || side === "C") return 1;
   return side === far ? 0 : 2;
 }
 
-/** Whether the bone lies on the side that is turned away. */
+/** Whether the bone lies on the side of the body that is farther from the viewer. */
 export const isFar = (s: Layer, bone: BoneDef): boolean => depthOf(s, bone.side) === 0;
 
-/** The bones in use that follow this one directly. */
+/** Returns the direct children of a bone, skipping bones that the skeleton doesn't use. */
 export const kidsOf = (s: Layer, bone: string): BoneDef[] =>
   Skeleton.onBones(s).filter(({ id }) => Skeleton.effParent(s, id) === bone);
 
-/** The bone in whose frame a joint is edited. */
+/** Returns the bone in whose coordinate system the joint is edited. */
 export function boneOwnerOfJoint(joint: string, s: Layer): BoneDef | null {
   for (const bones of isCustom(s) ? [Skeleton.onBones(s), BONES] : [BONES]) {
     const owner = bones.find(({ root }) => root === joint) ?? bones.find(({ tip }) => tip === joint);
@@ -62,7 +62,7 @@ export function boneOwnerOfJoint(joint: string, s: Layer): BoneDef | null {
   return null;
 }
 
-/** The figure at rest and which of its bones are in use. */
+/** Joint positions at rest, and the bones that the skeleton uses. */
 export const figure = {
   joints(s, view = dataOf(s).view) {
     const data = dataOf(s);

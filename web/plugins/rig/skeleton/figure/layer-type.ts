@@ -7,15 +7,18 @@ import { isSkel } from "./find";
 import { dataOf } from "./joints";
 import { tables } from "./tables";
 
-/** How much of the composition's height a new figure takes, and how high the preset one is. */
-const SHARE = 0.62;
+/**
+ * Height of a new skeleton as a fraction of the composition's height, and height of the preset skeleton in its own
+ * units.
+ */
+const HEIGHT_SHARE = 0.62;
 const PRESET_HEIGHT = 650;
-const PAD = 30;
+const PADDING = 30;
 
 const viewOf = (wanted: unknown): ViewId => tables.VIEWS.find(({ id }) => id === wanted)?.id ?? "front";
 
 function dataFor(height: number, view: unknown): SkeletonData {
-  const k = Number(((height * SHARE) / PRESET_HEIGHT).toFixed(3));
+  const k = Number(((height * HEIGHT_SHARE) / PRESET_HEIGHT).toFixed(3));
   return { view: viewOf(view), far: "R", k, jv: {}, rot: {}, hideFar: false, lockFar: false };
 }
 
@@ -25,8 +28,8 @@ const isWhole = (joints: Partial<Joints> | undefined): joints is Joints =>
     return Array.isArray(place) && place.length === 2 && place.every(Number.isFinite);
   });
 
-/** Files come from strangers: a joint that is missing would fail whoever draws the figure. */
-function mend(data: Partial<SkeletonData>): void {
+/** Repairs data from files. A missing joint would cause errors wherever the skeleton is drawn. */
+function repairData(data: Partial<SkeletonData>): void {
   data.view = viewOf(data.view);
   if (!Number.isFinite(data.k)) delete data.k;
   if (data.cj && !isWhole(data.cj)) delete data.cj;
@@ -38,7 +41,7 @@ function sizeOf(s: Layer): LayerSize {
   const names = new Set(Skeleton.onBones(s).flatMap(({ root, tip }) => [root, tip]));
   const places = [...names].map((name) => joints[name]!);
   if (!places.length) return { w: 100, h: 100 };
-  const pad = PAD * (dataOf(s).k ?? 1);
+  const pad = PADDING * (dataOf(s).k ?? 1);
   const [xs, ys] = [places.map(([x]) => x), places.map(([, y]) => y)];
   const [left, right] = [Math.min(...xs), Math.max(...xs)];
   const [top, bottom] = [Math.min(...ys), Math.max(...ys)];
@@ -55,7 +58,7 @@ App.registerIcon(
   '<circle cx="12" cy="4.8" r="2.3"/><path d="M12 7.100v7.400M5.500 10.200L12 8.800l6.500 1.400M8 21l4-6.500 4 6.500"/>',
 );
 
-/** Without a drawing of its own: the figure is a guide on the viewer and never part of the picture. */
+/** The skeleton layer draws nothing. Its bones are only a guide in the viewer and never part of the picture. */
 layerTypes.add({
   id: "skeleton",
   label: "Bộ xương ảo",
@@ -71,12 +74,12 @@ layerTypes.add({
     const others = App.project.layers.filter((one) => isSkel(one) && one !== layer).length;
     layer.name = others ? `Bộ xương ${others + 1}` : "Bộ xương";
     Object.assign(layer.data, dataFor(height, view));
-    layer.pos = [width / 2, height * 0.5 + height * SHARE * 0.05];
+    layer.pos = [width / 2, height * 0.5 + height * HEIGHT_SHARE * 0.05];
     layer.start = 0;
     layer.dur = duration;
   },
 
-  init: (s) => mend(dataOf(s)),
+  init: (s) => repairData(dataOf(s)),
   getSize: sizeOf,
   hit: () => false,
   drawGuide: drawSkeleton,

@@ -6,7 +6,7 @@ import { Anim } from "../../../../model/anim/api";
 import { type BoneDef, type Joints, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { BONES, BY } from "./tables";
 
-/** The property that turns a bone. */
+/** Returns the name of the property that rotates a bone. */
 export const propOf = (bone: string): string => `bone:${bone}`;
 
 function rotOf(s: Layer, bone: string, t: number): number {
@@ -17,25 +17,25 @@ function rotOf(s: Layer, bone: string, t: number): number {
 const turnOf = (s: Layer, { id, root }: BoneDef, J: Joints, t: number): Matrix =>
   turnAbout(J[root]!, rotOf(s, id, t));
 
-/** From the figure at rest to where the bone takes it. */
+/** Returns the matrix that moves the bone from its position at rest to its position at the time `t`. */
 function poseOf(s: Layer, bone: BoneDef, J: Joints, t: number): Matrix {
   const own = turnOf(s, bone, J, t);
   const parent = bone.parent && BY[bone.parent];
   return parent ? mulMat(poseOf(s, parent, J, t), own) : own;
 }
 
-/** What the bone's own turn comes on top of. */
+/** Returns the matrix to which the bone's own rotation is added: that of its parent bone, or of the layer. */
 export function parentFrame(s: Layer, bone: BoneDef, t: number): Matrix {
   const world = Renderer.worldMatrix(s, t);
   const parent = bone.parent && BY[bone.parent];
   return parent ? mulMat(world, poseOf(s, parent, Skeleton.joints(s), t)) : world;
 }
 
-/** What carries the points of the figure at rest that belong to the bone. */
+/** Returns the matrix from the bone's position at rest to the composition. */
 export const ownFrame = (s: Layer, bone: BoneDef, t: number): Matrix =>
   mulMat(Renderer.worldMatrix(s, t), poseOf(s, bone, Skeleton.joints(s), t));
 
-/** Where the bones take the figure at a time. */
+/** Calculates the positions of bones and joints at a time. */
 export const posing = {
   solve(s, t = App.state.time) {
     const J = Skeleton.joints(s);

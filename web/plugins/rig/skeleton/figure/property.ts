@@ -9,7 +9,7 @@ const PREFIX = propOf("");
 const boneOf = (prop: string): string => prop.slice(PREFIX.length);
 const labelOf = (prop: string): string => `Xoay › ${BY[boneOf(prop)]?.label ?? boneOf(prop)}`;
 
-/** The rotation of each bone. */
+/** Access to the rotation of each bone as an animatable property. */
 accessors.add({
   id: "bone",
   dim: 1,

@@ -5,7 +5,7 @@ import { moveAnchor } from "../../../../model/anchor";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { BY } from "./tables";
 
-/** The joint that stands for the whole figure. */
+/** Tells which joint represents the position of the whole skeleton. */
 export const rooting = {
   rigRoot(s) {
     if (Skeleton.isOn(s, "hips")) return BY["hips"]!.root;

@@ -10,7 +10,7 @@ const bone = (id: string, label: string, parent: string | null, root: string, ti
   side,
 });
 
-/** Every parent stands before its children. */
+/** All bones. Parents stand before their children. */
 export const BONES: readonly BoneDef[] = [
   bone("hips", "Hông", null, "pelvis", "hipC", "C"),
   bone("chest", "Thân", "hips", "waist", "neck", "C"),
@@ -35,7 +35,10 @@ const VIEWS: readonly ViewDef[] = [
   { id: "side", label: "Nghiêng" },
 ];
 
-/** Each joint in the front, three-quarter and side view: a figure 650 high around its pelvis, y downwards. */
+/**
+ * Positions of each joint in the front, three-quarter and side view. The figure is 650 units high, its pelvis is the
+ * origin, and y points down.
+ */
 const REST: Record<string, [front: Pair, q34: Pair, side: Pair]> = {
   pelvis: [
     [0, 0],
@@ -171,7 +174,7 @@ const byId = Object.fromEntries(BONES.map((one) => [one.id, one]));
 
 export const tables = {
   BONES,
-  // Damaged files name bones such as "__proto__", which every other object has.
+  // Without a prototype, names from damaged files such as "__proto__" find nothing.
   BY: Object.assign(Object.create(null) as Record<string, BoneDef>, byId),
   VIEWS,
   PRESETS,

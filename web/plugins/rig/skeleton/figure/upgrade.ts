@@ -7,10 +7,13 @@ import { Skeleton } from "../../skeleton-api";
 import { isBend } from "./carry";
 import { findSkel, isSkel } from "./find";
 
-const ON_JOINT = 0.5;
+const MAX_ANCHOR_DISTANCE = 0.5;
 
-/** Older files don't tell where the skeleton stood when a picture was bound: it counts as standing there. */
-function noteStart(layer: Layer): void {
+/**
+ * Older files don't store the skeleton's position at the time when a picture was attached. Its position at time 0 is
+ * used instead.
+ */
+function addStartMatrix(layer: Layer): void {
   const { bone } = layer;
   const known = bone?.sw0?.length === 6 && bone.sw0.every(Number.isFinite);
   const s = isBend(bone) && !known ? findSkel(bone!.s) : null;
@@ -21,16 +24,16 @@ function settleAnchor(s: Layer): void {
   const joint = Skeleton.rigRoot(s);
   if (!joint) return;
   const off = minus(Anim.valueRaw(s, "anchor", 0) as Pair, Skeleton.joints(s)[joint]!);
-  if (off.some((value) => Math.abs(value) > ON_JOINT)) Skeleton.anchorToHip(s, 0);
+  if (off.some((value) => Math.abs(value) > MAX_ANCHOR_DISTANCE)) Skeleton.anchorToHip(s, 0);
 }
 
-/** Inside each composition, so that its layers find their skeleton. */
+/** `Renderer.within` opens each composition, since layers only find skeletons of their own composition. */
 documentUpgrades.add({
   id: "skeleton",
   run(comps) {
     for (const cur of comps) {
       Renderer.within({ cur }, () => {
-        cur.layers.forEach(noteStart);
+        cur.layers.forEach(addStartMatrix);
         cur.layers.filter(isSkel).forEach(settleAnchor);
       });
     }

@@ -13,26 +13,29 @@ import { guideOn, isShown, stageOf } from "./places";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** While joints are edited, the figure has a box of its own around it; while bones are drawn, none can be taken. */
+/**
+ * Hides the usual selection frame of the skeleton layer. While joints are edited, the skeleton has a frame of its
+ * own. While bones are drawn, no frame is needed.
+ */
 frameStandIns.add({
   id: "skeleton",
   order: 20,
   stands: (layer) => (Skeleton.editJoints || Skeleton.drawMode) && layer === Skeleton.activeSkel(),
 });
 
-/** From far to near. */
+/** Colours of the bones by depth, from far to near. */
 const BONE_FILLS = ["#f3c892", "#f0a23c", "#e2801a"];
-const OPACITY = [0.38, 0.85, 1];
-const CHOSEN = "#4aa3ff";
+const BONE_OPACITIES = [0.38, 0.85, 1];
+const SELECTED_COLOR = "#4aa3ff";
 const OUTLINE = "rgba(24, 16, 6, 0.85)";
 const CYAN = "#3fd4ee";
 
-/** Half the width of a bone of this length. */
+/** Returns half the width of a drawn bone for its length, in pixels. */
 const halfWidth = (length: number): number => Math.min(10, Math.max(3, 0.12 * length));
 
 interface Line {
   length: number;
-  /** Along the bone and across it. */
+  /** Unit vectors along the bone (`u`) and at right angles to it (`n`). */
   u: Pair;
   n: Pair;
 }
@@ -56,9 +59,9 @@ function blade(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void {
 
 function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: BindingMark): void {
   const line = lineOf(bone);
-  ctx.globalAlpha = OPACITY[bone.d]!;
+  ctx.globalAlpha = BONE_OPACITIES[bone.d]!;
   blade(ctx, bone, line);
-  ctx.fillStyle = chosen ? CHOSEN : BONE_FILLS[bone.d]!;
+  ctx.fillStyle = chosen ? SELECTED_COLOR : BONE_FILLS[bone.d]!;
   ctx.fill();
   ctx.lineJoin = "round";
   ctx.lineWidth = chosen ? 2 : 1;
@@ -72,14 +75,14 @@ function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: 
   }
   if (!mark) return;
   const beside = halfWidth(line.length) + 8;
-  ctx.globalAlpha = Math.max(0.6, OPACITY[bone.d]!);
+  ctx.globalAlpha = Math.max(0.6, BONE_OPACITIES[bone.d]!);
   drawMark(ctx, mark, [
     bone.a[0] + 0.55 * line.length * line.u[0] + beside * line.n[0],
     bone.a[1] + 0.55 * line.length * line.u[1] + beside * line.n[1],
   ]);
 }
 
-/** Each joint once, where the first bone that reaches it puts it. */
+/** Draws each joint once, even if several bones share it. */
 function drawJoints(ctx: Ctx, bones: readonly ScreenBone[]): void {
   const seen = new Set<string>();
   const editing = Skeleton.editJoints;
@@ -138,7 +141,10 @@ function drawArrows(ctx: Ctx, x: number, y: number, reach: number): void {
   ctx.stroke();
 }
 
-/** Under the bones: what lies on it can still be taken. */
+/**
+ * Draws the handle that moves the whole skeleton. It lies below the bones, so bones on top of it can still be
+ * clicked.
+ */
 function drawMoveHandle(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   const handle = Skeleton.moveHandle(s, viewer);
   if (!handle) return;
@@ -183,7 +189,7 @@ export function besidePointer(ctx: Ctx, { pointer }: ViewerApi, text: string): v
   if (pointer) outlined(ctx, text, pointer.x + 14, pointer.y - 10, "#8cc4ff");
 }
 
-/** The bone that is being drawn, and the one that the next drag will draw. */
+/** Draws the bone that the user is drawing, or a hint for the next one. */
 function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   const draft = drag.now?.s === s ? drag.now.draft : undefined;
   if (draft?.to) {
@@ -193,13 +199,13 @@ function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
     ctx.lineTo(...to);
     ctx.lineWidth = 3;
     ctx.lineCap = "round";
-    ctx.strokeStyle = CHOSEN;
+    ctx.strokeStyle = SELECTED_COLOR;
     ctx.setLineDash([6, 4]);
     ctx.stroke();
     ctx.setLineDash([]);
     ctx.beginPath();
     ctx.arc(...from, 5, 0, 2 * Math.PI);
-    ctx.fillStyle = draft.snapped ? "#57d977" : CHOSEN;
+    ctx.fillStyle = draft.snapped ? "#57d977" : SELECTED_COLOR;
     ctx.fill();
     ctx.lineWidth = 1.5;
     ctx.strokeStyle = "#fff";
@@ -210,7 +216,7 @@ function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   besidePointer(ctx, viewer, `Vẽ: ${next.label}`);
 }
 
-/** The figure on the viewer; it never becomes part of the picture. */
+/** Draws the skeleton as a guide in the viewer. It is never part of the exported picture. */
 export function drawSkeleton(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   if (!guideOn(s)) return;
   const { bones } = Skeleton.screenBones(s, viewer);

@@ -1,10 +1,12 @@
 import type { Pair } from "../../../../core/geometry";
 import type { BindingMark } from "../../skeleton-api";
 
-/** What a bone carries, as the panel writes it: moved whole, bent, bent only at the joints. */
+/**
+ * Symbols in the panel for how a picture is attached to a bone: moved rigidly, bent, or bent only near the joints.
+ */
 export const SIGNS: Record<BindingMark, string> = { rigid: "▢", puppet: "∿", hard: "⟂" };
 
-/** The same signs on the picture, on a disc that any picture lets through. */
+/** Draws the symbol in the viewer. A dark disc behind it keeps it visible on every picture. */
 export function drawMark(ctx: CanvasRenderingContext2D, mark: BindingMark, [x, y]: Pair): void {
   ctx.beginPath();
   ctx.arc(x, y, 7, 0, 2 * Math.PI);

@@ -17,12 +17,12 @@ import { dataOf, depthOf, isFar } from "../figure/joints";
 import { BONES, BY } from "../figure/tables";
 
 const MOVE_R = 20;
-const MOVE_REACH = MOVE_R + 2;
-const BONE_REACH = 7;
-const JOINT_REACH = { normal: 7, editing: 9 };
-/** The scaling handles stand so far outside the figure's box. */
-const BOX_OFFSET = 14;
-/** Clockwise from the top left corner. */
+const MOVE_HIT_PX = MOVE_R + 2;
+const BONE_HIT_PX = 7;
+const JOINT_HIT_PX = { normal: 7, editing: 9 };
+/** Distance in pixels between the skeleton's bounding box and its scaling handles. */
+const BOX_OFFSET_PX = 14;
+/** Positions of the scaling handles on the box, clockwise from the top left corner. */
 const BOX_H: readonly Pair[] = [
   [0, 0],
   [0.5, 0],
@@ -34,7 +34,7 @@ const BOX_H: readonly Pair[] = [
   [0, 0.5],
 ];
 
-/** The figure is shown and can be taken hold of. */
+/** Whether the skeleton is visible at the playhead and can be edited in the viewer. */
 export const guideOn = (s: Layer | null): s is Layer =>
   Boolean(s?.visible && Renderer.isActive(s, App.state.time));
 
@@ -46,11 +46,13 @@ export const isPickable = (s: Layer, bone: string): boolean =>
 
 export const stageOf = (viewer: ViewerApi, [x, y]: Pair): Pair => pairOf(viewer.compToScreen(x, y));
 
-/** At least one unit long, around the same middle. */
+/** Widens a range to at least one unit around its centre. */
 const widened = (from: number, to: number): Pair =>
   to - from < 1 ? [(from + to - 1) / 2, (from + to + 1) / 2] : [from, to];
 
-/** What of the figure can be taken, in pixels of the stage: the same at every zoom. */
+/**
+ * Positions of everything that the user can grab, in pixels of the viewer. The distances don't depend on the zoom.
+ */
 export const places = {
   MOVE_R,
 
@@ -64,7 +66,7 @@ export const places = {
     return { pose, bones };
   },
 
-  bonesAt(s, viewer, x, y, reach = BONE_REACH) {
+  bonesAt(s, viewer, x, y, reach = BONE_HIT_PX) {
     return Skeleton.screenBones(s, viewer)
       .bones.filter(({ b }) => isPickable(s, b.id))
       .map(({ b, a, z, d }) => ({ id: b.id, d, far: distanceToLine([x, y], a, z) }))
@@ -73,7 +75,7 @@ export const places = {
       .map(({ id }) => id);
   },
 
-  jointAt(s, viewer, x, y, reach = Skeleton.editJoints ? JOINT_REACH.editing : JOINT_REACH.normal) {
+  jointAt(s, viewer, x, y, reach = Skeleton.editJoints ? JOINT_HIT_PX.editing : JOINT_HIT_PX.normal) {
     let [best, nearest]: [string | null, number] = [null, reach];
     for (const { b, a, z } of Skeleton.screenBones(s, viewer).bones) {
       if (!isPickable(s, b.id)) continue;
@@ -95,7 +97,7 @@ export const places = {
 
   handleHit(s, viewer, x, y) {
     const handle = Skeleton.moveHandle(s, viewer);
-    return Boolean(handle && Math.hypot(handle.x - x, handle.y - y) <= MOVE_REACH);
+    return Boolean(handle && Math.hypot(handle.x - x, handle.y - y) <= MOVE_HIT_PX);
   },
 
   restBox(s) {
@@ -120,7 +122,7 @@ export const places = {
     const h = BOX_H.map(([u, w], i) => {
       const place = on(u, w);
       const [dx, dy] = minus(place, center);
-      const further = BOX_OFFSET / (Math.hypot(dx, dy) || 1);
+      const further = BOX_OFFSET_PX / (Math.hypot(dx, dy) || 1);
       return { i, u, w, x: place[0] + dx * further, y: place[1] + dy * further };
     });
     return { box, c, h };

@@ -5,7 +5,7 @@ import { chosenSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 import { besidePointer } from "./draw";
 
-/** Before a stroke on which bone it will hang, also while the figure is hidden. */
+/** Shows beside the pointer to which bone the next drawing will be attached, even if the skeleton is hidden. */
 overlayPainters.add({
   id: "skeleton-taker",
   order: 130,

@@ -6,7 +6,7 @@ import { Viewer } from "../../../../panels/viewer/api";
 import { Keyboard } from "../../../../shell/keyboard/api";
 import { iconEl } from "../../../../ui/icons";
 import { Skeleton } from "../../skeleton-api";
-import { SWAP, swapSides } from "../commands/sides";
+import { SWAP_LABEL, swapSides } from "../commands/sides";
 import { chosenBones } from "../figure/find";
 import { dataOf } from "../figure/joints";
 import { tables } from "../figure/tables";
@@ -15,17 +15,22 @@ import { hintFor } from "./hint";
 
 const { h } = util;
 
-/** On a lower stage the open panel would cover much of the picture, and its long list would hide the buttons. */
-const LOW_STAGE = 480;
+/**
+ * Height of the viewer in pixels. If it is lower, the panel starts collapsed, since it would cover much of the
+ * picture.
+ */
+const LOW_VIEWER_PX = 480;
 
-/** What the user has folded or opened, while the editor runs. */
+/** Whether the user has collapsed the panel and its list of bones. Undefined as long as the user has changed neither. */
 const chosen: { panel?: boolean; bones?: boolean } = {};
 
 const isFolded = {
-  /** By itself it only makes room where there is little, and while something else than the figure is at hand. */
+  /**
+   * Without a choice of the user, the panel is only collapsed if the viewer is low and the skeleton isn't selected.
+   */
   panel: (s: Layer): boolean =>
-    chosen.panel ?? (Viewer.stageH < LOW_STAGE && !App.state.selection.includes(s.id)),
-  bones: (): boolean => chosen.bones ?? (Viewer.stageH < LOW_STAGE && !Skeleton.drawMode),
+    chosen.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(s.id)),
+  bones: (): boolean => chosen.bones ?? (Viewer.stageH < LOW_VIEWER_PX && !Skeleton.drawMode),
 };
 
 function fold(part: keyof typeof isFolded, s: Layer): void {
@@ -147,7 +152,7 @@ const keyButtons = (s: Layer): Button[][] => {
         run: () => void Skeleton.autoAttachByName(),
       },
       {
-        label: SWAP,
+        label: SWAP_LABEL,
         title:
           "Trái / phải là của nhân vật: ở chính diện, tay trái của nhân vật nằm bên phải màn hình. Bấm để đổi bên mọi hình đã gắn; hình không xê dịch.",
         run: swapSides,
@@ -169,7 +174,7 @@ const keyButtons = (s: Layer): Button[][] => {
   ];
 };
 
-/** The whole panel for a skeleton, made anew at each refresh. */
+/** Builds the panel for a skeleton. It is rebuilt at each refresh. */
 export function buildPanel(s: Layer): HTMLElement[] {
   if (isFolded.panel(s)) return [head(s)];
   const bones = h(

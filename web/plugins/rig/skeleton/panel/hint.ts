@@ -16,7 +16,7 @@ function forDrawing(s: Layer): string {
   return how + (isCustom(s) ? " Chỉ xương đã vẽ được dùng." : "");
 }
 
-/** What can be done next. */
+/** Returns a hint about what the user can do next. */
 export function hintFor(s: Layer): string {
   if (Skeleton.drawMode) return forDrawing(s);
   const bones = chosenBones(s);

@@ -6,8 +6,8 @@ import type { SkeletonApi } from "../../skeleton-api";
 import { Skeleton } from "../../skeleton-api";
 import { buildPanel } from "./build";
 
-/** Bursts of changes make one rebuild. */
-const SETTLE_MS = 30;
+/** Milliseconds to wait after a change. Further changes in this time are included in the same rebuild. */
+const REFRESH_DELAY_MS = 30;
 
 let panel: HTMLElement | undefined;
 
@@ -16,7 +16,7 @@ function ensureHud(): HTMLElement | null {
   if (!stage) return null;
   if (!panel) {
     panel = util.h("div", { class: "skel-hud" });
-    // What happens on the panel is not meant for the picture under it.
+    // Events on the panel must not reach the picture below.
     for (const type of ["pointerdown", "pointermove", "pointerup", "wheel", "contextmenu"]) {
       panel.addEventListener(type, (event) => {
         event.stopPropagation();
@@ -28,13 +28,16 @@ function ensureHud(): HTMLElement | null {
   return panel;
 }
 
-/** The bones that were marked last: only others are brought into sight, so that the list can be scrolled freely. */
-let marked = "";
+/**
+ * Bones that were selected at the last scroll. The list only scrolls to the selection after it has changed, so that
+ * the user can scroll freely.
+ */
+let lastShownBones = "";
 
 function reveal(list: HTMLElement): void {
   const bones = Skeleton.sel.bones.join();
-  const row = bones === marked ? null : list.querySelector<HTMLElement>(".selected");
-  marked = bones;
+  const row = bones === lastShownBones ? null : list.querySelector<HTMLElement>(".selected");
+  lastShownBones = bones;
   if (!row) return;
   const top = row.offsetTop - list.offsetTop;
   const least = top + row.offsetHeight - list.clientHeight;
@@ -70,5 +73,5 @@ export function refreshSoon(): void {
   setTimeout(() => {
     pending = false;
     Skeleton.refreshHud();
-  }, SETTLE_MS);
+  }, REFRESH_DELAY_MS);
 }
