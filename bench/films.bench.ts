@@ -17,7 +17,7 @@ import {
 import { remux } from "../tests/remux";
 import { App } from "../web/core/app";
 import { frameBegins, memoryHolders } from "../web/core/memory";
-import { glimpse, lookAt } from "../web/engine/glimpses";
+import { previewAt, requestPreview } from "../web/engine/glimpses";
 import { defaultComp } from "../web/model/comp";
 import type { Bench } from "./bench";
 
@@ -102,8 +102,8 @@ let time = 0.4;
 /** Nothing is at hand, and the place lies behind another key frame than the last one. */
 async function dragOn(): Promise<void> {
   time = 1.8 - time;
-  lookAt(films, url, time);
-  while (!glimpse(url, time)) await new Promise((next) => setTimeout(next));
+  requestPreview(films, url, time);
+  while (!previewAt(url, time)) await new Promise((next) => setTimeout(next));
 }
 
 export default [

@@ -1,18 +1,18 @@
-/** A picture that can be handed to a worker. */
+/** A picture that can be transferred to a worker. */
 export type Picture = VideoFrame | ImageBitmap;
 
 export interface EncodeOrder {
   picture: Picture;
   w: number;
   h: number;
-  /** JPEG when absent, for pictures that only this session shows. */
+  /** Omit `type` for JPEG, which is used for pictures that no project stores. */
   type?: "image/png";
 }
 
 const QUALITY = 0.9;
 const canvas = new OffscreenCanvas(1, 1);
 const ctx = canvas.getContext("2d", { willReadFrequently: true })!;
-// Nothing of the picture before shines through a transparent one.
+// "copy" replaces the previous picture, which would otherwise shine through a transparent one.
 ctx.globalCompositeOperation = "copy";
 
 async function encode({ picture, w, h, type }: EncodeOrder): Promise<Blob> {
@@ -29,7 +29,7 @@ async function encode({ picture, w, h, type }: EncodeOrder): Promise<Blob> {
   return canvas.convertToBlob({ type: type ?? "image/jpeg", quality: QUALITY });
 }
 
-// Whoever waits for the picture hears of a failure too.
+// A failure is answered with null, or the caller would wait forever.
 addEventListener("message", async ({ data }: MessageEvent<EncodeOrder>) => {
   postMessage(await encode(data).catch(() => null));
 });

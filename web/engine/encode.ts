@@ -1,17 +1,17 @@
 import type { EncodeOrder } from "./encode-worker";
 import EncodeWorker from "./encode-worker?worker&inline";
 
-/** Encodes one picture after another, away from the page, which stays fluid meanwhile. */
-export class EncodeLane {
+/** Encodes pictures one after another in a worker, so the page stays fluid. */
+export class PictureEncoder {
   #worker = new EncodeWorker();
   #last: Promise<unknown> = Promise.resolve();
 
-  /** Completes when the next picture can be handed over. */
+  /** Resolves when the last picture is encoded. Wait for this before the next call of `encode`. */
   get free(): Promise<unknown> {
     return this.#last;
   }
 
-  /** Takes the picture over. `done` gets null when it could not be encoded. */
+  /** Encodes a picture, which is transferred to the worker. `done` gets null if encoding fails. */
   encode(order: EncodeOrder, done: (data: Blob | null) => void): void {
     this.#last = new Promise<Blob | null>((resolve) => {
       this.#worker.onmessage = ({ data }: MessageEvent<Blob | null>) => resolve(data);

@@ -1,29 +1,36 @@
 import { util } from "../core/util";
-import { firstBegin, pictureBegin } from "./decode/times";
+import { firstPictureStart, pictureStart } from "./decode/times";
 import { loadNow } from "./loading";
 import { forgetNextSeek } from "./seeking";
 
 /**
- * Times on the edge between two pictures are aimed this far into the later one. Many files round the times of
- * their pictures to milliseconds, and the browser would show the earlier one.
+ * Seconds added to a picture's start time when seeking to the picture. Many files round these times to milliseconds,
+ * and without the addition the browser would show the previous picture.
  */
-export const INTO_PICTURE = 0.0008;
-/** So long before the end of a file there still is a picture. */
-export const LAST_MOMENT = 0.001;
-/** The middle of the last picture at 120 per second, and inside it at any lower rate. */
-const BEFORE_END = 0.004;
-/** Files and browsers round the beginnings of pictures. */
-const SAME = 0.0006;
+export const SEEK_OFFSET_SECONDS = 0.0008;
+/** Latest time at which a file still shows a picture, in seconds before the file's end. */
+export const LAST_PICTURE_MARGIN_SECONDS = 0.001;
 /**
- * The browser reports a seek before the new picture is there, and may show others on the way. A busy computer needs
- * long for it. Where the browser may keep to another one, it would follow soon once a new one has come.
+ * Seeks stop this many seconds before the end of a file. That is the middle of the last picture at 120 frames per
+ * second, and inside it at any lower rate.
  */
-const PICTURE_LIMIT = 2000;
-const NEXT_PICTURE_LIMIT = 300;
-export const SEEK_LIMIT = 8000;
+const SEEK_MARGIN_SECONDS = 0.004;
+/**
+ * Start times that differ by less than this many seconds belong to the same picture. Files and browsers round them.
+ */
+const SAME_START_SECONDS = 0.0006;
+/**
+ * Milliseconds to wait for the expected picture after a seek. The browser reports the seek before the picture is
+ * there, and a busy computer needs long.
+ */
+const EXPECTED_PICTURE_TIMEOUT_MS = 2000;
+/** Milliseconds to wait for the expected picture if the browser may have settled on another one. */
+const ANY_PICTURE_TIMEOUT_MS = 300;
+/** Milliseconds until a seek counts as failed. */
+export const SEEK_TIMEOUT_MS = 8000;
 
-/** When the picture begins that an element shows. */
-function shownBegin(video: HTMLVideoElement): number | null {
+/** Returns the start time, in seconds, of the picture that the element shows; null if there is none. */
+function shownPictureStart(video: HTMLVideoElement): number | null {
   try {
     const frame = new VideoFrame(video);
     const { timestamp } = frame;
@@ -35,49 +42,52 @@ function shownBegin(video: HTMLVideoElement): number | null {
 }
 
 /**
- * An element that can't read its file any more counts as foreign, and marks every canvas into which it is drawn. One
- * that has only met a damaged place keeps its last picture.
+ * Whether drawing the element would taint the canvas, which then can't be read. Browsers treat an element that can't
+ * read its file any more as cross-origin. After a decoding error, the element keeps its last picture and can still be
+ * drawn.
  */
-export const isForeign = ({ error }: HTMLVideoElement): boolean =>
+export const taintsCanvas = ({ error }: HTMLVideoElement): boolean =>
   error !== null && error.code !== MediaError.MEDIA_ERR_DECODE;
 
-/** Those that have drawn something since they opened their file. */
-const drawn = new WeakSet<HTMLVideoElement>();
+/** Elements that were drawn successfully since they opened their file. */
+const drawnElements = new WeakSet<HTMLVideoElement>();
 let probe: CanvasRenderingContext2D | undefined;
 
 /**
- * Whether an element can be drawn. For a moment it can't, though it reports a picture and hands it out as a frame;
- * and while it seeks it can, though it reports none. So one pixel of it is drawn.
+ * Whether the element can be drawn. Its `readyState` doesn't tell: shortly after loading, it reports a picture that
+ * can't be drawn yet, and during a seek it reports none, though the old one can be drawn. So one pixel is drawn as a
+ * test.
  */
 export function hasPicture(video: HTMLVideoElement): boolean {
-  if (isForeign(video)) return false;
-  if (drawn.has(video)) return true;
+  if (taintsCanvas(video)) return false;
+  if (drawnElements.has(video)) return true;
   probe ??= util.h("canvas", { width: 1, height: 1 }).getContext("2d", { willReadFrequently: true })!;
   probe.clearRect(0, 0, 1, 1);
   probe.drawImage(video, 0, 0, 1, 1);
   if (!probe.getImageData(0, 0, 1, 1).data[3]) return false;
-  drawn.add(video);
-  video.addEventListener("emptied", () => drawn.delete(video), { once: true });
+  drawnElements.add(video);
+  video.addEventListener("emptied", () => drawnElements.delete(video), { once: true });
   return true;
 }
 
-const same = (shown: number | null, begin: number | null): boolean =>
-  shown !== null && begin !== null && Math.abs(shown - begin) < SAME;
+const isSamePicture = (shown: number | null, begin: number | null): boolean =>
+  shown !== null && begin !== null && Math.abs(shown - begin) < SAME_START_SECONDS;
 
 /**
- * Whether a resting element shows another picture than the one of its time. Only in films whose first picture comes
- * later than their first data, such as many that are stored in fragments, browsers miss the pictures right behind a
- * key frame when they seek.
+ * Whether a paused element shows another picture than the one of its time.
+ *
+ * Browsers miss the pictures right after a keyframe when they seek. This happens only in files whose first picture
+ * doesn't start at 0, such as many fragmented ones.
  */
-export async function showsWrong(video: HTMLVideoElement): Promise<boolean> {
-  if (!(await firstBegin(video.currentSrc))) return false;
-  const begin = await pictureBegin(video.currentSrc, video.currentTime);
-  const shown = shownBegin(video);
-  return begin !== null && shown !== null && !same(shown, begin);
+export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolean> {
+  if (!(await firstPictureStart(video.currentSrc))) return false;
+  const begin = await pictureStart(video.currentSrc, video.currentTime);
+  const shown = shownPictureStart(video);
+  return begin !== null && shown !== null && !isSamePicture(shown, begin);
 }
 
-/** Completes with the element's next event of that name; false after an error or the limit. */
-function event(video: HTMLVideoElement, name: string, limit: number): Promise<boolean> {
+/** Resolves to true at the element's next event `name`, or to false after an error or `limit` milliseconds. */
+function nextEvent(video: HTMLVideoElement, name: string, limit: number): Promise<boolean> {
   return new Promise((resolve) => {
     const listening = new AbortController();
     const settle = (ok: boolean) => {
@@ -91,7 +101,7 @@ function event(video: HTMLVideoElement, name: string, limit: number): Promise<bo
   });
 }
 
-/** The browser tells of new pictures only while the page is visible; otherwise a short wait has to do. */
+/** Waits for the element's next picture, but at most 20 ms: in a hidden page, browsers don't report new pictures. */
 function nextPicture(video: HTMLVideoElement): Promise<void> {
   return new Promise((resolve) => {
     const id = video.requestVideoFrameCallback(() => resolve());
@@ -102,46 +112,60 @@ function nextPicture(video: HTMLVideoElement): Promise<void> {
   });
 }
 
-/** Waits for the picture with that beginning, or for any new one where the browser shows another. */
+/**
+ * Waits until the element shows the picture that starts at `begin`. Where the browser may show a wrong picture, any
+ * new picture is accepted after a short wait. Resolves to false if there is no picture.
+ */
 async function awaitPicture(
   video: HTMLVideoElement,
   begin: number | null,
   before: number | null,
 ): Promise<boolean> {
   const start = performance.now();
-  const isSure = begin !== null && !(await firstBegin(video.currentSrc));
+  const isSure = begin !== null && !(await firstPictureStart(video.currentSrc));
   for (;;) {
-    const shown = shownBegin(video);
-    if (same(shown, begin)) return true;
-    const limit = shown === before || isSure ? PICTURE_LIMIT : NEXT_PICTURE_LIMIT;
+    const shown = shownPictureStart(video);
+    if (isSamePicture(shown, begin)) return true;
+    const limit = shown === before || isSure ? EXPECTED_PICTURE_TIMEOUT_MS : ANY_PICTURE_TIMEOUT_MS;
     if (performance.now() - start > limit) return shown !== null;
     await nextPicture(video);
   }
 }
 
-/** Of films that begin transparent it can't be told when they are drawn. */
+/**
+ * Waits until the element can be drawn. The wait is limited, because a film that begins transparent never passes the
+ * test of `hasPicture`.
+ */
 async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
   const start = performance.now();
-  while (!hasPicture(video) && performance.now() - start < NEXT_PICTURE_LIMIT) await nextPicture(video);
+  while (!hasPicture(video) && performance.now() - start < ANY_PICTURE_TIMEOUT_MS) await nextPicture(video);
 }
 
 async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {
   loadNow(video);
   forgetNextSeek(video);
-  if (video.error || (video.readyState < 1 && !(await event(video, "loadedmetadata", limit)))) return false;
+  if (video.error || (video.readyState < 1 && !(await nextEvent(video, "loadedmetadata", limit))))
+    return false;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
-  const target = Math.min(t, Math.max(0, end - BEFORE_END));
-  const begin = await pictureBegin(video.currentSrc, target);
-  const before = shownBegin(video);
-  if (video.readyState >= 2 && !video.seeking && same(before, begin)) return true;
+  const target = Math.min(t, Math.max(0, end - SEEK_MARGIN_SECONDS));
+  const begin = await pictureStart(video.currentSrc, target);
+  const before = shownPictureStart(video);
+  if (video.readyState >= 2 && !video.seeking && isSamePicture(before, begin)) return true;
   video.currentTime = target;
-  if (!(await event(video, "seeked", limit))) return false;
-  // An element without a picture so far may have got that of the place where it was.
-  return awaitPicture(video, begin, before ?? shownBegin(video));
+  if (!(await nextEvent(video, "seeked", limit))) return false;
+  // An element that had no picture may first load the one at its old position, which isn't the expected one.
+  return awaitPicture(video, begin, before ?? shownPictureStart(video));
 }
 
-/** Brings the picture at a file time into a paused element, past the end the last one; false when that failed. */
-export async function showPicture(video: HTMLVideoElement, t: number, limit = SEEK_LIMIT): Promise<boolean> {
+/**
+ * Seeks a paused element to the picture at file time `t` in seconds, or to the last picture beyond the file's end.
+ * Resolves to false if that fails.
+ */
+export async function showPicture(
+  video: HTMLVideoElement,
+  t: number,
+  limit = SEEK_TIMEOUT_MS,
+): Promise<boolean> {
   if (!(await seekTo(video, t, limit))) return false;
   await awaitDrawing(video);
   return true;

@@ -1,36 +1,39 @@
 import { closeFiles } from "./loading";
 
 /**
- * Windows replaces no file that somebody reads, and saving replaces the one from which the project's media are read.
- * Set while that happens.
+ * Pending while a file is being replaced; undefined otherwise. Saving a project replaces the file from which its
+ * media are read, and Windows can't replace a file that is open.
  */
-let exchange: Promise<void> | undefined;
-let reading = new AbortController();
+let replacement: Promise<void> | undefined;
+let readAborter = new AbortController();
 
-/** Whoever reads media for long waits for this before each piece, and holds no file open in between. */
+/**
+ * Waits until no file is being replaced. Long reads of media call this before each part, and keep no file open
+ * between the parts.
+ */
 export async function mayRead(): Promise<void> {
-  while (exchange) await exchange;
+  while (replacement) await replacement;
 }
 
 /**
- * Aborted when a file is about to be replaced. It is for reading that can't be done piece by piece, which begins anew when
- * `mayRead` answers.
+ * Returns a signal that fires when a file is about to be replaced. It is for reads that can't be split into parts.
+ * They start again when `mayRead` resolves.
  */
-export const untilExchange = (): AbortSignal => reading.signal;
+export const replacementSignal = (): AbortSignal => readAborter.signal;
 
-/** Runs work that replaces a file from which media may be read, while nobody here has it open. */
-export async function exchangeFile(replace: () => Promise<void>): Promise<void> {
+/** Runs `replace`, which replaces a file from which media may be read. All media files are closed meanwhile. */
+export async function replaceMediaFile(replace: () => Promise<void>): Promise<void> {
   const reopen = closeFiles();
   let done = () => {};
-  exchange = new Promise((resolve) => {
+  replacement = new Promise((resolve) => {
     done = resolve;
   });
-  reading.abort();
-  reading = new AbortController();
+  readAborter.abort();
+  readAborter = new AbortController();
   try {
     await replace();
   } finally {
-    exchange = undefined;
+    replacement = undefined;
     done();
     reopen();
   }

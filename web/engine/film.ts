@@ -3,16 +3,19 @@ import { pictureAt } from "./decode/plate";
 import type { Picture } from "./encode-worker";
 import { showPicture } from "./exact-picture";
 
-/** Gives the pictures of a file at rising times, each to keep and close; null when it can't. */
+/**
+ * Delivers pictures of a video file at rising times. The caller closes each picture; null means that the picture
+ * can't be read.
+ */
 export interface Film {
   at(fileTime: number): Promise<Picture | null>;
   close(): void;
 }
 
-export const sizeOf = (picture: Picture): [width: number, height: number] =>
+export const pictureSize = (picture: Picture): [width: number, height: number] =>
   "displayWidth" in picture ? [picture.displayWidth, picture.displayHeight] : [picture.width, picture.height];
 
-async function decoded(url: string): Promise<Film | null> {
+async function openByDecoding(url: string): Promise<Film | null> {
   const decoder = await VideoDecodeSource.open(url);
   if (!decoder) return null;
   const { rotation, flip } = decoder.info.turn;
@@ -26,8 +29,8 @@ async function decoded(url: string): Promise<Film | null> {
   };
 }
 
-/** An element that only serves to take pictures from; it makes no sound. */
-function sought(url: string): Film {
+/** Reads pictures by seeking a media element, which is muted. */
+function openBySeeking(url: string): Film {
   const video = document.createElement("video");
   Object.assign(video, { muted: true, playsInline: true, preload: "auto", src: url });
   return {
@@ -40,18 +43,18 @@ function sought(url: string): Film {
 }
 
 /**
- * Decoding from front to back is many times faster than a seek for each picture, but not every file allows it.
- * Where it stops, seeking goes on.
+ * Opens a video file to take pictures from. Decoding from front to back is many times faster than a seek for each
+ * picture, but doesn't work with every file. When decoding fails, seeking takes over.
  */
 export async function openFilm(url: string): Promise<Film> {
-  const decoder = await decoded(url).catch(() => null);
-  let film = decoder ?? sought(url);
+  const decoder = await openByDecoding(url).catch(() => null);
+  let film = decoder ?? openBySeeking(url);
   return {
     async at(fileTime) {
       const picture = await film.at(fileTime).catch(() => null);
       if (picture || film !== decoder) return picture;
       decoder.close();
-      film = sought(url);
+      film = openBySeeking(url);
       return film.at(fileTime);
     },
     close: () => film.close(),

@@ -10,19 +10,25 @@ const SETTINGS: WebGLContextAttributes = {
   failIfMajorPerformanceCaveat: true,
 };
 
-/** Where the processor imitates a graphics card, working on the pixels directly is several times faster. */
+/**
+ * Whether the processor emulates the graphics card. In that case, computing pixels in JavaScript is several times
+ * faster than WebGL.
+ */
 function isImitated(gl: WebGLRenderingContext): boolean {
   const info = gl.getExtension("WEBGL_debug_renderer_info");
   return Boolean(info && IMITATED_CARD.test(gl.getParameter(info.UNMASKED_RENDERER_WEBGL)));
 }
 
-/** Pictures of changing sizes share one canvas: it grows in steps. */
-const STEP = 256;
-const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
+/**
+ * The canvas is shared by pictures of changing sizes. It grows in steps of this many pixels, so that it is rarely
+ * resized.
+ */
+const CANVAS_STEP = 256;
+const roundUpToStep = (length: number) => Math.ceil(length / CANVAS_STEP) * CANVAS_STEP;
 
 let card: boolean | undefined;
 
-/** A graphics card draws this page. */
+/** Whether the page is drawn by a real graphics card. */
 export function hasCard(): boolean {
   if (card === undefined) {
     const gl = document.createElement("canvas").getContext("webgl", SETTINGS);
@@ -35,22 +41,25 @@ export function hasCard(): boolean {
 interface Shaders {
   vertex: string;
   fragment: string;
-  /** What each corner has, two numbers each; their places in this list are their numbers on the card. */
+  /**
+   * Attributes of each vertex, with two numbers each. An attribute's index in this list is its location in the
+   * program.
+   */
   attributes: readonly string[];
-  /** The texture of each unit, by its name in the shaders. */
+  /** Names of the samplers in the shaders. A sampler's index in this list is its texture unit. */
   textures: readonly string[];
-  /** Buffers and what else is set once; also called when a lost card is back. */
+  /** Creates the buffers and sets everything that stays the same. Called again when a lost context is restored. */
   prepare(gl: WebGLRenderingContext): void;
 }
 
-/** Draws with a program of the graphics card. Its picture stands in the top left corner of its canvas. */
+/** Draws pictures with one WebGL program. A picture is in the top left corner of the canvas, which may be larger. */
 class GpuPainter {
   readonly #canvas: HTMLCanvasElement;
   #program!: WebGLProgram;
   #ready = false;
   #size = { width: 0, height: 0 };
 
-  /** Fails with shaders that the card does not take. */
+  /** Throws if the graphics card rejects the shaders. */
   constructor(
     readonly gl: WebGLRenderingContext,
     private readonly shaders: Shaders,
@@ -58,38 +67,41 @@ class GpuPainter {
     this.#canvas = gl.canvas as HTMLCanvasElement;
     this.#prepare();
     this.#canvas.addEventListener("webglcontextlost", (event) => {
-      // Otherwise it never comes back.
+      // Without `preventDefault`, the browser never restores the context.
       event.preventDefault();
       this.#ready = false;
     });
     this.#canvas.addEventListener("webglcontextrestored", () => {
-      // The card draws again, but nothing of it would be seen before the canvas gets a size anew.
+      // After a restore, the canvas stays blank until its size is set.
       const { width } = this.#canvas;
       this.#canvas.width = width;
       if (!gl.isContextLost()) this.#prepare();
     });
   }
 
-  /** False while the card is lost. */
+  /** Returns false while the WebGL context is lost. */
   isReady(): boolean {
     return this.#ready && !this.gl.isContextLost();
   }
 
-  /** Begins an empty picture. False while the card is lost, or when it can't draw one so large. */
+  /**
+   * Clears the canvas for a picture of this size. Returns false while the context is lost, or if the size exceeds the
+   * card's limit.
+   */
   begin(width: number, height: number): boolean {
     const { gl } = this;
     if (!this.isReady()) return false;
-    if (Math.max(width, height) > gl.getParameter(gl.MAX_TEXTURE_SIZE) - STEP) return false;
+    if (Math.max(width, height) > gl.getParameter(gl.MAX_TEXTURE_SIZE) - CANVAS_STEP) return false;
     const canvas = this.#canvas;
-    if (canvas.width < width) canvas.width = stepped(width);
-    if (canvas.height < height) canvas.height = stepped(height);
+    if (canvas.width < width) canvas.width = roundUpToStep(width);
+    if (canvas.height < height) canvas.height = roundUpToStep(height);
     this.#size = { width, height };
     gl.viewport(0, canvas.height - height, width, height);
     gl.clear(gl.COLOR_BUFFER_BIT);
     return true;
   }
 
-  /** Gives a texture its picture, whose first line has the coordinate 0. */
+  /** Sets the picture of a texture unit. The picture's top line has the texture coordinate 0. */
   upload(unit: number, picture: HTMLCanvasElement, premultiplied = false): void {
     const { gl } = this;
     gl.activeTexture(gl.TEXTURE0 + unit);
@@ -97,14 +109,17 @@ class GpuPainter {
     gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, gl.RGBA, gl.UNSIGNED_BYTE, picture);
   }
 
-  at(name: string): WebGLUniformLocation | null {
+  uniform(name: string): WebGLUniformLocation | null {
     return this.gl.getUniformLocation(this.#program, name);
   }
 
-  /** Takes the picture over, pixel on pixel; false when the card was lost meanwhile: the target is as it was. */
+  /**
+   * Draws the picture onto `target`, with its top left corner at device pixel x, y. Returns false if the context was
+   * lost meanwhile; `target` is unchanged then.
+   */
   paste(target: CanvasRenderingContext2D, x: number, y: number, replace = false): boolean {
     const { gl } = this;
-    // Asking for errors waits for the card: only then it is known whether it is still there.
+    // `getError` waits until the graphics card has finished, so a context lost during the drawing is noticed here.
     if (gl.getError() !== gl.NO_ERROR || gl.isContextLost()) return false;
     const { width, height } = this.#size;
     target.save();
@@ -126,7 +141,7 @@ class GpuPainter {
     gl.clearColor(0, 0, 0, 0);
     shaders.textures.forEach((name, unit) => {
       addTexture(gl, unit);
-      gl.uniform1i(this.at(name), unit);
+      gl.uniform1i(this.uniform(name), unit);
     });
     shaders.attributes.forEach((_, i) => {
       gl.enableVertexAttribArray(i);
@@ -157,7 +172,7 @@ function linked(gl: WebGLRenderingContext, { vertex, fragment, attributes }: Sha
   return program;
 }
 
-/** A new texture, in its unit at once. */
+/** Creates a texture and binds it to a texture unit. */
 export function addTexture(gl: WebGLRenderingContext, unit: number): WebGLTexture {
   const texture = gl.createTexture()!;
   gl.activeTexture(gl.TEXTURE0 + unit);
@@ -168,12 +183,15 @@ export function addTexture(gl: WebGLRenderingContext, unit: number): WebGLTextur
   for (const name of [gl.TEXTURE_WRAP_S, gl.TEXTURE_WRAP_T]) {
     gl.texParameteri(gl.TEXTURE_2D, name, gl.CLAMP_TO_EDGE);
   }
-  // One without a picture would count as incomplete.
+  // WebGL can't read a texture without a picture, so the texture starts with one empty pixel.
   gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 1, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, null);
   return texture;
 }
 
-/** Makes a painter when it is first asked for; null where there is no card to use, until the page is loaded anew. */
+/**
+ * Returns a function that creates the painter at its first call. The function returns null if there is no usable
+ * graphics card, until the page is reloaded.
+ */
 export function gpuPainter(tag: string, shaders: Shaders): () => GpuPainter | null {
   let painter: GpuPainter | null | undefined;
   return () => {

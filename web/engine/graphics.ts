@@ -4,29 +4,34 @@ import { Engine } from "./playback/api";
 
 declare module "../core/events" {
   interface Events {
-    /** The browser's graphics process has ended: pictures that are being made now are blank. */
+    /** The browser's graphics process has ended. Pictures that are drawn now are blank. */
     "graphics:lost": undefined;
-    /** It is back. Canvases that are not drawn with every frame have to be drawn anew. */
+    /** The graphics process runs again. Canvases that aren't redrawn with every frame must be redrawn now. */
     "graphics:restored": undefined;
   }
 }
 
-/** The page's canvases come back one after the other, the one on show not always among the first. */
-const ALL_BACK = 200;
+/** Milliseconds to wait for the page's canvases, which the browser restores one after another. */
+const RESTORE_DELAY_MS = 200;
 
-/** Every canvas hears of the loss by itself, but one that was read from often no more: this one never is. */
+/**
+ * Reports the end of the graphics process. Browsers don't report it to canvases whose pixels were read often, so
+ * nobody reads this one.
+ */
 const witness = document.createElement("canvas");
-const mark = () => witness.getContext("2d")?.fillRect(0, 0, 1, 1);
-mark();
+const paintWitness = () => witness.getContext("2d")?.fillRect(0, 0, 1, 1);
+paintWitness();
 witness.addEventListener("contextlost", () => App.emit("graphics:lost"));
-witness.addEventListener("contextrestored", () => setTimeout(tellOfReturn, ALL_BACK));
+witness.addEventListener("contextrestored", () => setTimeout(reportRestored, RESTORE_DELAY_MS));
 
-function tellOfReturn(): void {
-  if (Engine.ctx?.isContextLost()) setTimeout(tellOfReturn, ALL_BACK);
+function reportRestored(): void {
+  if (Engine.ctx?.isContextLost()) setTimeout(reportRestored, RESTORE_DELAY_MS);
   else App.emit("graphics:restored");
 }
 
-/** False from the moment in which the graphics process ends: the page hears of it only later. */
+/**
+ * Whether the graphics process runs. This test notices its end at once, while the `graphics:lost` event comes later.
+ */
 export function isDrawing(): boolean {
   const pen = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
   pen.drawImage(witness, 0, 0);
@@ -34,7 +39,7 @@ export function isDrawing(): boolean {
 }
 
 App.on("graphics:restored", () => {
-  mark();
-  // Frozen pictures are gone, and films may have lost their decoders.
+  paintWitness();
+  // Frozen pictures are lost, and videos may have lost their decoders.
   Project.reinitAllMedia();
 });

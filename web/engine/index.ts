@@ -1,4 +1,4 @@
-/** Drawing, playing and media files: one import for each part, in load order. */
+/** Imports all parts of the engine, in load order. */
 import "./renderer";
 import "./zip";
 import "./mp4/probe";

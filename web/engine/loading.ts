@@ -1,78 +1,97 @@
 import { App } from "../core/app";
 import { dragNumber } from "../ui/drag";
 import { Media } from "./media/api";
-import { hand } from "./seeking";
+import { playheadMotion } from "./seeking";
 
 /**
- * A browser needs its time to open each film, and hundreds opened at once keep the first picture waiting for seconds.
- * Elements therefore get their file one after another while nothing else happens, those near the playhead first, and at
- * once when they are drawn, played soon or sought. Until then the address stands in `data-src`, where releasing the
- * element takes it away.
+ * Elements that wait for their file, with their distance from the playhead in seconds.
  *
- * An open film keeps some of its pictures at hand. When all together take too much memory, those used longest ago give
- * their file back and wait for it again.
+ * Browsers need time to open a film. Hundreds of films opened at once would delay the first picture by seconds. So
+ * elements get their files one after another while the user does nothing, those nearest to the playhead first. An
+ * element that is drawn, sought or about to play gets its file at once. Until then, the file's address is in
+ * `data-src`.
+ *
+ * An open film keeps decoded pictures in memory. When all films together take too much memory, those used longest ago
+ * are closed and wait again.
  */
 const waiting = new Map<HTMLMediaElement, number>();
-/** When each element with a file was used, the one used longest ago first. */
+/**
+ * Elements with an open file, and when each was last used (`performance.now()`). The one used longest ago comes
+ * first.
+ */
 const open = new Map<HTMLMediaElement, number>();
-/** Elements that gave their file back because nobody sees them: only use wakes them. */
-const resting = new Set<HTMLMediaElement>();
-/** Those that need no turn. */
+/** Elements whose file was closed because nobody sees them. Only `loadNow` opens it again. */
+const closedUntilUsed = new Set<HTMLMediaElement>();
+/** Audio elements. They open their file at once and never wait. */
 const sounds = new Set<WeakRef<HTMLMediaElement>>();
-/** Those whose file was asked for and has shown nothing yet. */
+/** Elements whose file is loading and has delivered no picture yet. */
 const opening = new Set<HTMLMediaElement>();
 let running = false;
-/** Nobody may open a file now. */
-let closed = false;
+/** Whether all files must stay closed, because one is being replaced. */
+let areFilesLocked = false;
 
 const MIB = 1 << 20;
-/** What a film takes beside its pictures, and how many of these it keeps. */
-const BASE = 10 * MIB;
-const PICTURES = 12;
-/** The films' share of the computer's memory, in bytes. Browsers tell it in gigabytes, if they do. */
-const most = (): number => (((navigator as { deviceMemory?: number }).deviceMemory ?? 4) * 1024 * MIB) / 8;
-/** What was used so short ago is on show or will be again. */
-const IN_USE = 5000;
-/** Seconds before and behind a clip in which it counts as the playhead's neighbour. */
-const NEAR = 5;
+/**
+ * Estimated memory of an open film: a fixed part in bytes, and the number of decoded pictures that the browser keeps.
+ */
+const FILM_BASE_BYTES = 10 * MIB;
+const PICTURES_PER_FILM = 12;
+/**
+ * Returns how many bytes all open films may take: an eighth of the computer's memory. Browsers report the memory in
+ * gigabytes, or not at all.
+ */
+const maxFilmBytes = (): number =>
+  (((navigator as { deviceMemory?: number }).deviceMemory ?? 4) * 1024 * MIB) / 8;
+/** A film that was used within this many milliseconds stays open, since it is visible or soon will be again. */
+const IN_USE_MS = 5000;
+/** A clip counts as near if it is less than this many seconds from the playhead. */
+const NEAR_SECONDS = 5;
 
-/** Room between two files for what the user does. */
-const PAUSE = 30;
-/** A file that reports neither a picture nor a failure does not hold up the others. */
-const PATIENCE = 3000;
+/** Milliseconds between opening two files, so that the page can respond to the user. */
+const PAUSE_MS = 30;
+/** Milliseconds after which the next file opens, even if this one has reported neither a picture nor an error. */
+const OPEN_TIMEOUT_MS = 3000;
 
-/** Of those that are still opening no size is known: most films are in full HD. */
-function sizeOf(element: HTMLMediaElement): number {
+/**
+ * Estimates the memory of an element's film in bytes. While the film is opening, its size is unknown and taken as
+ * full HD.
+ */
+function memoryOf(element: HTMLMediaElement): number {
   const { videoWidth = 0, videoHeight = 0 } = element as Partial<HTMLVideoElement>;
-  return BASE + PICTURES * 1.5 * (videoWidth * videoHeight || 1920 * 1080);
+  return FILM_BASE_BYTES + PICTURES_PER_FILM * 1.5 * (videoWidth * videoHeight || 1920 * 1080);
 }
 
-/** Bytes beyond the films' share. */
-const excess = (): number => [...open.keys()].reduce((sum, element) => sum + sizeOf(element), -most());
+/** Returns by how many bytes the open films exceed their memory limit; negative if there is memory left. */
+const excessBytes = (): number =>
+  [...open.keys()].reduce((sum, element) => sum + memoryOf(element), -maxFilmBytes());
 
 function opened(element: HTMLMediaElement): Promise<void> {
   return new Promise((resolve) => {
     for (const event of ["loadeddata", "error", "emptied"]) {
       element.addEventListener(event, () => resolve(), { once: true });
     }
-    setTimeout(resolve, PATIENCE);
+    setTimeout(resolve, OPEN_TIMEOUT_MS);
   });
 }
 
-const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE));
+const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
 
-/** Who comes next: near the playhead others make room, farther away there must be some. */
+/**
+ * Returns the waiting element nearest to the playhead. Returns null if none waits, or if the element isn't near and
+ * there is no memory left for its film.
+ */
 function nextInTurn(): HTMLMediaElement | null {
   let next: HTMLMediaElement | null = null;
   for (const [element, away] of waiting) {
-    // Given back before its turn.
+    // The element was released while it waited.
     if (!element.dataset["src"]) waiting.delete(element);
     else if (!next || away < waiting.get(next)!) next = element;
   }
-  return next && (waiting.get(next)! < NEAR || excess() + sizeOf(next) < 0) ? next : null;
+  return next && (waiting.get(next)! < NEAR_SECONDS || excessBytes() + memoryOf(next) < 0) ? next : null;
 }
 
-const isBusy = () => closed || opening.size || !hand.rests || App.state.playing || dragNumber();
+const isBusy = () =>
+  areFilesLocked || opening.size || !playheadMotion.isStill || App.state.playing || dragNumber();
 
 async function openAll(): Promise<void> {
   for (;;) {
@@ -85,37 +104,39 @@ async function openAll(): Promise<void> {
   running = false;
 }
 
-function begin(): void {
+function startOpening(): void {
   if (running) return;
   running = true;
-  // The next frame first asks for what it shows.
-  setTimeout(openAll, PAUSE);
+  // The delay lets the next frame load the films that it shows first.
+  setTimeout(openAll, PAUSE_MS);
 }
 
 export function loadInTurn(element: HTMLMediaElement, url: string): void {
   element.dataset["src"] = url;
   waiting.set(element, Number.POSITIVE_INFINITY);
-  begin();
+  startOpening();
 }
 
-/** Whether an element has opened its file, so that it needs nothing but a seek. */
+/** Whether the element's file is open, so that a seek is enough to show any picture. */
 export const isOpen = (element: HTMLMediaElement): boolean => open.has(element) && !opening.has(element);
 
-/** Where an element's file lies, also while it waits for it. */
-export const addressOf = (element: HTMLMediaElement): string => element.dataset["src"] ?? element.src;
+/** Returns the URL of the element's file, even if the element still waits for the file. */
+export const fileUrlOf = (element: HTMLMediaElement): string => element.dataset["src"] ?? element.src;
 
-/** For sounds, which open quickly. */
+/** Loads an audio file without waiting, since audio files open quickly. */
 export function loadAtOnce(element: HTMLMediaElement, url: string): void {
   for (const known of sounds) if (!known.deref()?.hasAttribute("src")) sounds.delete(known);
   sounds.add(new WeakRef(element));
   element.src = url;
 }
 
-/** Releases the decoder; the address waits for the next use. False when there is no file. */
-function close(element: HTMLMediaElement): boolean {
+/**
+ * Closes the element's file and keeps the file's address for the next use. Returns false if the element had no file.
+ */
+function closeFile(element: HTMLMediaElement): boolean {
   open.delete(element);
   const { src } = element;
-  // Released with its layer.
+  // The element was released together with its layer.
   if (!element.hasAttribute("src")) return false;
   element.pause();
   element.removeAttribute("src");
@@ -125,34 +146,34 @@ function close(element: HTMLMediaElement): boolean {
 }
 
 function closeUnused(): void {
-  let over = excess();
+  let over = excessBytes();
   for (const [element, used] of open) {
-    if (over <= 0 || performance.now() - used < IN_USE) return;
-    over -= sizeOf(element);
-    if (close(element)) waiting.set(element, Number.POSITIVE_INFINITY);
+    if (over <= 0 || performance.now() - used < IN_USE_MS) return;
+    over -= memoryOf(element);
+    if (closeFile(element)) waiting.set(element, Number.POSITIVE_INFINITY);
   }
 }
 
-/** Tells how many seconds a film is away from the playhead: those near it are likely to be shown next. */
+/** Tells how many seconds a film is away from the playhead. Films near the playhead open first and stay open. */
 export function expectUse(element: HTMLMediaElement, away: number): void {
-  const isNear = away < NEAR;
+  const isNear = away < NEAR_SECONDS;
   if (waiting.has(element)) {
     waiting.set(element, away);
-    if (isNear) begin();
+    if (isNear) startOpening();
   } else if (isNear && open.delete(element)) open.set(element, performance.now());
 }
 
-/** Gives an element's file back until somebody uses the element again. */
-export function putToRest(element: HTMLMediaElement): void {
-  if (close(element) || waiting.delete(element)) resting.add(element);
+/** Closes the element's file until `loadNow` is called for the element. */
+export function closeUntilUsed(element: HTMLMediaElement): void {
+  if (closeFile(element) || waiting.delete(element)) closedUntilUsed.add(element);
 }
 
-export const isResting = (element: HTMLMediaElement): boolean => resting.has(element);
+export const isClosedUntilUsed = (element: HTMLMediaElement): boolean => closedUntilUsed.has(element);
 
-/** Gives an element its file when it still waits for it. Whoever uses an element says so by this. */
+/** Opens the element's file if it isn't open, and marks the film as used. Call this before each use of an element. */
 export function loadNow(element: HTMLMediaElement): void {
-  if (closed) return;
-  if (waiting.delete(element) || resting.delete(element)) {
+  if (areFilesLocked) return;
+  if (waiting.delete(element) || closedUntilUsed.delete(element)) {
     const url = element.dataset["src"];
     delete element.dataset["src"];
     if (!url) return;
@@ -167,15 +188,15 @@ export function loadNow(element: HTMLMediaElement): void {
 }
 
 /**
- * Takes their files from all elements, also from those of layers that only undo steps still know. The answer gives them
- * back to those whose medium still has the same address.
+ * Closes the files of all elements, also of layers that exist only in the undo history. The returned function opens
+ * them again, except those whose medium has a new address.
  */
 export function closeFiles(): () => void {
-  const films = [...open.keys()].filter(close);
-  const heard = [...sounds].flatMap((known) => known.deref() ?? []).filter(close);
-  closed = true;
+  const films = [...open.keys()].filter(closeFile);
+  const heard = [...sounds].flatMap((known) => known.deref() ?? []).filter(closeFile);
+  areFilesLocked = true;
   return () => {
-    closed = false;
+    areFilesLocked = false;
     const addresses = new Set(Media.list().map(({ url }) => url));
     const giveBack = (element: HTMLMediaElement, load: typeof loadInTurn) => {
       const url = element.dataset["src"];
@@ -188,14 +209,14 @@ export function closeFiles(): () => void {
 }
 
 App.on("layer:left", ({ video }) => {
-  if (video) for (const known of [open, waiting, resting]) known.delete(video);
+  if (video) for (const known of [open, waiting, closedUntilUsed]) known.delete(video);
 });
 
 App.on("media:released", () => {
   const heard = [...sounds].flatMap((known) => known.deref() ?? []);
-  for (const element of [...open.keys(), ...waiting.keys(), ...resting, ...heard]) {
-    if (element.hasAttribute("src")) close(element);
+  for (const element of [...open.keys(), ...waiting.keys(), ...closedUntilUsed, ...heard]) {
+    if (element.hasAttribute("src")) closeFile(element);
     delete element.dataset["src"];
   }
-  for (const known of [open, waiting, resting, sounds]) known.clear();
+  for (const known of [open, waiting, closedUntilUsed, sounds]) known.clear();
 });

@@ -1,4 +1,4 @@
-/** Writes sound as 16-bit samples, one every `step` bytes. */
+/** Writes samples as 16-bit integers from byte `at` on, one every `step` bytes. */
 export function writePcm(view: DataView, at: number, step: number, sound: Float32Array): void {
   for (let i = 0; i < sound.length; i++) {
     const sample = Math.max(-1, Math.min(1, sound[i]));

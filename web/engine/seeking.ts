@@ -1,20 +1,26 @@
-/** Elements whose picture isn't that of the playhead yet, as they weren't sent there or are still on their way. */
-export const away = new WeakSet<HTMLMediaElement>();
+/** Elements that don't show the picture at the playhead yet. They are still seeking, or were not told to seek. */
+export const notAtPlayhead = new WeakSet<HTMLMediaElement>();
 
-/** Media elements refuse many things for a moment; the next frame asks again. */
+/**
+ * Runs `act` and ignores its failure. Media elements sometimes refuse a call for a moment, and callers repeat it with
+ * the next frame.
+ */
 export function attempt(act: () => unknown): void {
   try {
     const result = act();
     if (result instanceof Promise) result.catch(() => {});
   } catch {
-    // Refused: tried again with the next frame.
+    // The caller tries again with the next frame.
   }
 }
 
-/** What moves the playhead: too fast for exact pictures, or not at all for a while. */
-export const hand = { hurries: false, rests: true };
+/**
+ * How the playhead is being moved. While it moves fast, there is no time to load exact pictures, and previews are
+ * shown.
+ */
+export const playheadMotion = { isFast: false, isStill: true };
 
-function arrival(element: HTMLMediaElement): Promise<void> {
+function seekEnd(element: HTMLMediaElement): Promise<void> {
   return new Promise((resolve) => {
     const listening = new AbortController();
     for (const event of ["seeked", "emptied", "error"]) {
@@ -27,38 +33,39 @@ function arrival(element: HTMLMediaElement): Promise<void> {
   });
 }
 
-/** Where elements go next. */
-const next = new WeakMap<HTMLMediaElement, number>();
-const followed = new WeakSet<HTMLMediaElement>();
+/** The time in seconds to which each element seeks next, after its running seek. */
+const nextSeeks = new WeakMap<HTMLMediaElement, number>();
+const seekingInTurn = new WeakSet<HTMLMediaElement>();
 
-async function follow(element: HTMLMediaElement): Promise<void> {
-  followed.add(element);
-  for (let time = next.get(element); time !== undefined; time = next.get(element)) {
+async function runSeeks(element: HTMLMediaElement): Promise<void> {
+  seekingInTurn.add(element);
+  for (let time = nextSeeks.get(element); time !== undefined; time = nextSeeks.get(element)) {
     if (element.seeking) {
-      await arrival(element);
+      await seekEnd(element);
       continue;
     }
-    next.delete(element);
+    nextSeeks.delete(element);
     attempt(() => {
       element.currentTime = time;
     });
   }
-  followed.delete(element);
+  seekingInTurn.delete(element);
 }
 
 /**
- * Sends an element to a time. One that is still on its way gets there first and shows its picture: sent on before, as a
- * moving playhead would do, it would show none until the hand rests.
+ * Seeks an element to a time in seconds. A running seek is finished first, so that its picture is shown. Without this
+ * wait, an element that follows a moving playhead would show no new picture until the playhead stops.
  */
 export function seekInTurn(element: HTMLMediaElement, time: number): void {
-  next.set(element, time);
-  if (!followed.has(element)) follow(element);
+  nextSeeks.set(element, time);
+  if (!seekingInTurn.has(element)) runSeeks(element);
 }
 
-/** Not where it was last sent to. */
-export const isGoing = (element: HTMLMediaElement): boolean => element.seeking || next.has(element);
+/** Whether the element has not yet reached the last time that it was told to seek to. */
+export const hasPendingSeek = (element: HTMLMediaElement): boolean =>
+  element.seeking || nextSeeks.has(element);
 
-/** The element stays where it is being sent now. */
+/** Drops the seek that waits for the running one. */
 export function forgetNextSeek(element: HTMLMediaElement): void {
-  next.delete(element);
+  nextSeeks.delete(element);
 }

@@ -1,4 +1,4 @@
-/** What a limited wait fails with when its time is over or it is called off. */
+/** Error of a wait that timed out or was aborted. */
 export interface LimitError extends Error {
   timeout?: true;
   aborted?: true;
@@ -8,8 +8,8 @@ const failure = (message: string, mark: Partial<LimitError>): LimitError =>
   Object.assign(new Error(message), mark);
 
 /**
- * Settles like `work`, or fails when the limit in milliseconds passes or the signal fires first. Only the waiting
- * ends then: the work itself goes on.
+ * Settles like `work`, but rejects if `limit` milliseconds pass or the signal fires first. `work` itself continues
+ * then. A limit of 0 means no limit.
  */
 export function limited<T>(
   work: Promise<T>,

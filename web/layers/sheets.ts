@@ -5,7 +5,7 @@ import { takingTurns } from "../core/turns";
 import { mayRead } from "../engine/exchange";
 import { readiness } from "../engine/frame-step/api";
 import { Media } from "../engine/media/api";
-import { whereNow } from "../engine/media/moved";
+import { currentFile } from "../engine/media/moved";
 import type { PaintedPart, PaintedPartAnswer, PaintedPartRequest } from "./sheet-worker";
 import SheetWorker from "./sheet-worker?worker&inline";
 
@@ -106,7 +106,7 @@ class SparsePicture {
   isOf(file: Blob): boolean {
     const own = this.#file.deref();
     if (own === file) return true;
-    if (!own || whereNow(own) !== file) return false;
+    if (!own || currentFile(own) !== file) return false;
     this.#file = new WeakRef(file);
     return true;
   }
@@ -121,7 +121,7 @@ class SparsePicture {
     this.#isLooking = true;
     return lanes[turn++ % MAX_PARALLEL]!(async () => {
       await mayRead();
-      const part = this.#isForgotten ? undefined : await findPaintedPart(whereNow(file));
+      const part = this.#isForgotten ? undefined : await findPaintedPart(currentFile(file));
       this.#isLooking = false;
       if (this.#isForgotten) {
         part?.picture?.close();

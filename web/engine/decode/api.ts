@@ -1,23 +1,25 @@
 import { App } from "../../core/app";
 
-/** How upright pictures are made from those in the file: a clockwise turn in degrees, then mirrored or not. */
+/**
+ * How the pictures in a file are turned upright: a clockwise rotation in degrees, then mirroring if `flip` is set.
+ */
 export interface Turn {
   rotation: 0 | 90 | 180 | 270;
   flip: boolean;
 }
 
-/** Decodes the pictures of one file from front to back, for one caller at a time. */
+/** Decodes the pictures of one file from front to back. Only one caller may use a source at a time. */
 export interface FrameSource {
   readonly info: { codec: string; hw: boolean; turn: Turn };
-  /** The last time that was asked for, in microseconds; absent before the first one. */
+  /** The time requested last, in microseconds; undefined before the first request. */
   readonly _lastUs?: number;
-  /** How often decoding began anew at a key frame. */
+  /** How often decoding has restarted at a keyframe. */
   readonly _resets: number;
-  /** A part of the film cannot be decoded. Before its next readable picture, the last one stays. */
+  /** Whether a part of the film can't be decoded. During that part, the last picture before it stays. */
   readonly damaged: boolean;
   /**
-   * The frame shown at a file time, past the end the last one. It belongs to the source and lasts until a later
-   * call moves past it. After a failure the source is of no more use.
+   * Returns the frame shown at a file time in seconds, or the last one after the file's end. The source owns the
+   * frame, and closes it when a later call moves past it. After a failure the source can't be used any more.
    */
   frameAt(fileTime: number): Promise<VideoFrame | null>;
   close(): void;
@@ -25,14 +27,20 @@ export interface FrameSource {
 
 export type Drawable = VideoFrame | HTMLCanvasElement;
 
-/** A film's upright picture, which lasts until its film is asked for the next one. */
+/** An upright picture of a film. It can be used until the film's next picture is requested. */
 export interface FilmPicture {
   readonly whole: Drawable;
-  /** As small as it may be to be drawn there around the origin: browsers shrink a large one anew each time. */
+  /**
+   * Returns the smallest version of the picture that looks right when drawn on `ctx` around the origin, at `width` ×
+   * `height`. Browsers scale a large picture down anew with each drawing.
+   */
   drawnOn(ctx: CanvasRenderingContext2D, width: number, height: number): Drawable;
 }
 
-/** Exactly one of: the sound, "the file has none", or why its track cannot be decoded. */
+/**
+ * Contains one of three results: the sound in `buffer`, `noTrack` if the file has none, or `hasTrack` with the
+ * `error` that prevents decoding.
+ */
 export interface DecodedSound {
   buffer?: AudioBuffer;
   noTrack?: true;
@@ -41,12 +49,15 @@ export interface DecodedSound {
 }
 
 export interface VideoDecodeSourceApi {
-  /** No source is opened while this is on. */
+  /** While this is true, no source is opened, and media elements are used instead. */
   disabled: boolean;
   supported(): boolean;
-  /** Null for what only a media element can play. Never fails. */
+  /** Opens a file for decoding. Resolves to null if only a media element can play it. Never rejects. */
   open(url: string | null | undefined): Promise<FrameSource | null>;
-  /** The first sound track of a file; null when the file or the browser cannot be handled. Never fails. */
+  /**
+   * Decodes the first sound track of a file. Resolves to null if the file or the browser isn't supported. Never
+   * rejects.
+   */
   decodeAudio(
     url: string | null | undefined,
     context: BaseAudioContext,
@@ -60,6 +71,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Decoding without media elements; implemented by the files of `engine/decode/`. */
+/** Decoding without media elements. The files of `engine/decode/` add the functions. */
 export const VideoDecodeSource = {} as VideoDecodeSourceApi;
 App.VideoDecodeSource = VideoDecodeSource;

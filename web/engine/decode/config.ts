@@ -1,21 +1,24 @@
 import type { InputVideoTrack } from "mediabunny";
 
-/** What media elements take for films that do not name their colours; decoders would take those of large ones. */
-const SMALL = 720;
-const SMALL_COLOURS: VideoColorSpaceInit = {
+/**
+ * Media elements show films below this height, in pixels, in SD colours if the film doesn't name its colours.
+ * Decoders would use HD colours, so they are told to use SD ones.
+ */
+const SD_HEIGHT = 720;
+const SD_COLOURS: VideoColorSpaceInit = {
   matrix: "smpte170m",
   primaries: "smpte170m",
   transfer: "smpte170m",
   fullRange: false,
 };
-/** These are shown in the colours of small films at any size. */
-const ALWAYS_SMALL = /^(vp09|av01)/;
+/** Codecs for which media elements use the SD colours at any size. */
+const SD_CODECS = /^(vp09|av01)/;
 
-/** What the decoder is told about the film; null when the browser has none for it. */
+/** Returns the decoder configuration for a film's track; null if the browser can't decode the track. */
 export async function decoderConfig(track: InputVideoTrack): Promise<VideoDecoderConfig | null> {
   const found = await track.getDecoderConfig();
   if (!found) return null;
   const { matrix, primaries, transfer } = found.colorSpace ?? {};
-  const small = ALWAYS_SMALL.test(found.codec) || (await track.getCodedHeight()) < SMALL;
-  return small && !(matrix || primaries || transfer) ? { ...found, colorSpace: SMALL_COLOURS } : found;
+  const small = SD_CODECS.test(found.codec) || (await track.getCodedHeight()) < SD_HEIGHT;
+  return small && !(matrix || primaries || transfer) ? { ...found, colorSpace: SD_COLOURS } : found;
 }

@@ -3,23 +3,23 @@ import type { Pixels } from "./pixels";
 export interface CopyOrder {
   id: number;
   frame: VideoFrame;
-  /** How often the picture may be halved. */
+  /** How often the size of the picture may be halved. */
   halvings: number;
-  /** Memory with room for both forms. */
+  /** Memory for the pixels, large enough for the picture in full size and a reduced version. */
   buffer: ArrayBuffer;
 }
 
-/** Without pixels where the browser can't convert them. */
+/** `pixels` is null if the browser can't convert the frame. */
 export interface CopyAnswer {
   id: number;
   pixels: Pixels | null;
 }
 
-const EVEN = 0xff00ff;
+const EVEN_BYTES = 0xff00ff;
 
 /**
- * The average of each 2 × 2 pixels, rounded down as browsers do when they shrink pictures; two colours at a time. The
- * result may lie where the picture lay.
+ * Scales a picture to half its size by averaging each 2 × 2 pixels. The averages are rounded down, as browsers do.
+ * Two colour channels are computed at once. `to` may be the same memory as `from`.
  */
 function halve(from: Uint32Array, width: number, height: number, to: Uint32Array): void {
   let place = 0;
@@ -30,14 +30,20 @@ function halve(from: Uint32Array, width: number, height: number, to: Uint32Array
       const b = from[i + 1]!;
       const c = from[i + width]!;
       const d = from[i + width + 1]!;
-      const even = (a & EVEN) + (b & EVEN) + (c & EVEN) + (d & EVEN);
-      const odd = ((a >>> 8) & EVEN) + ((b >>> 8) & EVEN) + ((c >>> 8) & EVEN) + ((d >>> 8) & EVEN);
-      to[place++] = ((even >>> 2) & EVEN) | (((odd >>> 2) & EVEN) << 8);
+      const even = (a & EVEN_BYTES) + (b & EVEN_BYTES) + (c & EVEN_BYTES) + (d & EVEN_BYTES);
+      const odd =
+        ((a >>> 8) & EVEN_BYTES) +
+        ((b >>> 8) & EVEN_BYTES) +
+        ((c >>> 8) & EVEN_BYTES) +
+        ((d >>> 8) & EVEN_BYTES);
+      to[place++] = ((even >>> 2) & EVEN_BYTES) | (((odd >>> 2) & EVEN_BYTES) << 8);
     }
   }
 }
 
-/** Halves as often as whole pixels allow, and tells how often that was. */
+/**
+ * Halves the picture's size up to `halvings` times, as long as both sides are even. Returns how often it was halved.
+ */
 function halved(data: ArrayBuffer, width: number, height: number, halvings: number): number {
   const small = new Uint32Array(data, width * height * 4, (width * height) >> 2);
   let from = new Uint32Array(data, 0, width * height);

@@ -1,31 +1,36 @@
 import type { CopyAnswer, CopyOrder } from "./copy-worker";
 import CopyWorker from "./copy-worker?worker&inline";
-import { type Pixels, roomFor } from "./pixels";
+import { bytesFor, type Pixels } from "./pixels";
 
 const WORKERS = 2;
-/** New memory for each picture costs more than the copy: it goes to and fro between page and workers. */
-const MOST_SPARE = 8;
-/** Milliseconds after the last picture in which the next one may still come. */
-const IDLE = 5000;
+/**
+ * Number of buffers that are kept for reuse. New memory for each picture would cost more than copying the picture, so
+ * the buffers go back and forth between page and workers.
+ */
+const MAX_SPARE_BUFFERS = 8;
+/** Milliseconds without a picture after which the workers are closed. */
+const IDLE_TIMEOUT_MS = 5000;
 
 const workers: Worker[] = [];
 const orders = new Map<number, (pixels: Pixels | null) => void>();
-const spare: ArrayBuffer[] = [];
+const spareBuffers: ArrayBuffer[] = [];
 let count = 0;
-let idle: ReturnType<typeof setTimeout> | undefined;
+let idleTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Whoever waits for a copy gets none, and draws the decoder's picture itself. */
-function end(): void {
+/** Closes the workers. Pending copies resolve to null, and their callers draw the decoder's frame instead. */
+function stopWorkers(): void {
   for (const worker of workers.splice(0)) worker.terminate();
-  spare.length = 0;
+  spareBuffers.length = 0;
   for (const answer of orders.values()) answer(null);
   orders.clear();
 }
 
-/** A slow computer may take long for a picture: the time counts from the last answer. */
-function endWhenIdle(): void {
-  clearTimeout(idle);
-  if (!orders.size) idle = setTimeout(end, IDLE);
+/**
+ * Starts the idle timeout if no copy is pending. A slow computer may take longer than the timeout for one picture.
+ */
+function startIdleTimeout(): void {
+  clearTimeout(idleTimer);
+  if (!orders.size) idleTimer = setTimeout(stopWorkers, IDLE_TIMEOUT_MS);
 }
 
 function startWorker(): Worker {
@@ -33,37 +38,40 @@ function startWorker(): Worker {
   worker.onmessage = ({ data: { id, pixels } }: MessageEvent<CopyAnswer>) => {
     orders.get(id)?.(pixels);
     orders.delete(id);
-    endWhenIdle();
+    startIdleTimeout();
   };
   worker.onerror = (event) => {
     event.preventDefault();
-    end();
+    stopWorkers();
   };
   return worker;
 }
 
-function memory(size: number): ArrayBuffer {
-  const fitting = spare.findIndex(({ byteLength }) => byteLength === size);
-  return fitting < 0 ? new ArrayBuffer(size) : spare.splice(fitting, 1)[0]!;
+function takeBuffer(size: number): ArrayBuffer {
+  const fitting = spareBuffers.findIndex(({ byteLength }) => byteLength === size);
+  return fitting < 0 ? new ArrayBuffer(size) : spareBuffers.splice(fitting, 1)[0]!;
 }
 
-/** Copies a picture out of the decoder's memory, and makes it small, away from the page. The frame is closed. */
+/**
+ * Copies a frame's pixels in a worker, and adds a reduced version. The frame is closed. Resolves to null if the
+ * browser can't convert the frame.
+ */
 export function copyPixels(frame: VideoFrame, halvings: number): Promise<Pixels | null> {
   const id = count++;
   const { width, height } = frame.visibleRect!;
-  const buffer = memory(roomFor(width, height));
+  const buffer = takeBuffer(bytesFor(width, height));
   const order: CopyOrder = { id, frame, halvings, buffer };
   return new Promise((resolve) => {
     const worker = (workers[id % WORKERS] ??= startWorker());
     worker.postMessage(order, [frame, buffer]);
     orders.set(id, resolve);
-    clearTimeout(idle);
+    clearTimeout(idleTimer);
   });
 }
 
-/** The picture's memory serves another one. */
-export function giveBack({ data }: Pixels): void {
-  spare.push(data);
-  if (spare.length > MOST_SPARE) spare.shift();
-  endWhenIdle();
+/** Makes the picture's buffer available for the next copy. The picture can't be used afterwards. */
+export function recycle({ data }: Pixels): void {
+  spareBuffers.push(data);
+  if (spareBuffers.length > MAX_SPARE_BUFFERS) spareBuffers.shift();
+  startIdleTimeout();
 }

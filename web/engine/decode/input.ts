@@ -1,17 +1,22 @@
 import type { Input } from "mediabunny";
 import { mayRead } from "../exchange";
 import { Media } from "../media/api";
-import { whereNow } from "../media/moved";
+import { currentFile } from "../media/moved";
 
-/** The file behind an address. Those of the media library are at hand: fetching would copy them whole. */
+/**
+ * Returns the file behind a URL. Files of the media library are returned directly, since `fetch` would copy them
+ * whole.
+ */
 export async function fileAt(url: string): Promise<Blob> {
   const known = Media.list().find((item) => item.url === url)?.file;
   return known ?? (await fetch(url)).blob();
 }
 
 /**
- * Reads the tracks of a film or a sound of any container, a few megabytes at a time. Whoever opens it disposes it.
- * In between the file is not held, so that it can be replaced; reading goes on where the medium lies then.
+ * Opens a video or audio file of any container format. The caller disposes the input.
+ *
+ * The file is read in parts of a few megabytes and isn't kept open in between, so it can be replaced. Reading then
+ * continues in the file that contains the medium now.
  */
 export async function openInput(file: Blob): Promise<Input> {
   const { ALL_FORMATS, CustomSource, Input } = await import("mediabunny");
@@ -19,11 +24,12 @@ export async function openInput(file: Blob): Promise<Input> {
     getSize: () => file.size,
     read: async (start, end) => {
       await mayRead();
-      return new Uint8Array(await whereNow(file).slice(start, end).arrayBuffer());
+      return new Uint8Array(await currentFile(file).slice(start, end).arrayBuffer());
     },
-    // The page stands still while the browser opens a piece: whoever reads on gets larger and larger ones.
+    // The page is blocked while the browser opens a part of the file. With this profile, the parts grow while reading
+    // goes on.
     prefetchProfile: "network",
-    // Nobody waits for what is read ahead of them: whoever needs it asks again, and hears that the file has gone.
+    // Errors while reading ahead are ignored. A caller that needs the part reads it again and gets the error itself.
     handleUnhandledError: () => {},
   });
   return new Input({ source, formats: ALL_FORMATS });

@@ -4,7 +4,7 @@ import { decoderConfig } from "./config";
 import { fileAt, openInput } from "./input";
 import { Source } from "./source";
 
-const OPEN_LIMIT = 20_000;
+const OPEN_TIMEOUT_MS = 20_000;
 async function hardwareFor(config: VideoDecoderConfig): Promise<boolean> {
   const { supported } = await VideoDecoder.isConfigSupported({
     ...config,
@@ -19,7 +19,7 @@ async function openSource(url: string): Promise<Source | null> {
     const track = await input.getPrimaryVideoTrack();
     const config = track && (await decoderConfig(track));
     if (config && (await track.canDecode())) {
-      // The package asks its track for this before it makes a decoder.
+      // The package gets the configuration from the track when it creates a decoder.
       track.getDecoderConfig = async () => config;
       return await Source.open(input, track, config.codec, await hardwareFor(config));
     }
@@ -41,10 +41,10 @@ export const opening = {
     if (!url || !VideoDecodeSource.supported()) return null;
     const source = openSource(url);
     try {
-      return await limited(source, OPEN_LIMIT, "mở bộ giải mã video quá giờ");
+      return await limited(source, OPEN_TIMEOUT_MS, "mở bộ giải mã video quá giờ");
     } catch (error) {
       console.warn("[Giải mã tuần tự] bỏ qua:", error);
-      // Nobody else could close one that comes too late.
+      // A source that opens after the time limit is closed here, since nobody else knows it.
       source.then((late) => late?.close()).catch(() => {});
       return null;
     }

@@ -1,19 +1,22 @@
 import type { Drawable, FilmPicture, FrameSource, Turn } from "./api";
-import { copyPixels, giveBack } from "./copying";
+import { copyPixels, recycle } from "./copying";
 import { halvingsAt, type Pixels } from "./pixels";
 import { turnUpright, uprightSize } from "./turn";
 
-interface Sheet {
+interface Surface {
   canvas: HTMLCanvasElement;
   ctx: CanvasRenderingContext2D;
 }
 
-/** Other frames lie on the graphics card, are transparent, or have colours that only the compositor can show. */
-const plain = ({ format, colorSpace }: VideoFrame): boolean =>
+/**
+ * Whether the frame's pixels should be copied to main memory. Other frames are on the graphics card, are transparent,
+ * or have HDR colours that only the browser's compositor can show.
+ */
+const isCopyable = ({ format, colorSpace }: VideoFrame): boolean =>
   (format === "I420" || format === "NV12") && !["pq", "hlg"].includes(colorSpace.transfer ?? "");
 
-/** The sheet from last time when it has that size. */
-function sheet(old: Sheet | undefined, width: number, height: number, opaque: boolean): Sheet {
+/** Returns the old canvas if it has this size, or else a new one. */
+function surfaceOf(old: Surface | undefined, width: number, height: number, opaque: boolean): Surface {
   if (old?.canvas.width === width && old.canvas.height === height) return old;
   const canvas = document.createElement("canvas");
   Object.assign(canvas, { width, height });
@@ -21,74 +24,87 @@ function sheet(old: Sheet | undefined, width: number, height: number, opaque: bo
   return { canvas, ctx };
 }
 
-function turned(frame: VideoFrame, copy: Sheet | undefined, upright: Sheet | undefined, turn: Turn): Sheet {
-  // What has been read ahead outlasts its frame.
+function drawUpright(
+  frame: VideoFrame,
+  copy: Surface | undefined,
+  upright: Surface | undefined,
+  turn: Turn,
+): Surface {
+  // A copy may outlive its frame, and a closed frame has no size.
   const { width, height } = copy?.canvas ?? frame.visibleRect!;
-  const paper = sheet(upright, ...uprightSize(turn, width, height), copy !== undefined);
-  const { canvas, ctx } = paper;
+  const surface = surfaceOf(upright, ...uprightSize(turn, width, height), copy !== undefined);
+  const { canvas, ctx } = surface;
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   if (!copy) ctx.clearRect(0, 0, canvas.width, canvas.height);
   turnUpright(ctx, turn);
-  // Each pixel keeps its colour, and drawing is twice as fast.
+  // A turn by right angles moves whole pixels. Without smoothing, each one keeps its colour, and drawing is twice as
+  // fast.
   ctx.imageSmoothingEnabled = false;
   ctx.drawImage(copy?.canvas ?? frame, -width / 2, -height / 2, width, height);
-  return paper;
+  return surface;
 }
 
-/** The canvases for one form of a film's pictures. */
-class Form {
+/** The canvases for one version of a film's pictures: the full size or the reduced one. */
+class PictureVersion {
   #shown: Pixels | VideoFrame | undefined;
-  #copy: Sheet | undefined;
-  #upright: Sheet | undefined;
+  #copy: Surface | undefined;
+  #upright: Surface | undefined;
 
-  /** The upright picture, as often halved as told. */
+  /** Returns the upright picture. `halved` is how often its size was halved; 0 is the full size. */
   show(frame: VideoFrame, pixels: Pixels | null, turn: Turn, halved = 0): Drawable {
     const isNew = this.#shown !== (pixels ?? frame);
     this.#shown = pixels ?? frame;
     if (isNew && pixels) this.#put(pixels, halved);
     const copy = pixels ? this.#copy : undefined;
     if (!turn.rotation && !turn.flip) return copy?.canvas ?? frame;
-    if (isNew) this.#upright = turned(frame, copy, this.#upright, turn);
+    if (isNew) this.#upright = drawUpright(frame, copy, this.#upright, turn);
     return this.#upright!.canvas;
   }
 
   #put({ data, width, height }: Pixels, halved: number): void {
     const [w, h] = [width / 2 ** halved, height / 2 ** halved];
     const begin = halved ? width * height * 4 : 0;
-    this.#copy = sheet(this.#copy, w, h, true);
+    this.#copy = surfaceOf(this.#copy, w, h, true);
     this.#copy.ctx.putImageData(new ImageData(new Uint8ClampedArray(data, begin, w * h * 4), w, h), 0, 0);
   }
 }
 
-/** A picture of the film, and where its source stood with it. */
+/** A picture that was requested from the source, and the source's position after decoding it. */
 interface Reading {
   time: number;
   result: Promise<{ frame: VideoFrame | null; position: number | undefined; copy: Promise<Pixels | null> }>;
 }
 
-/** Whoever asks for other pictures than those read ahead makes the source go back each time. */
-const MOST_MISLED = 3;
-/** Rounding, in seconds. */
-const SAME = 0.000001;
+/** After this many wrong guesses, no more pictures are read ahead. Each wrong guess makes the source go back. */
+const MAX_WRONG_GUESSES = 3;
+/** Times that differ by less than this many seconds are equal, apart from rounding. */
+const SAME_TIME_SECONDS = 0.000001;
 
 /**
- * Gives the pictures of one source in the form that is drawn fastest. Frames in main memory, drawn as they are, would each
- * be converted into new memory, which takes several times as long as encoding it. So workers copy them, some pictures
- * ahead of the one that is drawn.
+ * Delivers the pictures of one source in the form that is drawn fastest.
+ *
+ * To draw a frame in main memory, the browser converts it into new memory, which takes several times as long as
+ * encoding it. So workers copy the frames, and some pictures are read ahead.
  */
-class Reader {
-  /** Where the source stood with the picture given last. */
+class PictureReader {
+  /** Position of the source after the picture that was delivered last, in microseconds. */
   position: number | undefined;
   #turn: Promise<unknown> = Promise.resolve();
   #coming: Reading[] = [];
-  /** The source lends its frames until it moves on: only copied ones can be read ahead. */
+  /**
+   * Whether pictures are copied. The source closes its own frames when it moves on, so only copied pictures can be
+   * read ahead.
+   */
   #copies = false;
   #misled = 0;
   #latest: { frame: VideoFrame; copy: Promise<Pixels | null> } | undefined;
   #pixels: Pixels | null = null;
-  readonly #whole = new Form();
-  readonly #small = new Form();
-  /** How often pictures may be halved, by the sizes at which the last one was drawn. */
+  readonly #whole = new PictureVersion();
+  readonly #small = new PictureVersion();
+  /**
+   * How often the size of the next pictures may be halved. This depends on the size at which the previous picture was
+   * drawn.
+   */
   #halvings = 0;
   #drawn = Number.POSITIVE_INFINITY;
 
@@ -98,10 +114,10 @@ class Reader {
     this.#halvings = Number.isFinite(this.#drawn) ? this.#drawn : 0;
     this.#drawn = Number.POSITIVE_INFINITY;
     const expected = this.#coming.length;
-    while (this.#coming[0] && Math.abs(this.#coming[0].time - time) > SAME) this.#coming.shift();
+    while (this.#coming[0] && Math.abs(this.#coming[0].time - time) > SAME_TIME_SECONDS) this.#coming.shift();
     if (expected && !this.#coming.length) this.#misled++;
     const reading = this.#coming.shift() ?? this.#read(time);
-    if (this.#copies && this.#misled < MOST_MISLED) {
+    if (this.#copies && this.#misled < MAX_WRONG_GUESSES) {
       for (const later of next.slice(this.#coming.length)) this.#coming.push(this.#read(later));
     }
     const { frame, position, copy } = await reading.result;
@@ -120,16 +136,16 @@ class Reader {
     return { time, result };
   }
 
-  /** Slow films show one picture several times. */
+  /** Starts copying a frame. Films with a low frame rate show one frame several times, and its copy is reused. */
   #copyOf(frame: VideoFrame | null): Promise<Pixels | null> {
-    if (!frame || !plain(frame)) return Promise.resolve(null);
+    if (!frame || !isCopyable(frame)) return Promise.resolve(null);
     if (this.#latest?.frame !== frame)
       this.#latest = { frame, copy: copyPixels(frame.clone(), this.#halvings) };
     return this.#latest.copy;
   }
 
   #finished(frame: VideoFrame, pixels: Pixels | null): FilmPicture {
-    if (this.#pixels && this.#pixels !== pixels) giveBack(this.#pixels);
+    if (this.#pixels && this.#pixels !== pixels) recycle(this.#pixels);
     this.#pixels = pixels;
     const { turn } = this.source.info;
     const whole = () => this.#whole.show(frame, pixels, turn);
@@ -154,15 +170,15 @@ class Reader {
   }
 }
 
-const readers = new WeakMap<FrameSource, Reader>();
+const readers = new WeakMap<FrameSource, PictureReader>();
 
-/** Where a source stands for whoever looks for one: what it has read ahead doesn't count. */
+/** Returns the source's position in microseconds, without the pictures that were read ahead. */
 export const positionOf = (source: FrameSource): number | undefined => {
   const reader = readers.get(source);
   return reader ? reader.position : source._lastUs;
 };
 
-/** The picture of a film at a time. `next` are the times that will probably be asked for after it. */
+/** Returns a film's picture at a time in seconds. `next` are the times that will probably be requested afterwards. */
 export function pictureAt(
   source: FrameSource,
   time: number,
@@ -170,7 +186,7 @@ export function pictureAt(
 ): Promise<FilmPicture | null> {
   let reader = readers.get(source);
   if (!reader) {
-    reader = new Reader(source);
+    reader = new PictureReader(source);
     readers.set(source, reader);
   }
   return reader.at(time, next);

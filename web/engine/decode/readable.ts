@@ -1,25 +1,29 @@
 import type { EncodedPacketSink, VideoSampleSink } from "mediabunny";
 
-/** Decoders have taken fewer pictures than this when they fail at a damaged one. */
-const AHEAD = 16;
+/** Number of pictures that a decoder can hold at most when it fails at a damaged one. */
+const MAX_HELD_PICTURES = 16;
 
-export const PLACES = { metadataOnly: true } as const;
+export const WITHOUT_DATA = { metadataOnly: true } as const;
 
-/** A time in microseconds for the package, which would find the picture before it when rounding took a bit away. */
-export const seconds = (time: number): number => (time + 1) / 1e6;
+/**
+ * Converts microseconds to seconds for the package. The added microsecond keeps rounding from selecting the previous
+ * picture.
+ */
+export const toSeconds = (time: number): number => (time + 1) / 1e6;
 
-/** When the next pictures behind a time begin, up to the next key frame or as many as a decoder may have taken. */
-async function timesBehind(packets: EncodedPacketSink, time: number): Promise<number[]> {
+/** Returns when the next pictures after `time` start, in microseconds. The list ends before the next keyframe. */
+async function timesAfter(packets: EncodedPacketSink, time: number): Promise<number[]> {
   const times: number[] = [];
   let packet =
-    (await packets.getKeyPacket(seconds(time), PLACES)) ?? (await packets.getFirstKeyPacket(PLACES));
-  // The file has them in the order of decoding, in which later ones may come first.
-  while (packet && times.length < 2 * AHEAD) {
+    (await packets.getKeyPacket(toSeconds(time), WITHOUT_DATA)) ??
+    (await packets.getFirstKeyPacket(WITHOUT_DATA));
+  // The file stores pictures in decoding order, in which later ones may come first.
+  while (packet && times.length < 2 * MAX_HELD_PICTURES) {
     if (packet.microsecondTimestamp > time) times.push(packet.microsecondTimestamp);
-    packet = await packets.getNextPacket(packet, PLACES);
+    packet = await packets.getNextPacket(packet, WITHOUT_DATA);
     if (packet?.type === "key") break;
   }
-  return times.sort((a, b) => a - b).slice(0, AHEAD);
+  return times.sort((a, b) => a - b).slice(0, MAX_HELD_PICTURES);
 }
 
 async function canDecode(pictures: VideoSampleSink, times: readonly number[]): Promise<boolean> {
@@ -32,11 +36,13 @@ async function canDecode(pictures: VideoSampleSink, times: readonly number[]): P
 }
 
 /**
- * The times of the pictures between a time and the damaged one, and whether that one comes right behind them. A decoder
- * that fails takes along what it has not given yet, so it has to be told where to stop.
+ * Returns the start times of the readable pictures after `time`, in seconds. `complete` tells whether the damaged
+ * picture follows right after them.
+ *
+ * A decoder that fails loses the pictures that it hasn't delivered yet. So decoding must stop before the damaged one.
  */
-export async function readableBehind(pictures: VideoSampleSink, packets: EncodedPacketSink, time: number) {
-  const times = (await timesBehind(packets, time)).map(seconds);
+export async function readableAfter(pictures: VideoSampleSink, packets: EncodedPacketSink, time: number) {
+  const times = (await timesAfter(packets, time)).map(toSeconds);
   let [good, bad] = [0, times.length + 1];
   while (bad - good > 1) {
     const middle = Math.floor((good + bad) / 2);

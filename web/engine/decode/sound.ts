@@ -3,15 +3,15 @@ import { reasonOf } from "../../core/reasons";
 import type { DecodedSound, VideoDecodeSourceApi } from "./api";
 import { fileAt, openInput } from "./input";
 
-/** A stretch of a sound, as it leaves the decoder. */
-export interface SoundPiece {
-  /** Seconds of the file at which it begins; below 0 for what is not heard. */
+/** A part of a sound, as the decoder delivers it. */
+export interface SoundPart {
+  /** Start time in the file, in seconds. Parts before 0 aren't heard. */
   t: number;
   rate: number;
   channels: readonly Float32Array<ArrayBuffer>[];
 }
 
-function pieceOf(sample: AudioSample): SoundPiece {
+function copySample(sample: AudioSample): SoundPart {
   const channels = Array.from({ length: sample.numberOfChannels }, (_, planeIndex) => {
     const plane = new Float32Array(sample.numberOfFrames);
     sample.copyTo(plane, { planeIndex, format: "f32-planar" });
@@ -20,18 +20,18 @@ function pieceOf(sample: AudioSample): SoundPiece {
   return { t: sample.timestamp, rate: sample.sampleRate, channels };
 }
 
-/** The sound of a track piece by piece, up to a time in seconds. */
-export async function* piecesOf(track: InputAudioTrack, until?: number): AsyncGenerator<SoundPiece, void> {
+/** Decodes the sound of a track part by part, up to the time `until` in seconds. */
+export async function* soundParts(track: InputAudioTrack, until?: number): AsyncGenerator<SoundPart, void> {
   const { AudioSampleSink } = await import("mediabunny");
   for await (const sample of new AudioSampleSink(track).samples(undefined, until)) {
-    const piece = pieceOf(sample);
+    const piece = copySample(sample);
     sample.close();
     yield piece;
   }
 }
 
-/** Each piece at its time. An encoder's lead-in lies before 0 and is left out. */
-function join(pieces: readonly SoundPiece[], context: BaseAudioContext): AudioBuffer {
+/** Joins the parts of a sound, each at its start time. The encoder's lead-in lies before 0 and is left out. */
+function joinParts(pieces: readonly SoundPart[], context: BaseAudioContext): AudioBuffer {
   const last = pieces.at(-1)!;
   const places = pieces.map(({ t, rate }) => Math.round(t * rate));
   const length = places.at(-1)! + last.channels[0]!.length;
@@ -55,14 +55,14 @@ async function decodeTrack(
     const codec = (await track.getCodecParameterString()) ?? (await track.getInternalCodecId());
     return { hasTrack: true, error: `AudioDecoder không hỗ trợ ${codec ?? "mã này"}` };
   }
-  const pieces: SoundPiece[] = [];
+  const pieces: SoundPart[] = [];
   try {
-    for await (const piece of piecesOf(track, until)) pieces.push(piece);
+    for await (const piece of soundParts(track, until)) pieces.push(piece);
   } catch (error) {
-    // What comes before a damaged place can be heard.
+    // The sound before a damaged part can still be used.
     if (!pieces.length) return { hasTrack: true, error: reasonOf(error) };
   }
-  return pieces.length ? { buffer: join(pieces, context) } : { hasTrack: true, error: "không ra mẫu" };
+  return pieces.length ? { buffer: joinParts(pieces, context) } : { hasTrack: true, error: "không ra mẫu" };
 }
 
 export const sound = {

@@ -1,27 +1,33 @@
 import type { EncodedPacketSink, Input, InputVideoTrack, VideoSample, VideoSampleSink } from "mediabunny";
 import { type LimitError, limited } from "../time-limit";
 import type { FrameSource } from "./api";
-import { PLACES, readableBehind, seconds } from "./readable";
+import { readableAfter, toSeconds, WITHOUT_DATA } from "./readable";
 import { turnOf } from "./turn";
 
-const FRAME_LIMIT = 10_000;
-/** Files round their times: a request this near before a frame still means it. In microseconds, as all times here. */
-const NUDGE = 200;
-const STEP_BACK = 500;
-/** Nearer pictures are reached by decoding on, without a look for a key frame before them. */
-const JUMP = 500_000;
+const FRAME_TIMEOUT_MS = 10_000;
+/**
+ * Microseconds added to each requested time. Files round the start times of their frames, so a request right before a
+ * frame means this frame.
+ */
+const NUDGE_MICROSECONDS = 200;
+const STEP_BACK_MICROSECONDS = 500;
+/**
+ * For times less than this many microseconds ahead, decoding simply continues. For later ones, a nearer keyframe is
+ * looked up.
+ */
+const JUMP_MICROSECONDS = 500_000;
 
-/** A decoder that goes through one film and begins anew at a key frame only when it must. */
+/** Decodes one film from front to back, and restarts at a keyframe only when necessary. */
 export class Source implements FrameSource {
   _lastUs?: number;
   _resets = 0;
   damaged = false;
-  /** The pictures in order, beginning with the one shown at `#from`; null behind the last readable one. */
+  /** The pictures in order, beginning with the one shown at `#from`; null after the last readable one. */
   #coming: AsyncGenerator<VideoSample | null, void> | null = null;
   #from: number;
-  /** What follows when `#coming` ends before the film does. */
+  /** What to do when `#coming` ends before the film does; null if the film ends with it. */
   #after: (() => Promise<void>) | null = null;
-  /** Lent to the caller. */
+  /** The frame that is lent to the caller. */
   #shown: VideoFrame | null = null;
   #next: VideoFrame | null = null;
   #closed = false;
@@ -30,7 +36,7 @@ export class Source implements FrameSource {
     private readonly input: Input,
     private readonly pictures: VideoSampleSink,
     private readonly packets: EncodedPacketSink,
-    /** When the first picture is shown. */
+    /** Start of the first picture, in microseconds. */
     private readonly begin: number,
     readonly info: FrameSource["info"],
   ) {
@@ -53,7 +59,7 @@ export class Source implements FrameSource {
 
   async frameAt(fileTime: number): Promise<VideoFrame | null> {
     try {
-      return await limited(this.#frameAt(fileTime), FRAME_LIMIT, "lấy khung video quá giờ");
+      return await limited(this.#frameAt(fileTime), FRAME_TIMEOUT_MS, "lấy khung video quá giờ");
     } catch (error) {
       if ((error as LimitError).timeout) this.close();
       throw error;
@@ -68,13 +74,13 @@ export class Source implements FrameSource {
     this.input.dispose();
   }
 
-  /** How far decoding has come. */
+  /** The time up to which pictures are decoded, in microseconds. */
   get #reached(): number {
     return Math.max(this.#from, (this.#next ?? this.#shown)?.timestamp ?? this.#from);
   }
 
   async #frameAt(fileTime: number): Promise<VideoFrame | null> {
-    const wanted = Math.max(Math.round(fileTime * 1e6) + NUDGE, this.begin);
+    const wanted = Math.max(Math.round(fileTime * 1e6) + NUDGE_MICROSECONDS, this.begin);
     this._lastUs = wanted;
     this.#check();
     if (await this.#mustJump(wanted)) {
@@ -90,16 +96,17 @@ export class Source implements FrameSource {
       this.#next = await this.#take();
       if (!this.#next) break;
     }
-    // Past the end, so that clips which show the end one after another can share the source.
+    // At the film's end, the position is set back to the last picture. Clips that show this picture one after another
+    // can then share the source.
     if (!this.#next && this.#shown) this._lastUs = Math.min(wanted, this.#shown.timestamp + 1);
     return this.#shown ?? this.#next;
   }
 
   async #mustJump(wanted: number): Promise<boolean> {
     const position = this.#shown?.timestamp ?? this.#from;
-    if (wanted < position - STEP_BACK) return true;
-    if (wanted < this.#reached + JUMP || !this.#coming) return false;
-    const key = await this.packets.getKeyPacket(seconds(wanted), PLACES);
+    if (wanted < position - STEP_BACK_MICROSECONDS) return true;
+    if (wanted < this.#reached + JUMP_MICROSECONDS || !this.#coming) return false;
+    const key = await this.packets.getKeyPacket(toSeconds(wanted), WITHOUT_DATA);
     return key !== null && key.microsecondTimestamp > this.#reached;
   }
 
@@ -107,10 +114,10 @@ export class Source implements FrameSource {
     this.#coming?.return();
     this.#after = null;
     this.#from = time;
-    this.#coming = this.pictures.samples(seconds(time));
+    this.#coming = this.pictures.samples(toSeconds(time));
   }
 
-  /** The next picture, or null behind the last one. */
+  /** Returns the next picture; null after the last one. */
   async #take(): Promise<VideoFrame | null> {
     while (this.#coming) {
       try {
@@ -126,7 +133,8 @@ export class Source implements FrameSource {
           await this.#after();
           continue;
         }
-        // Some decoders take everything and give neither pictures nor an error: another way has to show them.
+        // Some decoders accept all data but deliver neither pictures nor an error. After this error, the caller uses
+        // a media element instead.
         if (!this.#shown) throw new Error("bộ giải mã không trả hình");
         this.#coming = null;
       } catch (error) {
@@ -138,19 +146,22 @@ export class Source implements FrameSource {
   }
 
   async #goOnAfter(error: unknown): Promise<void> {
-    // Browsers take idle decoders away from hidden pages.
+    // Browsers close idle decoders of hidden pages. Decoding simply starts again then.
     if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#reached);
     const given = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
-    // The last readable picture before the damage stays on show. A jump behind it has not come upon it.
-    const before = this.#shown ? null : await this.packets.getKeyPacket(seconds(this.#reached), PLACES);
+    // A jump may have led into a damaged part. Decoding then starts again at the keyframe before it, to show the last
+    // readable picture.
+    const before = this.#shown
+      ? null
+      : await this.packets.getKeyPacket(toSeconds(this.#reached), WITHOUT_DATA);
     if (before && before.microsecondTimestamp < this.#from) {
       this.damaged = true;
       return this.#decodeFrom(before.microsecondTimestamp);
     }
-    const readable = readableBehind(this.pictures, this.packets, Math.max(given, this.#from - 1));
+    const readable = readableAfter(this.pictures, this.packets, Math.max(given, this.#from - 1));
     const { times, complete } = await readable;
     this.#check();
-    // Nothing came at all: it is not the film that is at fault.
+    // No picture was decoded at all, so the decoder is at fault and not the film.
     if (!times.length && !this.#shown && !this.damaged && this.#from === this.begin) throw error;
     this.damaged = true;
     if (!times.length) return this.#skipDamage();
@@ -159,8 +170,8 @@ export class Source implements FrameSource {
   }
 
   async #skipDamage(): Promise<void> {
-    const broken = await this.packets.getPacket(seconds(this.#reached), PLACES);
-    const key = broken && (await this.packets.getNextKeyPacket(broken, PLACES));
+    const broken = await this.packets.getPacket(toSeconds(this.#reached), WITHOUT_DATA);
+    const key = broken && (await this.packets.getNextKeyPacket(broken, WITHOUT_DATA));
     if (key) this.#decodeFrom(key.microsecondTimestamp);
     else this.#coming = null;
   }

@@ -4,13 +4,13 @@ import { fileAt, openInput } from "./input";
 interface Film {
   input: Input;
   packets: EncodedPacketSink;
-  /** When its first picture is shown. */
+  /** Start of the first picture, in seconds. */
   begin: number;
 }
 
-/** The films asked for last stay open: whoever steps through one asks again and again. */
+/** The films used last, by URL. They stay open, because stepping through a film asks for many times. */
 const films = new Map<string, Promise<Film | null>>();
-const MOST_OPEN = 6;
+const MAX_OPEN_FILMS = 6;
 
 async function openFilm(url: string): Promise<Film | null> {
   const { EncodedPacketSink } = await import("mediabunny");
@@ -24,29 +24,29 @@ function filmAt(url: string): Promise<Film | null> {
   films.delete(url);
   films.set(url, film);
   for (const [oldest, old] of films) {
-    if (films.size <= MOST_OPEN) break;
+    if (films.size <= MAX_OPEN_FILMS) break;
     films.delete(oldest);
     old.then((one) => one?.input.dispose());
   }
   return film;
 }
 
-const begins = new WeakMap<Blob, Promise<number>>();
+const firstStarts = new WeakMap<Blob, Promise<number>>();
 
-/** When the first picture of a film is shown; 0 where the file can't be read. */
-export async function firstBegin(url: string): Promise<number> {
+/** Returns when the first picture of a film starts, in seconds; 0 if the file can't be read. */
+export async function firstPictureStart(url: string): Promise<number> {
   const file = await fileAt(url).catch(() => null);
   if (!file) return 0;
-  const known = begins.get(file) ?? filmAt(url).then((film) => film?.begin ?? 0);
-  begins.set(file, known);
+  const known = firstStarts.get(file) ?? filmAt(url).then((film) => film?.begin ?? 0);
+  firstStarts.set(file, known);
   return known;
 }
 
 /**
- * When the picture of a file time begins, by the times in the file: media elements only guess how long a picture
- * lasts. Null where the file can't be read.
+ * Returns when the picture shown at a file time starts, both in seconds; null if the file can't be read. The start is
+ * read from the file, since media elements only guess how long a picture lasts.
  */
-export async function pictureBegin(url: string, fileTime: number): Promise<number | null> {
+export async function pictureStart(url: string, fileTime: number): Promise<number | null> {
   try {
     const film = await filmAt(url);
     if (!film) return null;

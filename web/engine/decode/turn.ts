@@ -8,14 +8,14 @@ export const turnOf = async (track: InputVideoTrack): Promise<Turn> => ({
   flip: await track.getFlip(),
 });
 
-/** The size of the upright picture. */
+/** Returns the size of the upright picture. */
 export const uprightSize = ({ rotation }: Turn, w: number, h: number): [width: number, height: number] =>
   rotation % 180 ? [h, w] : [w, h];
 
-/** What is drawn around the zero point from now on stands upright in the middle of the canvas. */
+/** Sets the transform so that a picture drawn around the origin stands upright in the middle of the canvas. */
 export function turnUpright(ctx: Ctx, { rotation, flip }: Turn): void {
   const angle = (rotation * Math.PI) / 180;
-  // Anything but whole numbers would blur the picture.
+  // Sine and cosine of right angles are slightly off, which would blur the picture. So they are rounded.
   const [cos, sin] = [Math.round(Math.cos(angle)), Math.round(Math.sin(angle))];
   const side = flip ? -1 : 1;
   ctx.setTransform(side * cos, sin, -side * sin, cos, ctx.canvas.width / 2, ctx.canvas.height / 2);

@@ -5,52 +5,52 @@ import type { Place } from "../../model/project/within";
 import type { FilmPicture, FrameSource } from "../decode/api";
 import type { RenderOptions } from "../renderer/api";
 
-/** A decoder of a medium, lent to one clip at a time. */
+/** A decoder of a media file. It is lent to one clip at a time. */
 export interface PooledDecoder {
-  /** Lent out for the frame being prepared. */
+  /** Whether a clip uses the decoder for the frame that is being prepared. */
   busy: boolean;
-  /** Absent while it opens and after a failure. */
+  /** Null while the decoder is opening, and after a failure. */
   src: FrameSource | null;
-  /** Never lent again. */
+  /** Whether the decoder was removed from the pool and is never lent again. */
   dropped: boolean;
   p: Promise<FrameSource | null>;
 }
 
 export interface DecoderPool {
-  /** By media key: clips cut from one file share its decoders. */
+  /** Decoders by media key. Clips that are cut from one file share its decoders. */
   pool: Map<string, PooledDecoder[]>;
-  /** Ids of layers that go on with their media element. */
+  /** Ids of layers whose decoder has failed. They use their media element instead. */
   noWc: Set<string>;
   /** Media keys of files that only a media element can play. */
   refused: Set<string>;
 }
 
 export interface DecodeStats {
-  /** Frames from decoders, and frames reached by seeking a media element. */
+  /** Number of pictures that came from decoders, and number of seeks of media elements. */
   dec: number;
   seek: number;
-  /** Whether the first decoder asked for hardware. */
+  /** Whether the first decoder was opened with hardware acceleration; null before that. */
   hw: boolean | null;
   opens?: number;
   reuse?: number;
   resets?: number;
 }
 
-/** A composition at a time of its own. */
+/** The layers of a composition and the time at which they are shown. */
 export type FramePlace = Pick<Place, "layers" | "t">;
 
 export interface PrepareOptions {
-  /** Another frame than the one at the playhead. */
+  /** Omit `place` to prepare the frame at the playhead. */
   place?: FramePlace;
   signal?: AbortSignal | null;
   onStep?(text: string): void;
-  /** Brings every clip to its place through its media element. */
+  /** Uses only media elements, no decoders. */
   forceSeek?: boolean;
 }
 
 export interface FrameOptions extends RenderOptions {
   signal?: AbortSignal | null;
-  /** All that is seen of it in other compositions, also beyond its frame. */
+  /** Also draws what lies outside the frame but is visible when the composition is nested in others. */
   whole?: boolean;
 }
 
@@ -59,44 +59,52 @@ export type StepTimeouts = Record<
   number
 >;
 
-/** Builds what drawing a layer takes long for, before frames are asked for one by one. */
+/** Prepares a layer whose first drawing is slow, before frames are drawn one by one. */
 export interface WarmUp extends Ordered {
   run(layer: Layer): void;
 }
 export const warmUps = new OrderedList<WarmUp>("Chuẩn bị");
 
-/** What a layer needs beside the picture of its own type before it can be drawn; asked once that is there. */
+/**
+ * Something that a layer needs before it can be drawn, besides the picture of its own layer type. `ready` is called
+ * after that picture has loaded.
+ */
 export interface Readiness extends Ordered {
   ready(layer: Layer): Promise<unknown> | null | undefined;
 }
 export const readiness = new OrderedList<Readiness>("Chờ hình");
 
-/** Waits for pictures, and brings every source to exactly the frame at the playhead. */
+/** Waits for pictures, and makes every media source show exactly the frame at the playhead. */
 export interface PictureStepApi {
   /** Time limits in milliseconds. */
   TIMEOUT: StepTimeouts;
   dec: DecoderPool | null;
   decStats: DecodeStats;
-  /** The last step reported, for the texts of progress and failures. */
+  /** The step reported last. It is shown as progress and in error messages. */
   stepText: string;
-  /** Settles like `work`, or fails when the limit passes or the signal fires first. The work itself goes on. */
+  /**
+   * Settles like `work`, but rejects if `limit` milliseconds pass or the signal fires first. `work` itself continues
+   * then.
+   */
   guard<T>(work: Promise<T>, limit?: number, what?: string, signal?: AbortSignal | null): Promise<T>;
-  /** True once the element shows the picture of that file time. */
+  /** Seeks an element to a file time in seconds. Resolves to true once it shows the picture of that time. */
   seekEl(element: HTMLMediaElement | null | undefined, fileTime: number, limit?: number): Promise<boolean>;
-  /** Waits for the pictures of these layers, also of those that were never shown. Never fails. */
+  /** Waits for the pictures of these layers, even if the layers were never shown. Never rejects. */
   whenReady(layers: readonly Layer[]): Promise<void>;
-  /** Waits once for pictures, drawings and fonts. Never fails. */
+  /** Waits until all pictures, drawings and fonts of the project have loaded. Never rejects. */
   prepareAll(): Promise<void>;
-  /** Completes with the number of clips whose picture is not certain. */
+  /**
+   * Makes every clip show its picture for the frame. Resolves to the number of clips that may show a wrong picture.
+   */
   prepareFrame(options?: PrepareOptions): Promise<number>;
   /**
-   * Waits for everything that the frame at the playhead shows and brings it there: then it can be drawn. Completes
-   * with the number of clips whose picture is not certain.
+   * Waits until everything that is visible at the playhead, or in `place`, can be drawn. Resolves to the number of
+   * clips that may show a wrong picture.
    */
   settle(signal?: AbortSignal | null, place?: FramePlace): Promise<number>;
   /**
-   * The finished picture of any composition at a time of its own, on show or not: brings what it shows there, and
-   * nothing else. Playback is paused. Null when the composition is gone.
+   * Draws a finished picture of any composition at time `t`, even if the composition isn't displayed. Playback is
+   * paused. Resolves to null if the composition no longer exists.
    */
   frameOf(compId: string, t: number, options?: FrameOptions): Promise<HTMLCanvasElement | null>;
   openDecoders(): void;
@@ -113,22 +121,22 @@ export interface PictureStepApi {
   _tallyResets(): number;
 }
 
-/** The exporters add what makes the sound of films. */
+/** The exporters extend this interface with functions for the sound of films. */
 export interface FrameStepApi extends PictureStepApi {}
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** What an export decoded for the frame that it draws now. */
+    /** The picture that an export has decoded for the frame being drawn. */
     exportFrame?: FilmPicture | null;
-    /** Sees to it that a resting element's picture is the one of its time. */
-    correct?(): Promise<void>;
+    /** Makes sure that a paused element shows the picture of its time. */
+    showRightPicture?(): Promise<void>;
   }
 }
 
 declare module "../../core/app" {
   interface Namespaces {
     FrameStep: FrameStepApi;
-    /** Completes when the picture has loaded or failed, or when the time limit in milliseconds passes. */
+    /** Resolves when the picture has loaded or failed, or after `limit` milliseconds. */
     imgReady(picture: HTMLImageElement | null | undefined, limit?: number): Promise<void>;
   }
 }

@@ -2,9 +2,9 @@ import { App } from "../../core/app";
 import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi } from "./api";
 
-const IMAGE_LIMIT = 8000;
+const IMAGE_TIMEOUT_MS = 8000;
 
-/** Tells how many clips could not be brought to their picture in time. */
+/** Returns the message that `count` clips could not show their exact picture in time. */
 export const lateNote = (count: number) =>
   `Có ${count} lần video tua quá lâu (tệp lỗi / quá nặng) — khung đó dùng hình gần nhất.`;
 
@@ -16,8 +16,8 @@ export const limits = {
     frame: 15_000,
     frameAt: 10_000,
     decodeOpen: 20_000,
-    img: IMAGE_LIMIT,
-    /** How long the encoder may be silent while it is waited for. */
+    img: IMAGE_TIMEOUT_MS,
+    /** Longest silence of the encoder while an export waits for it. */
     encode: 20_000,
   },
 
@@ -27,7 +27,7 @@ export const limits = {
 } satisfies Partial<FrameStepApi>;
 
 App.imgReady = async (picture, limit = FrameStep.TIMEOUT.img) => {
-  // Also complete: a picture without a source, and one that failed.
+  // `complete` is also true for a picture without a source, and for one that failed to load.
   if (!picture || picture.complete) return;
   const settled = new Promise<unknown>((resolve) => {
     picture.addEventListener("load", resolve, { once: true });

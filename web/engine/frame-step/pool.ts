@@ -5,10 +5,12 @@ import { Media } from "../media/api";
 import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";
 
-/** Half a picture at a thousand a second: rounding must not make a decoder seem to stand behind its frame. */
-const SAME_PLACE = 0.0008;
-/** Decoders hold pictures. Of those that no clip needs now, only this many stay. */
-const MAX_IDLE = 6;
+/**
+ * Tolerance for rounded times, in seconds. Without it, a decoder could seem to be past the picture that it stands at.
+ */
+const ROUNDING_SECONDS = 0.0008;
+/** Number of unused decoders that stay open. Each one holds pictures in memory. */
+const MAX_IDLE_DECODERS = 6;
 
 const entriesOf = ({ pool }: DecoderPool): PooledDecoder[] => [...pool.values()].flat();
 
@@ -21,7 +23,7 @@ function retire(dec: DecoderPool, entry: PooledDecoder): void {
   }
 }
 
-/** Closes every decoder, also those that are still opening. */
+/** Closes every decoder, including those that are still opening. */
 function emptyPool(dec: DecoderPool): void {
   for (const entry of entriesOf(dec)) {
     entry.dropped = true;
@@ -30,7 +32,10 @@ function emptyPool(dec: DecoderPool): void {
   dec.pool.clear();
 }
 
-/** After a time-out files may open that did not before; one that hung would hold up every frame. */
+/**
+ * Replaces all decoders after a timeout, since files that failed before may open now. Files that are still opening
+ * have hung. They are refused from now on, as they would delay every frame.
+ */
 export function renewPool(dec: DecoderPool): void {
   const hung = [...dec.pool].filter(([, list]) => list.some(({ src, dropped }) => !src && !dropped));
   emptyPool(dec);
@@ -41,22 +46,24 @@ export function clearFrames(): void {
   for (const { rt } of Project.allLayers()) if (rt?.exportFrame) rt.exportFrame = null;
 }
 
-/** The free decoder that stands nearest before a time. */
-function nearest(list: readonly PooledDecoder[], mediaTime: number): PooledDecoder | null {
+/**
+ * Returns the free decoder with the nearest position before `mediaTime`. Decoders can't go back without a restart.
+ */
+function nearestDecoder(list: readonly PooledDecoder[], mediaTime: number): PooledDecoder | null {
   let best: PooledDecoder | null = null;
   let least = Number.POSITIVE_INFINITY;
   for (const entry of list) {
     if (entry.busy || entry.dropped || !entry.src) continue;
     const position = positionOf(entry.src);
     const last = position === undefined ? -1 : position / 1e6;
-    if (last > mediaTime + SAME_PLACE || mediaTime - last >= least) continue;
+    if (last > mediaTime + ROUNDING_SECONDS || mediaTime - last >= least) continue;
     least = mediaTime - last;
     best = entry;
   }
   return best;
 }
 
-async function open(
+async function finishOpening(
   dec: DecoderPool,
   key: string,
   entry: PooledDecoder,
@@ -104,7 +111,7 @@ export const pool = {
     if (!dec || dec.noWc.has(layer.id) || dec.refused.has(key)) return null;
     const list = dec.pool.get(key) ?? [];
     dec.pool.set(key, list);
-    const free = nearest(list, mediaTime);
+    const free = nearestDecoder(list, mediaTime);
     if (free) {
       free.busy = true;
       decStats.reuse = (decStats.reuse ?? 0) + 1;
@@ -112,11 +119,11 @@ export const pool = {
     }
     const source = VideoDecodeSource.open(Media.get(layer.data.mediaId)?.url);
     const opening = FrameStep.guard(source, TIMEOUT.decodeOpen, `mở giải mã «${who}»`, signal);
-    // One that comes after its time has nobody to close it.
+    // A decoder that opens after the timeout is closed here, since nobody else knows it.
     opening.catch(() => source.then((late) => late?.close())).catch(() => {});
     const entry: PooledDecoder = { busy: true, src: null, dropped: false, p: Promise.resolve(null) };
     list.push(entry);
-    entry.p = open(dec, key, entry, opening);
+    entry.p = finishOpening(dec, key, entry, opening);
     return entry.p;
   },
 
@@ -125,7 +132,7 @@ export const pool = {
     if (!dec) return;
     const entries = entriesOf(dec);
     const idle = entries.filter(({ busy, src }) => !busy && src);
-    for (const entry of idle.slice(0, Math.max(0, idle.length - MAX_IDLE))) {
+    for (const entry of idle.slice(0, Math.max(0, idle.length - MAX_IDLE_DECODERS))) {
       entry.src?.close();
       retire(dec, entry);
     }

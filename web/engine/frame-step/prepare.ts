@@ -4,7 +4,7 @@ import { util } from "../../core/util";
 import { runsFilm } from "../../model/layer";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
 import { pictureAt } from "../decode/plate";
-import { INTO_PICTURE } from "../exact-picture";
+import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { Media } from "../media/api";
 import { tellDamaged } from "../media/damage";
 import { Engine } from "../playback/api";
@@ -14,27 +14,27 @@ import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { clearFrames } from "./pool";
 
-/** What decoders add by themselves. */
-const DECODER_NUDGE = 0.0002;
+/** Seconds that decoders add to a requested time by themselves. */
+const DECODER_OFFSET_SECONDS = 0.0002;
 
-/** One frame being prepared. */
+/** Options and state of one frame's preparation. */
 interface Preparation extends PrepareOptions {
-  /** False once another preparation has begun: what comes now belongs to no frame any more. */
+  /** Returns false once another preparation has begun. Results of this one are ignored then. */
   current(): boolean;
   step(text: string): void;
 }
 
-/** One clip of the frame. */
+/** A video clip that is visible in the frame. */
 interface Clip {
   layer: Layer;
   mediaTime: number;
-  /** Those of the film's next frames, as far as the clip goes. */
+  /** File times that the clip shows in the next frames of the film, up to the clip's end. */
   next: number[];
   who: string;
 }
 
-/** So many pictures are read ahead. */
-const AHEAD = [1, 2, 3];
+/** Decoders read the pictures of this many following frames ahead. */
+const READ_AHEAD_FRAMES = [1, 2, 3];
 
 let latest = 0;
 
@@ -49,20 +49,25 @@ function begin(options: PrepareOptions): Preparation {
   return { ...options, current, step };
 }
 
-/** The clips of films that the frame shows, each at the place that steers its media element. */
+/** Returns the video clips that are visible in the frame, each at the place that controls its media element. */
 function shownClips(place?: FramePlace): Clip[] {
   const clips = new Map<Layer, Clip>();
   const frame = util.timeOfFrame(1);
   Engine.walkMedia((layer, { t, active }) => {
     if (!active || !runsFilm(layer) || !layer.rt || clips.has(layer)) return;
-    const times = AHEAD.map((i) => t + i * frame).filter((later) => Renderer.isActive(layer, later));
+    const times = READ_AHEAD_FRAMES.map((i) => t + i * frame).filter((later) =>
+      Renderer.isActive(layer, later),
+    );
     const next = times.map((later) => App.mediaTimeAt(layer, later));
     clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), next, who: layer.name || layer.id });
   }, place);
   return [...clips.values()];
 }
 
-async function reversed({ layer, mediaTime, who }: Clip, { signal, step }: Preparation): Promise<boolean> {
+async function prepareReversed(
+  { layer, mediaTime, who }: Clip,
+  { signal, step }: Preparation,
+): Promise<boolean> {
   step(`tua video «${who}» (phát ngược)...`);
   const picture = VideoReverse.frameExact(layer, mediaTime);
   try {
@@ -73,26 +78,32 @@ async function reversed({ layer, mediaTime, who }: Clip, { signal, step }: Prepa
   }
 }
 
-async function sought(
+async function prepareBySeeking(
   { layer, mediaTime, who }: Clip,
   { step }: Preparation,
   how = "tua video",
 ): Promise<boolean> {
   FrameStep.decStats.seek++;
   step(`${how} «${who}»...`);
-  const there = await FrameStep.seekEl(layer.rt.video, mediaTime + INTO_PICTURE);
-  await layer.rt.correct?.();
+  const there = await FrameStep.seekEl(layer.rt.video, mediaTime + SEEK_OFFSET_SECONDS);
+  await layer.rt.showRightPicture?.();
   return there;
 }
 
-async function decoded(clip: Clip, source: FrameSource, preparation: Preparation): Promise<boolean> {
+async function prepareByDecoding(
+  clip: Clip,
+  source: FrameSource,
+  preparation: Preparation,
+): Promise<boolean> {
   const { layer, mediaTime, who } = clip;
   const { signal, step, current } = preparation;
   const { decStats, TIMEOUT } = FrameStep;
   decStats.hw ??= source.info.hw;
   step(`tua video «${who}»...`);
   try {
-    const [time, ...next] = [mediaTime, ...clip.next].map((one) => one + INTO_PICTURE - DECODER_NUDGE);
+    const [time, ...next] = [mediaTime, ...clip.next].map(
+      (one) => one + SEEK_OFFSET_SECONDS - DECODER_OFFSET_SECONDS,
+    );
     const picture = pictureAt(source, time, next);
     const ready = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
     if (!current()) return false;
@@ -105,20 +116,22 @@ async function decoded(clip: Clip, source: FrameSource, preparation: Preparation
     if (!current()) return false;
     console.warn(`[Xuất] «${who}» tiếp tục bằng cách tua:`, error);
     FrameStep.dropDecoder(layer.id, source);
-    return sought(clip, preparation, "tua dự phòng");
+    return prepareBySeeking(clip, preparation, "tua dự phòng");
   }
 }
 
-async function bring(clip: Clip, preparation: Preparation): Promise<boolean> {
+async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolean> {
   const { layer, mediaTime, who } = clip;
-  if (preparation.forceSeek) return sought(clip, preparation);
+  if (preparation.forceSeek) return prepareBySeeking(clip, preparation);
   if (layer.reverse) {
-    return VideoReverse.ready(layer) ? reversed(clip, preparation) : sought(clip, preparation);
+    return VideoReverse.ready(layer)
+      ? prepareReversed(clip, preparation)
+      : prepareBySeeking(clip, preparation);
   }
-  if (!FrameStep.dec || !VideoDecodeSource.supported()) return sought(clip, preparation);
+  if (!FrameStep.dec || !VideoDecodeSource.supported()) return prepareBySeeking(clip, preparation);
   const source = await FrameStep._borrowDecoder(layer, mediaTime, who, preparation.signal);
   if (!preparation.current()) return false;
-  return source ? decoded(clip, source, preparation) : sought(clip, preparation);
+  return source ? prepareByDecoding(clip, source, preparation) : prepareBySeeking(clip, preparation);
 }
 
 export const prepare = {
@@ -128,7 +141,9 @@ export const prepare = {
     const preparation = begin(options);
     if (FrameStep.dec) clearFrames();
     try {
-      const certain = await Promise.all(shownClips(options.place).map((clip) => bring(clip, preparation)));
+      const certain = await Promise.all(
+        shownClips(options.place).map((clip) => prepareClip(clip, preparation)),
+      );
       return certain.filter((ok) => !ok).length;
     } finally {
       if (preparation.current()) {

@@ -8,23 +8,26 @@ import { Renderer } from "../renderer/api";
 import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi, readiness, warmUps } from "./api";
 
-const READY_LIMIT = 20_000;
+const READY_TIMEOUT_MS = 20_000;
 
-/** Layers of compositions that were never shown have nothing to draw yet. */
+/** Waits until a layer can be drawn. Layers of compositions that were never shown first get their runtime data. */
 async function layerReady(layer: Layer): Promise<void> {
   Project.ensureRt(layer);
   await App.layerType(layer)?.whenReady?.(layer);
   await Promise.all(readiness.sorted().map((one) => one.ready(layer)));
 }
 
-/** Never fails: what is missing by then is drawn as missing. */
+/**
+ * Waits until the layers can be drawn, up to a time limit. Never rejects: pictures that are missing then are drawn as
+ * missing.
+ */
 async function allReady(layers: readonly Layer[]): Promise<void> {
   const waits = [document.fonts.ready, ...layers.map(layerReady)];
-  await limited(Promise.allSettled(waits), READY_LIMIT, "").catch(() => {});
+  await limited(Promise.allSettled(waits), READY_TIMEOUT_MS, "").catch(() => {});
 }
 
-/** What a finished picture shows of a composition, in whole pixels. */
-function partOf(data: CompData, t: number, whole = false): Box {
+/** Returns the part of a composition that its finished picture shows, in whole pixels. */
+function pictureBox(data: CompData, t: number, whole = false): Box {
   const { width: x1, height: y1 } = data.comp;
   const seen = whole && Renderer.isOpenFrame(data) ? Renderer.seenOf(data, t).box : null;
   if (!seen) return { x0: 0, y0: 0, x1, y1 };
@@ -53,16 +56,16 @@ export const ready = {
     if (!data) return null;
     Engine.pause();
     await FrameStep.settle(signal, { layers: data.layers, t });
-    // Undo may have replaced the layers in the meantime.
+    // Undo may have replaced the layers during the wait.
     const now = Project.getCompData(compId);
     if (!now) return null;
     const scale = options.scale ?? 1;
-    const { x0, y0, x1, y1 } = partOf(now, t, whole);
+    const { x0, y0, x1, y1 } = pictureBox(now, t, whole);
     const side = (length: number) => Math.max(1, Math.round(length * scale));
     const canvas = util.h("canvas", { width: side(x1 - x0), height: side(y1 - y0) });
     const at = { x: x0 * scale, y: y0 * scale };
     Renderer.renderComp(canvas.getContext("2d")!, now.comp, now.layers, t, { ...options, at });
-    // Clips that the composition on show has as well go back to their place there.
+    // Clips that the displayed composition also contains return to their picture at the playhead.
     Engine.syncMedia(false);
     Renderer.request();
     return canvas;

@@ -1,9 +1,9 @@
-import { SEEK_LIMIT, showPicture } from "../exact-picture";
+import { SEEK_TIMEOUT_MS, showPicture } from "../exact-picture";
 import { loadNow } from "../loading";
 import type { FrameStepApi } from "./api";
 
 export const seek = {
-  async seekEl(element, fileTime, limit = SEEK_LIMIT) {
+  async seekEl(element, fileTime, limit = SEEK_TIMEOUT_MS) {
     if (!(element instanceof HTMLVideoElement)) return false;
     loadNow(element);
     if (!element.src && !element.currentSrc) return false;

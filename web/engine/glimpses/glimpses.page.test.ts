@@ -8,12 +8,12 @@ import counterUrl from "../../../tests/media/counter.mp4?url";
 import { remux } from "../../../tests/remux";
 import { App } from "../../core/app";
 import { showPicture } from "../exact-picture";
-import { canGlimpse, glimpse, isLooking, lookAt, lookAway } from ".";
+import { cancelPreview, canPreview, hasPreviewRequests, previewAt, requestPreview } from ".";
 
 afterEach(() => void App.emit("media:released"));
 
 const numberAt = (url: string, time: number): number | null => {
-  const picture = glimpse(url, time);
+  const picture = previewAt(url, time);
   return picture && numberIn(picture);
 };
 
@@ -21,8 +21,8 @@ test("the picture of a time comes exactly, also behind the end and back again", 
   const clip = {};
   const seen: (number | null)[] = [];
   for (const frame of [70, 71, 10, 149, 200, 0]) {
-    lookAt(clip, counterUrl, (frame + 0.1) / 30);
-    await expect.poll(isLooking).toBe(false);
+    requestPreview(clip, counterUrl, (frame + 0.1) / 30);
+    await expect.poll(hasPreviewRequests).toBe(false);
     seen.push(numberAt(counterUrl, (frame + 0.1) / 30));
   }
   expect(seen).toEqual([70, 71, 10, 149, 149, 0]);
@@ -30,19 +30,19 @@ test("the picture of a time comes exactly, also behind the end and back again", 
 
 test("only the last of many wishes counts, and none that was given up", async () => {
   const [moving, gone] = [{}, {}];
-  lookAt(gone, counterUrl, 3);
-  lookAway(gone);
-  for (let frame = 0; frame < 60; frame++) lookAt(moving, counterUrl, (frame + 0.1) / 30);
-  await expect.poll(isLooking).toBe(false);
+  requestPreview(gone, counterUrl, 3);
+  cancelPreview(gone);
+  for (let frame = 0; frame < 60; frame++) requestPreview(moving, counterUrl, (frame + 0.1) / 30);
+  await expect.poll(hasPreviewRequests).toBe(false);
   expect(numberAt(counterUrl, 59.1 / 30)).toBe(59);
   expect(numberAt(counterUrl, 3)).not.toBe(90);
 });
 
 test("a file without pictures leaves its clips to their elements", async () => {
   const url = URL.createObjectURL(new Blob(["không phải phim"]));
-  lookAt({}, url, 1);
-  await expect.poll(() => canGlimpse(url)).toBe(false);
-  expect(glimpse(url, 1)).toBeNull();
+  requestPreview({}, url, 1);
+  await expect.poll(() => canPreview(url)).toBe(false);
+  expect(previewAt(url, 1)).toBeNull();
 });
 
 /** The middle colours of the sixteen parts of a picture, one value after another. */
@@ -62,9 +62,9 @@ test.each([0, 90, 180, 270] as const)(
     const player = document.createElement("video");
     player.src = url;
     expect(await showPicture(player, 0.5)).toBe(true);
-    lookAt({}, url, 0.5);
-    await expect.poll(isLooking).toBe(false);
-    const small = glimpse(url, 0.5)!;
+    requestPreview({}, url, 0.5);
+    await expect.poll(hasPreviewRequests).toBe(false);
+    const small = previewAt(url, 0.5)!;
     expect(small.width / small.height).toBeCloseTo(player.videoWidth / player.videoHeight, 1);
     const [seen, right] = [colours(small), colours(player)];
     expect(Math.max(...seen.map((value, i) => Math.abs(value - right[i]!)))).toBeLessThan(5);

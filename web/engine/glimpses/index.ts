@@ -2,65 +2,72 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { VideoDecodeSource } from "../decode/api";
 import { fileAt } from "../decode/input";
-import { INTO_PICTURE } from "../exact-picture";
-import { mayRead, untilExchange } from "../exchange";
-import { whereNow } from "../media/moved";
+import { SEEK_OFFSET_SECONDS } from "../exact-picture";
+import { mayRead, replacementSignal } from "../exchange";
+import { currentFile } from "../media/moved";
 import { Renderer } from "../renderer/api";
-import { hand } from "../seeking";
-import { keep, nearest } from "./kept";
-import type { Answer, Order, Wish } from "./orders";
+import { playheadMotion } from "../seeking";
+import { nearestPreview, storePreview } from "./kept";
+import type { Answer, Order, PreviewRequest } from "./orders";
 
 /**
- * Small pictures of films at once, near the place that was asked for and soon the right one. A media element needs long to
- * open its file and for each seek, both in the page's time, and every clip has its own. So while the playhead is dragged,
- * and until an element has got to its place, one decoder for each film serves all clips, away from the page.
+ * A clip's request for a preview picture.
+ *
+ * Media elements are slow to open a file and to seek, and both block the page. So while the playhead is dragged, and
+ * until a clip's element has reached its place, the clip shows small preview pictures. A worker decodes them with one
+ * decoder per film. The nearest stored picture is shown first and soon replaced by the right one.
  */
-interface Look {
+interface ClipRequest {
   number: number;
   url: string;
   time: number;
-  /** When the clip came into view, and when it was last asked for. */
+  /** When the clip made its first request and its latest one (`performance.now()`). */
   since: number;
   at: number;
 }
-const looks = new Map<object, Look>();
+const requests = new Map<object, ClipRequest>();
 let count = 0;
 
-/** Milliseconds for which the decoders wait for the next drag. */
-const IDLE = 5000;
-let idle: ReturnType<typeof setTimeout> | undefined;
+/** Milliseconds without a request after which the worker is closed. */
+const IDLE_TIMEOUT_MS = 5000;
+let idleTimer: ReturnType<typeof setTimeout> | undefined;
 let worker: Promise<Worker> | undefined;
-/** Films that the worker knows, and those of which only media elements can show pictures. */
-const known = new Map<string, Promise<void>>();
-const refused = new Set<string>();
+/** Films that were sent to the worker, by URL. */
+const sentFilms = new Map<string, Promise<void>>();
+/** Films that the worker can't decode, by URL. Only media elements can show them. */
+const undecodableFilms = new Set<string>();
 
-/** A picture farther away, in seconds, shows something else. */
-const FAR = 10;
-/** Seconds between pictures on the way, under a moving hand and for one that has jumped. */
-const STRIDES = { moving: 0.5, jump: 2 };
-/** Seconds of a film in a second that no decoder keeps up with, and the milliseconds after which the hand has slowed down. */
-const FAST = 6;
-const SLOWER = 80;
-/** So long a frame waits for the first picture of a clip, in milliseconds. */
-const PATIENCE = 500;
+/** A preview that is more than this many seconds from the requested time isn't shown. */
+const MAX_DISTANCE_SECONDS = 10;
+/**
+ * While the right picture is being decoded, others are shown on the way if they are nearer by this many seconds. The
+ * values apply to a moving playhead and to one that has jumped.
+ */
+const MIN_GAIN_SECONDS = { moving: 0.5, jump: 2 };
+/** Speed of the playhead, in film seconds per second, that no decoder keeps up with. */
+const MAX_DECODED_SPEED = 6;
+/** Milliseconds after a fast move in which the playhead has probably slowed down. */
+const SLOWED_DOWN_MS = 80;
+/** Milliseconds a frame waits for the first picture of a clip. */
+const FIRST_PICTURE_TIMEOUT_MS = 500;
 
-function finish({ who, time }: Wish): void {
-  for (const [asker, look] of looks) if (look.number === who && look.time === time) looks.delete(asker);
+function finish({ who, time }: PreviewRequest): void {
+  for (const [asker, look] of requests) if (look.number === who && look.time === time) requests.delete(asker);
 }
 
 function refuse(film: string): void {
-  refused.add(film);
-  for (const [asker, { url }] of looks) if (url === film) looks.delete(asker);
+  undecodableFilms.add(film);
+  for (const [asker, { url }] of requests) if (url === film) requests.delete(asker);
 }
 
 function answered({ data }: MessageEvent<Answer>): void {
   if ("done" in data) finish(data.done);
   else {
     if ("refused" in data) refuse(data.refused);
-    else keep(data.url, data);
+    else storePreview(data.url, data);
     Renderer.request();
   }
-  waitForMore();
+  startIdleTimeout();
 }
 
 async function start(): Promise<Worker> {
@@ -70,92 +77,99 @@ async function start(): Promise<Worker> {
   started.onmessage = answered;
   started.onerror = (event) => {
     event.preventDefault();
-    for (const { url } of looks.values()) refused.add(url);
+    for (const { url } of requests.values()) undecodableFilms.add(url);
     stop();
   };
-  // It reads the files in its own time, and none of them may be open while one is replaced.
-  untilExchange().addEventListener("abort", stop, { once: true });
+  // The worker reads files at any time, but no file may be open while it is replaced. So the worker stops before
+  // that.
+  replacementSignal().addEventListener("abort", stop, { once: true });
   return started;
 }
 
 function stop(): void {
-  clearTimeout(idle);
+  clearTimeout(idleTimer);
   worker?.then((one) => one.terminate());
   worker = undefined;
-  known.clear();
-  looks.clear();
+  sentFilms.clear();
+  requests.clear();
 }
 
-/** A slow computer may take long for a picture: the time counts from when nobody waits for one. */
-function waitForMore(): void {
-  clearTimeout(idle);
-  if (!looks.size) idle = setTimeout(stop, IDLE);
+/**
+ * Starts the idle timeout if no request is pending. A slow computer may take longer than the timeout for one picture.
+ */
+function startIdleTimeout(): void {
+  clearTimeout(idleTimer);
+  if (!requests.size) idleTimer = setTimeout(stop, IDLE_TIMEOUT_MS);
 }
 
 async function send(order: Order): Promise<void> {
   worker ??= start();
   (await worker).postMessage(order);
-  waitForMore();
+  startIdleTimeout();
 }
 
-async function introduce(url: string): Promise<void> {
-  await send({ url, file: whereNow(await fileAt(url)) });
+async function sendFilm(url: string): Promise<void> {
+  await send({ url, file: currentFile(await fileAt(url)) });
 }
 
-async function ask(look: Look, isFast: boolean): Promise<void> {
+async function ask(look: ClipRequest, isFast: boolean): Promise<void> {
   const { number: who, url, time } = look;
-  const introduced = known.get(url) ?? introduce(url);
-  known.set(url, introduced);
+  const introduced = sentFilms.get(url) ?? sendFilm(url);
+  sentFilms.set(url, introduced);
   await introduced;
-  if (![...looks.values()].includes(look)) return;
-  const stride = hand.hurries ? STRIDES.moving : STRIDES.jump;
-  await send({ wish: { who, url, time, nearest: nearest(url, time)?.time ?? null, stride, isFast } });
-  if (isFast) setTimeout(() => ask(look, false).catch(() => refuse(url)), SLOWER);
+  if (![...requests.values()].includes(look)) return;
+  const stride = playheadMotion.isFast ? MIN_GAIN_SECONDS.moving : MIN_GAIN_SECONDS.jump;
+  await send({ wish: { who, url, time, nearest: nearestPreview(url, time)?.time ?? null, stride, isFast } });
+  if (isFast) setTimeout(() => ask(look, false).catch(() => refuse(url)), SLOWED_DOWN_MS);
 }
 
-export const canGlimpse = (url: string): boolean => VideoDecodeSource.supported() && !refused.has(url);
+export const canPreview = (url: string): boolean =>
+  VideoDecodeSource.supported() && !undecodableFilms.has(url);
 
-/** Where a clip looks into its file; behind the end its last picture stays. */
-export function glimpseTime(layer: Layer, fileTime: number): number {
+/** Returns the file time for a clip's preview picture. After the end of the file, its last picture stays. */
+export function previewTime(layer: Layer, fileTime: number): number {
   const length = App.layerType(layer)?.mediaDuration?.(layer) || Number.POSITIVE_INFINITY;
-  return Math.min(fileTime + INTO_PICTURE, length);
+  return Math.min(fileTime + SEEK_OFFSET_SECONDS, length);
 }
 
-/** Of a film near a file time; null while there is none. */
-export function glimpse(url: string, time: number): ImageBitmap | null {
-  const found = nearest(url, time);
-  return found && Math.abs(found.time - time) < FAR ? found.picture : null;
+/** Returns the stored preview picture nearest to a file time in seconds; null if none is near enough. */
+export function previewAt(url: string, time: number): ImageBitmap | null {
+  const found = nearestPreview(url, time);
+  return found && Math.abs(found.time - time) < MAX_DISTANCE_SECONDS ? found.picture : null;
 }
 
-/** Asks for the picture at a file time. Whoever asks gives up what it asked for before. */
-export function lookAt(who: object, url: string, time: number): void {
-  const before = looks.get(who);
+/** Requests the preview picture at a file time in seconds. A new request replaces the previous one of `who`. */
+export function requestPreview(who: object, url: string, time: number): void {
+  const before = requests.get(who);
   if (before?.url === url && before.time === time) return;
   const at = performance.now();
   const look = { number: before?.number ?? ++count, url, time, since: before?.since ?? at, at };
-  looks.set(who, look);
-  const isFast = hand.hurries && (!before || Math.abs(time - before.time) > (FAST * (at - before.at)) / 1000);
+  requests.set(who, look);
+  const isFast =
+    playheadMotion.isFast &&
+    (!before || Math.abs(time - before.time) > (MAX_DECODED_SPEED * (at - before.at)) / 1000);
   ask(look, isFast).catch(() => refuse(url));
 }
 
-export function lookAway(who: object): void {
-  const look = looks.get(who);
+export function cancelPreview(who: object): void {
+  const look = requests.get(who);
   if (!look) return;
-  looks.delete(who);
+  requests.delete(who);
   send({ away: look.number });
 }
 
-export const isLooking = (): boolean => looks.size > 0;
+export const hasPreviewRequests = (): boolean => requests.size > 0;
 
-/** A clip is about to get its first picture: the frame on show can stay until then. */
-export function isAwaited(): boolean {
+/** Whether a clip is about to get its first picture. The displayed frame can stay until then. */
+export function awaitsFirstPicture(): boolean {
   const now = performance.now();
-  return [...looks.values()].some(
-    ({ url, time, since }) => now - since < PATIENCE && canGlimpse(url) && !glimpse(url, time),
+  return [...requests.values()].some(
+    ({ url, time, since }) =>
+      now - since < FIRST_PICTURE_TIMEOUT_MS && canPreview(url) && !previewAt(url, time),
   );
 }
 
 App.on("media:released", () => {
   stop();
-  refused.clear();
+  undecodableFilms.clear();
 });

@@ -2,16 +2,19 @@ import { App } from "../../core/app";
 import { canvasBytes, MemoryCache } from "../../core/memory";
 import { distance } from "./orders";
 
-export interface Glimpse {
-  /** When the picture begins, in seconds of the file. */
+export interface Preview {
+  /** Start of the picture in the file, in seconds. */
   time: number;
   picture: ImageBitmap;
 }
 
-/** The pictures of each film. */
-const films = new Map<string, Set<Glimpse>>();
-/** Each picture with those of its film. */
-const kept = new MemoryCache<Glimpse, Set<Glimpse>>({
+/** Stored preview pictures of each film, by URL. */
+const films = new Map<string, Set<Preview>>();
+/**
+ * Limits the memory of the preview pictures. Each picture is stored with the set of its film, from which it is
+ * removed when its memory is freed.
+ */
+const previewCache = new MemoryCache<Preview, Set<Preview>>({
   id: "glimpses",
   kind: "media",
   bytes: (_, { picture }) => canvasBytes(picture),
@@ -22,19 +25,19 @@ const kept = new MemoryCache<Glimpse, Set<Glimpse>>({
   until: (clear) => App.on("media:released", clear),
 });
 
-export function keep(url: string, glimpse: Glimpse): void {
+export function storePreview(url: string, glimpse: Preview): void {
   const film = films.get(url) ?? new Set();
   films.set(url, film);
   film.add(glimpse);
-  kept.keep(glimpse, film, "nothing");
+  previewCache.keep(glimpse, film, "nothing");
 }
 
-export function nearest(url: string, time: number): Glimpse | null {
-  let best: Glimpse | null = null;
+export function nearestPreview(url: string, time: number): Preview | null {
+  let best: Preview | null = null;
   for (const glimpse of films.get(url) ?? []) {
     if (!best || distance(glimpse.time, time) < distance(best.time, time)) best = glimpse;
   }
-  if (best) kept.nowShown(best);
+  if (best) previewCache.nowShown(best);
   return best;
 }
 

@@ -1,34 +1,39 @@
-/** The picture that a clip needs, in seconds of its file. */
-export interface Wish {
-  /** Whoever asks gives up what it asked for before. */
+/** A clip's request for the preview picture at a time of its film. */
+export interface PreviewRequest {
+  /** Number of the clip. Its new request replaces the previous one. */
   readonly who: number;
   url: string;
   time: number;
-  /** When the nearest picture begins that is already there. */
+  /** Start of the nearest picture that is already stored, in seconds; null if there is none. */
   nearest: number | null;
-  /** By so many seconds a picture on the way must be nearer to be worth showing. */
+  /**
+   * Other pictures are sent on the way to the requested one if they are nearer than `nearest` by this many seconds.
+   */
   stride: number;
-  /** The hand is faster than any decoder: only key frames come in time. */
+  /** Whether the playhead moves faster than any decoder. Then only keyframes can be decoded in time. */
   isFast: boolean;
 }
 
 export type Order =
-  | { wish: Wish }
-  /** Nothing more for this one. */
+  | { wish: PreviewRequest }
+  /** Cancels the request of the clip with this number. */
   | { away: number }
-  /** A film that wishes will name. */
+  /** Registers a film's file. Later requests name the film by its URL. */
   | { url: string; file: Blob };
 
 export type Answer =
   | { url: string; time: number; picture: ImageBitmap }
-  /** Nothing better comes for this wish. */
-  | { done: Wish }
-  /** Only media elements can show it. */
+  /** No better picture will come for this request. */
+  | { done: PreviewRequest }
+  /** The film with this URL can't be decoded, only played by a media element. */
   | { refused: string };
 
-/** Longer than any picture lasts. */
-const LATER = 0.1;
+/**
+ * Seconds added to the distance of pictures that start after the requested time, so that earlier ones are preferred.
+ * This is longer than a picture lasts.
+ */
+const LATER_PENALTY_SECONDS = 0.1;
 
-/** How far a picture is from the one of a time, in seconds: that one has begun before. */
+/** Returns the distance in seconds between a picture that starts at `begin` and the requested time. */
 export const distance = (begin: number, time: number): number =>
-  begin <= time ? time - begin : begin - time + LATER;
+  begin <= time ? time - begin : begin - time + LATER_PENALTY_SECONDS;

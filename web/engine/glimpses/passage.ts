@@ -3,21 +3,23 @@ import type { Turn } from "../decode/api";
 import { decoderConfig } from "../decode/config";
 import { turnOf } from "../decode/turn";
 
-/** Packets that wait in the decoder: enough to keep it busy, few enough to turn back quickly. */
-const QUEUED = 2;
-const HEAD = { metadataOnly: true };
+/**
+ * Maximum number of packets that wait in the decoder: enough to keep it busy, few enough to change direction quickly.
+ */
+const MAX_QUEUED_PACKETS = 2;
+const WITHOUT_DATA = { metadataOnly: true };
 
 export const secondsOf = (microseconds: number): number => microseconds / 1e6;
 
-/** Goes through one film to the places that are asked for, by the shortest way. */
-export class Passage {
-  /** What comes next into the decoder; null behind the last picture. */
+/** Decodes pictures of one film at requested times, by the shortest way. */
+export class PreviewDecoder {
+  /** The packet to decode next; null after the last one. */
   #next: EncodedPacket | null = null;
-  /** When the picture begins that came last, in microseconds. */
+  /** Start of the picture that was decoded last, in microseconds. */
   #reached = Number.POSITIVE_INFINITY;
   readonly #out: VideoFrame[] = [];
   #wake = () => {};
-  /** The decoder is for single pictures. */
+  /** Whether the decoder is configured for single pictures. */
   #alone = false;
   #failed: DOMException | null = null;
   #decoder: VideoDecoder;
@@ -41,35 +43,38 @@ export class Passage {
     this.#decoder.addEventListener("dequeue", () => this.#wake());
   }
 
-  static async open(file: Blob): Promise<Passage> {
+  static async open(file: Blob): Promise<PreviewDecoder> {
     const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
     try {
       const track = await input.getPrimaryVideoTrack();
       const config = track && (await decoderConfig(track));
       if (!config || !(await track.canDecode())) throw new Error("no decoder");
-      return new Passage(input, new EncodedPacketSink(track), config, await turnOf(track));
+      return new PreviewDecoder(input, new EncodedPacketSink(track), config, await turnOf(track));
     } catch (error) {
       input.dispose();
       throw error;
     }
   }
 
-  /** The picture of a time. */
-  async at(time: number): Promise<EncodedPacket> {
-    const wanted = (await this.packets.getPacket(time, HEAD)) ?? (await this.packets.getFirstPacket(HEAD));
+  /** Returns the packet of the picture shown at a time in seconds. */
+  async packetAt(time: number): Promise<EncodedPacket> {
+    const wanted =
+      (await this.packets.getPacket(time, WITHOUT_DATA)) ?? (await this.packets.getFirstPacket(WITHOUT_DATA));
     if (!wanted) throw new Error("no picture");
     return wanted;
   }
 
-  async keyOf(wanted: EncodedPacket): Promise<EncodedPacket> {
-    const key = await this.packets.getKeyPacket(wanted.timestamp, HEAD);
+  async keyframeBefore(wanted: EncodedPacket): Promise<EncodedPacket> {
+    const key = await this.packets.getKeyPacket(wanted.timestamp, WITHOUT_DATA);
     if (!key) throw new Error("no key frame");
     return key;
   }
 
-  /** The next picture on the way, to keep and close; null behind the last one. */
-  async towards(wanted: EncodedPacket): Promise<VideoFrame | null> {
-    const key = await this.keyOf(wanted);
+  /**
+   * Decodes the next picture on the way to `wanted`. The caller closes the picture; null means the end of the film.
+   */
+  async decodeTowards(wanted: EncodedPacket): Promise<VideoFrame | null> {
+    const key = await this.keyframeBefore(wanted);
     const { microsecondTimestamp: begin } = key;
     const goesOn = wanted.microsecondTimestamp > this.#reached && begin <= this.#reached;
     const frame = await (goesOn ? this.#coming() : this.#jump(key));
@@ -84,8 +89,10 @@ export class Passage {
   }
 
   /**
-   * Decoders hold some pictures back until more follow, as they work on several at once. A key frame alone comes sooner
-   * from one that doesn't, and comes again when going on from there.
+   * Decodes a single keyframe.
+   *
+   * Decoders hold pictures back until more packets follow. With `optimizeForLatency`, they return a keyframe sooner.
+   * Decoding on from there starts with the same keyframe again.
    */
   async #jump(place: EncodedPacket): Promise<VideoFrame | null> {
     this.#prepare(true);
@@ -99,7 +106,7 @@ export class Passage {
 
   #prepare(alone: boolean): void {
     for (const frame of this.#out.splice(0)) frame.close();
-    // One that has given all its pictures can begin anywhere.
+    // After a flush, a decoder can continue at any keyframe without a reset.
     if (this.#alone && alone) return;
     this.#decoder.reset();
     this.#decoder.configure({ ...this.config, optimizeForLatency: alone });
@@ -117,7 +124,7 @@ export class Passage {
         await this.#decoder.flush();
         return this.#out.shift() ?? null;
       }
-      if (this.#decoder.decodeQueueSize < QUEUED) {
+      if (this.#decoder.decodeQueueSize < MAX_QUEUED_PACKETS) {
         const packet = this.#next;
         this.#decoder.decode(packet.toEncodedVideoChunk());
         this.#next = await this.packets.getNextPacket(packet);

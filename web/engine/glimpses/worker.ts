@@ -1,49 +1,49 @@
-import { type Answer, distance, type Order, type Wish } from "./orders";
-import { Passage, secondsOf } from "./passage";
+import { type Answer, distance, type Order, type PreviewRequest } from "./orders";
+import { PreviewDecoder, secondsOf } from "./passage";
 import { shrunk } from "./shrink";
 
-const MOST_OPEN = 4;
+const MAX_OPEN_DECODERS = 4;
 
 const files = new Map<string, Blob>();
-const wishes = new Map<number, Wish>();
-const passages = new Map<string, Promise<Passage>>();
-/** Films whose decoder has failed: browsers take it away now and then, so that each gets a second one. */
+const requests = new Map<number, PreviewRequest>();
+const decoders = new Map<string, Promise<PreviewDecoder>>();
+/** Films whose decoder has failed once. Browsers sometimes take a decoder away, so each film gets a second one. */
 const failed = new Set<string>();
 let working = false;
 
 const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
 
-function passageOf(url: string): Promise<Passage> {
-  const passage = passages.get(url) ?? Passage.open(files.get(url)!);
-  passages.delete(url);
-  passages.set(url, passage);
-  for (const [oldest, one] of passages) {
-    if (passages.size <= MOST_OPEN) break;
-    passages.delete(oldest);
+function decoderOf(url: string): Promise<PreviewDecoder> {
+  const passage = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!);
+  decoders.delete(url);
+  decoders.set(url, passage);
+  for (const [oldest, one] of decoders) {
+    if (decoders.size <= MAX_OPEN_DECODERS) break;
+    decoders.delete(oldest);
     one.then((old) => old.close()).catch(() => {});
   }
   return passage;
 }
 
-/** Nothing more for a wish, unless another one has replaced it. */
-function rest(wish: Wish): void {
-  if (wishes.get(wish.who) === wish) wishes.delete(wish.who);
+/** Removes a finished request, unless a newer one of the same clip has replaced it. */
+function removeRequest(wish: PreviewRequest): void {
+  if (requests.get(wish.who) === wish) requests.delete(wish.who);
 }
 
-/** One picture on the way to what is wanted; what helps nobody is not made small. */
-async function goOn(wish: Wish): Promise<void> {
+/** Decodes one picture on the way to the requested one. It is scaled down and sent only if it is an improvement. */
+async function decodeNext(wish: PreviewRequest): Promise<void> {
   const { url, time } = wish;
-  const passage = await passageOf(url);
-  const wanted = await passage.at(time);
+  const passage = await decoderOf(url);
+  const wanted = await passage.packetAt(time);
   const exact = secondsOf(wanted.microsecondTimestamp);
   if (wish.isFast && wish.nearest !== null) {
-    const key = secondsOf((await passage.keyOf(wanted)).microsecondTimestamp);
-    // The hand will be elsewhere before anything nearer comes.
-    if (distance(key, time) >= distance(wish.nearest, time)) return rest(wish);
+    const key = secondsOf((await passage.keyframeBefore(wanted)).microsecondTimestamp);
+    // The playhead will be elsewhere before a nearer picture is decoded.
+    if (distance(key, time) >= distance(wish.nearest, time)) return removeRequest(wish);
   }
-  const frame = wish.nearest === exact ? null : await passage.towards(wanted);
+  const frame = wish.nearest === exact ? null : await passage.decodeTowards(wanted);
   if (!frame) {
-    rest(wish);
+    removeRequest(wish);
     return answer({ done: wish });
   }
   const begin = secondsOf(frame.timestamp);
@@ -58,14 +58,14 @@ async function goOn(wish: Wish): Promise<void> {
   }
 }
 
-function fail({ who, url }: Wish): void {
-  passages
+function fail({ who, url }: PreviewRequest): void {
+  decoders
     .get(url)
     ?.then((passage) => passage.close())
     .catch(() => {});
-  passages.delete(url);
+  decoders.delete(url);
   if (failed.has(url)) {
-    wishes.delete(who);
+    requests.delete(who);
     answer({ refused: url });
   }
   failed.add(url);
@@ -73,11 +73,11 @@ function fail({ who, url }: Wish): void {
 
 async function work(): Promise<void> {
   working = true;
-  while (wishes.size) {
-    for (const wish of wishes.values()) {
-      await goOn(wish).catch(() => fail(wish));
+  while (requests.size) {
+    for (const wish of requests.values()) {
+      await decodeNext(wish).catch(() => fail(wish));
     }
-    // Lets new wishes in.
+    // The pause lets messages with new requests arrive.
     await new Promise((resolve) => setTimeout(resolve));
   }
   working = false;
@@ -85,9 +85,9 @@ async function work(): Promise<void> {
 
 addEventListener("message", ({ data }: MessageEvent<Order>) => {
   if ("file" in data) files.set(data.url, data.file);
-  else if ("away" in data) wishes.delete(data.away);
+  else if ("away" in data) requests.delete(data.away);
   else {
-    wishes.set(data.wish.who, data.wish);
+    requests.set(data.wish.who, data.wish);
     if (!working) work();
   }
 });

@@ -1,9 +1,9 @@
 import type { MediaItem } from "../../core/records";
 
-/** Long enough for layers, probes and thumbnails to end what they have begun to load. */
-const GRACE = 10_000;
+/** Milliseconds before a URL is revoked, so that layers, probes and thumbnails can finish loading from it. */
+const REVOKE_DELAY_MS = 10_000;
 
-/** Gives a medium's address back. Whatever still loads from it would fail at once, so it goes a little later. */
+/** Revokes a medium's URL after a delay. Without the delay, everything that still loads from the URL would fail. */
 export function releaseAddress({ url }: Pick<MediaItem, "url">): void {
-  if (url) setTimeout(() => URL.revokeObjectURL(url), GRACE);
+  if (url) setTimeout(() => URL.revokeObjectURL(url), REVOKE_DELAY_MS);
 }

@@ -5,7 +5,7 @@ import { type FilmFacts, filmFacts } from "./film-facts";
 const TO_FILM = "hãy chuyển sang MP4 (H.264)";
 const TO_PICTURE = "hãy chuyển sang JPG hoặc PNG";
 
-/** What to do with files that browsers can't show, by extension. */
+/** Advice for files that browsers can't show, by extension. */
 const CONVERT: [string[], string][] = [
   [["heic", "heif"], `ảnh HEIC của điện thoại: ${TO_PICTURE}`],
   [["tif", "tiff", "dng", "cr2", "nef", "arw"], `ảnh của máy ảnh / máy quét: ${TO_PICTURE}`],
@@ -14,7 +14,7 @@ const CONVERT: [string[], string][] = [
   [["caf", "wma", "amr", "aiff", "aif"], "hãy chuyển tiếng sang MP3 hoặc WAV"],
 ];
 
-/** Empty for files that nothing is known of. */
+/** Returns the advice for a file, by its extension; empty if there is none. */
 export function adviceFor(name: string): string {
   const extension = extensionOf(name).toLowerCase();
   return CONVERT.find(([extensions]) => extensions.includes(extension))?.[1] ?? "";
@@ -23,7 +23,7 @@ export function adviceFor(name: string): string {
 const CUT_OFF = "tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại";
 const UNKNOWN = "có thể codec không được hỗ trợ";
 
-/** The package's name for files that are of no known format at all. */
+/** Name of the package's error for files of an unknown format. */
 const OTHER_FORMAT = "UnsupportedInputFormatError";
 
 export interface Refusal {
@@ -38,7 +38,7 @@ function fromFacts(facts: FilmFacts): string {
   return CUT_OFF;
 }
 
-/** Why a medium can't be shown, and what to do about it. */
+/** Returns why a medium can't be shown, with advice for the user. */
 export async function whyRefused({ name, kind, file }: MediaItem): Promise<Refusal> {
   if (!file?.size) return { why: "tệp rỗng, hãy chép hoặc tải lại" };
   const advice = adviceFor(name);

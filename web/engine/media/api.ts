@@ -4,10 +4,10 @@ import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../m
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
 
-/** The type under which a drag carries the id that `Media.dragItem` knows. */
+/** Type of the drag data that contain the id for `Media.dragItem`. */
 export const DRAGGED_ITEM = "text/svl-media";
 
-/** A button on the header of every media group in the project panel. */
+/** A button in the header of every media group in the project panel. */
 export interface MediaGroupAction {
   id?: string;
   order?: number;
@@ -18,34 +18,37 @@ export interface MediaGroupAction {
 }
 
 export interface ImportOptions {
-  /** Ends the reading; what has been read stays. */
+  /** Stops the import. Files that are already imported stay. */
   signal?: AbortSignal;
-  /** Tells where the reading of a file that takes long is, and the part that is done. */
+  /** Reports the progress of a slow file: what is being read, and the finished part between 0 and 1. */
   step?(text: string, part: number): void;
   [option: string]: unknown;
 }
 
-/** A medium from outside the project: of a file, a library or another program. */
+/** A medium from outside the project: from a file, a library or another program. */
 export interface IncomingMedium {
-  /** As its source describes it, with the source's own id. */
+  /** Description of the medium in its source, with its id there. */
   meta: MediaMeta;
-  /** Absent when the source has lost it. */
+  /** Missing if the source has lost the file. */
   file?: Blob | null;
-  /** Its content, where the file must not go on being read; asked only of what is new here. */
+  /**
+   * Reads the content of a file that the project must not refer to. Called only for media that are new to the
+   * project.
+   */
   copy?(): Promise<BlobPart | null>;
 }
 
 export interface MediaArrivals {
-  /** From the source's media ids to those of the project. */
+  /** Maps the media ids of the source to those of the project. */
   ids: Map<string, string>;
   added: MediaItem[];
-  /** How many the project had already. */
+  /** Number of media that the project already had. */
   reused: number;
 }
 
 export interface MediaApi {
   items: Map<string, MediaItem>;
-  /** The highest number given out in an item's id. */
+  /** Highest number that was used in the id of an item. */
   _n: number;
   groupActions: MediaGroupAction[];
   get(id: string | null | undefined): MediaItem | undefined;
@@ -53,18 +56,19 @@ export interface MediaApi {
   kindOf(file: { name: string; type?: string }): MediaKind | undefined;
   mimeOf(name: string, kind?: MediaKind): string;
   importFiles(files?: Iterable<File> | null, options?: ImportOptions): Promise<(MediaItem | CompItem)[]>;
-  /** The project's item with the same bytes. */
+  /** Finds the project's item that contains the same bytes as the file. */
   findSame(file: Blob, kind: MediaKind): Promise<MediaItem | undefined>;
   /**
-   * The one door for media that come along with something else. The same bytes are the same medium; with `named`,
-   * only under the same name. New ones without a group join `group`. The caller's edit makes the project modified.
+   * Adds media that come with something else, such as clips of another project. A medium with the same bytes as an
+   * existing one is reused; with `named`, only if it also has the same name. New media without a group are put into
+   * `group`. The caller must mark the project as modified.
    */
   bringIn(
     list: readonly IncomingMedium[],
     options?: { group?: string; named?: boolean },
   ): Promise<MediaArrivals>;
   _importOne(file: File, options?: ImportOptions): Promise<MediaItem | CompItem | undefined>;
-  /** Reads size, length and thumbnail from the item's address. A failure is told unless `quiet`. */
+  /** Reads size, duration and thumbnail from the item's URL. Shows an error message unless `quiet` is set. */
   _probe(item: MediaItem, quiet?: boolean): Promise<boolean>;
   _thumb(source: CanvasImageSource, w: number, h: number): string | undefined;
   _checkAudio(item: MediaItem): Promise<Mp4AudioInfo | undefined>;
@@ -78,23 +82,23 @@ export interface MediaApi {
     zip: ZipReader,
     memory?: Map<string, Uint8Array<ArrayBuffer>> | null,
   ): void;
-  /** The same medium now lies in other bytes, such as the package just written. */
+  /** Gives a medium another file with the same content, such as the package that was just saved. */
   rebind(id: string, blob: Blob, type?: string | null): void;
   relinkWith(id: string, file: File): Promise<boolean>;
   dragItem(id: string): MediaItem | CompItem | undefined;
   groupComp(group: string): string | undefined;
   reset(): void;
-  /** Who uses a media item: every place that holds media ids answers. */
+  /** Whether anything in the project refers to the media item. */
   inUse(id: string): boolean;
 }
 
-/** How far a medium's sound swings, for drawings. */
+/** Amplitudes of a medium's sound, for drawing waveforms. */
 export interface MediaPeaks {
-  /** Seconds of sound. */
+  /** Duration of the sound in seconds. */
   dur: number;
-  /** The largest absolute sample of each of 1024 equal slices of it. */
+  /** Largest absolute sample in each of 1024 equal parts of the sound. */
   peaks: Float32Array;
-  /** The smallest and the largest sample of each of `n` bins, `rate` of them a second. */
+  /** Smallest and largest sample of each bin. There are `n` bins, `rate` of them per second. */
   rate: number;
   n: number;
   min: Float32Array;
@@ -118,13 +122,16 @@ notSaved.add("peaks");
 declare module "../../core/events" {
   interface Events {
     "media:changed": undefined;
-    /** Another file stands behind this item (without an id: behind all): forget what was made from the old one. */
+    /**
+     * The item has another file now; without an id, all items have. Discard everything that was made from the old
+     * file.
+     */
     "media:replaced": { id?: string };
     /** The file of this medium can't be read any more. */
     "media:gone": { id: string };
   }
 }
 
-/** The project's media library; implemented by the files of `engine/media/`. */
+/** The project's media library. The files of `engine/media/` add the functions. */
 export const Media = {} as MediaApi;
 App.Media = Media;

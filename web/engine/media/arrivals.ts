@@ -6,14 +6,14 @@ import type { MediaKind, MediaMeta } from "../../model/media-item";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
 import { readable } from "./damage";
 
-/** Up to this size whole files are compared. */
-const WHOLE = 4_194_304;
+/** Files up to this size, in bytes, are compared completely. */
+const MAX_WHOLE_BYTES = 4_194_304;
 /**
- * Of larger ones, so many pieces of this size all over the file: reading whole films would take minutes, and two
- * recordings of equal length may well begin and end with the same silence.
+ * Larger files are compared at this many places, spread over the whole file. Reading whole films would take minutes.
+ * The beginning and the end alone aren't enough, as recordings often have the same silence there.
  */
-const PIECES = 32;
-const PIECE = 65_536;
+const SAMPLE_COUNT = 32;
+const SAMPLE_BYTES = 65_536;
 
 async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<boolean> {
   const [x, y] = await Promise.all([a, b].map((file) => file.slice(from, to).arrayBuffer()));
@@ -25,10 +25,10 @@ async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   const { size } = a;
   if (size !== b.size) return false;
   try {
-    if (size <= WHOLE) return await sameRange(a, b, 0, size);
-    for (let i = 0; i < PIECES; i++) {
-      const from = Math.floor(((size - PIECE) * i) / (PIECES - 1));
-      if (!(await sameRange(a, b, from, from + PIECE))) return false;
+    if (size <= MAX_WHOLE_BYTES) return await sameRange(a, b, 0, size);
+    for (let i = 0; i < SAMPLE_COUNT; i++) {
+      const from = Math.floor(((size - SAMPLE_BYTES) * i) / (SAMPLE_COUNT - 1));
+      if (!(await sameRange(a, b, from, from + SAMPLE_BYTES))) return false;
     }
     return true;
   } catch {
@@ -36,7 +36,7 @@ async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   }
 }
 
-/** The item of the open project that holds the same medium. */
+/** Returns the item that contains the same bytes as the file. */
 async function findAmong(
   items: readonly MediaItem[],
   file: Blob,
@@ -55,12 +55,15 @@ const isNamed =
     isSameName(item.name, name) ||
     isSameName((item.file as Partial<File> | undefined)?.name, fileName || name);
 
-/** A project that is opened again has the medium under the same id, and perhaps another one with the same bytes. */
-const firstOf = (items: readonly MediaItem[], id: string): MediaItem[] =>
+/**
+ * Sorts the item with this id to the front. A project that is opened again has the medium under the same id, and
+ * maybe another one with the same bytes.
+ */
+const sortedByMatch = (items: readonly MediaItem[], id: string): MediaItem[] =>
   [...items].sort((a, b) => Number(b.id === id) - Number(a.id === id));
 
 function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
-  // The composition that this names is one of the source's own.
+  // `svlComp` names a composition of the source, which this project doesn't have.
   const { asset: _asset, mime: _mime, svlComp: _comp, ...kept } = meta;
   const item: MediaItem = { ...kept, ...fields, id: `m${++Media._n}` };
   Media.items.set(item.id, item);
@@ -79,17 +82,19 @@ function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: stri
     missing: false,
     size: own.size,
   });
-  // The project panel shows it as soon as it is there.
+  // The project panel shows new media at once, so the thumbnail is made now.
   if (item.kind === "image" && !item.thumb)
     void Media._probe(item, true).then(() => App.emit("media:changed"));
   return item;
 }
 
 /**
- * A medium without its file is known by its name; else it keeps its place until the user finds the file. Where names
- * alone don't count, the size has to agree: cameras begin anew with their numbers.
+ * Returns an item for a medium whose file is missing. This is an existing item with the same name, or a new one that
+ * waits until the user finds the file.
+ *
+ * Unless `named` is set, the size must match as well, because cameras use the same file names again and again.
  */
-function standIn(meta: MediaMeta, named: boolean): MediaItem {
+function itemWithoutFile(meta: MediaMeta, named: boolean): MediaItem {
   const fits = ({ size, missing }: MediaItem) =>
     named || size === meta.size || Boolean(missing && !(size && meta.size));
   const known = Media.list().find(
@@ -98,7 +103,7 @@ function standIn(meta: MediaMeta, named: boolean): MediaItem {
   return known ?? addItem(meta, { missing: true });
 }
 
-async function take(
+async function addMedia(
   list: readonly IncomingMedium[],
   { group, named = false }: { group?: string; named?: boolean },
 ): Promise<MediaArrivals> {
@@ -107,11 +112,11 @@ async function take(
   for (const medium of list) {
     const { meta } = medium;
     const file = medium.file && (await readable(medium.file)) ? medium.file : null;
-    const candidates = named ? Media.list().filter(isNamed(meta)) : firstOf(Media.list(), meta.id);
+    const candidates = named ? Media.list().filter(isNamed(meta)) : sortedByMatch(Media.list(), meta.id);
     const same = file && (await findAmong(candidates, file, meta.kind));
     const copy = file && !same ? await medium.copy?.() : null;
     if (items !== Media.items) throw new Error("dự án đã được thay bằng dự án khác");
-    const item = same || (file ? addFile(medium, copy ?? file, group) : standIn(meta, named));
+    const item = same || (file ? addFile(medium, copy ?? file, group) : itemWithoutFile(meta, named));
     if (same) arrivals.reused++;
     else if (file) arrivals.added.push(item);
     arrivals.ids.set(meta.id, item.id);
@@ -120,11 +125,11 @@ async function take(
   return arrivals;
 }
 
-/** Two that arrive at the same moment would not find each other's files. */
+/** Media are added one after another. If two were added at the same time, equal files wouldn't be noticed. */
 const inTurn = takingTurns();
 
 export const arriving = {
   findSame: (file, kind) => findAmong(Media.list(), file, kind),
 
-  bringIn: (list, options = {}) => inTurn(() => take(list, options)),
+  bringIn: (list, options = {}) => inTurn(() => addMedia(list, options)),
 } satisfies Partial<MediaApi>;

@@ -3,7 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { UI } from "../../ui/api";
 import { Media } from "./api";
 
-/** Whether the file is still there. */
+/** Whether the file can still be read. */
 export function readable(file: Blob): Promise<boolean> {
   const byte = file.slice(0, 1).arrayBuffer();
   return byte.then(
@@ -36,12 +36,13 @@ export function watchFile(element: HTMLMediaElement): void {
   for (const type of ["seeking", "waiting"]) element.addEventListener(type, checkSoon);
 }
 
-const told = new WeakSet<MediaItem>();
+const reportedItems = new WeakSet<MediaItem>();
 
-/** Tells once about a film of which only a part can be read. */
+/** Tells the user, once for each film, that only a part of the film can be read. */
 export async function tellDamaged(item: MediaItem | undefined): Promise<void> {
-  if (!item?.file || told.has(item) || !(await readable(item.file)) || told.has(item)) return;
-  told.add(item);
+  if (!item?.file || reportedItems.has(item) || !(await readable(item.file)) || reportedItems.has(item))
+    return;
+  reportedItems.add(item);
   const result = "Phần đọc được vẫn hiện và xuất bình thường, chỗ hỏng giữ hình trước đó.";
   UI.toast(`Tệp "${item.name}" bị hỏng một phần. ${result}`, "warn");
 }

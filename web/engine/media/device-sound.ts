@@ -7,7 +7,7 @@ import { Media, type MediaApi } from "./api";
 
 const HEADER = 44;
 
-/** Puts the sound into the library as a file that every device plays; answers its name. */
+/** Adds the sound to the library as a WAV file, which every device can play. Resolves to the file's name. */
 async function splitSound(item: MediaItem, file: Blob): Promise<string> {
   const decoded = await Engine.getAudioCtx().decodeAudioData(await file.arrayBuffer());
   const name = `${item.name.replace(/\.[^.]+$/, "")} (tiếng).wav`;
@@ -38,7 +38,7 @@ export const deviceSound = {
     }
   },
 
-  /** 16-bit PCM of the first two channels. */
+  /** Returns a WAV file with the first two channels as 16-bit samples. */
   _wav(decoded) {
     const channels = Math.min(2, decoded.numberOfChannels);
     const { length, sampleRate } = decoded;

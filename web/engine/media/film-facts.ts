@@ -2,13 +2,16 @@ import type { EncodedPacketSink, Input, InputTrack } from "mediabunny";
 import { openInput } from "../decode/input";
 import { limited } from "../time-limit";
 
-/** Files without an index are read to their end for it. Of those that take longer, the length is believed. */
-const LIMIT = 5000;
-/** Seconds by which tracks may end before the length that the file names. */
-const MISSING = 0.5;
+/**
+ * Milliseconds to search for the end of a film. Files without an index must be read completely for this. If that
+ * takes longer, the duration named in the file is used.
+ */
+const END_TIMEOUT_MS = 5000;
+/** Seconds by which the tracks may end before the duration that the file names. */
+const MAX_MISSING_SECONDS = 0.5;
 
 export interface TrackFacts {
-  /** As people know it. */
+  /** Common name of the codec, such as "H.264". */
   codec: string;
   decodable: boolean;
 }
@@ -16,13 +19,13 @@ export interface TrackFacts {
 export interface FilmFacts {
   pictures: TrackFacts | null;
   sound: TrackFacts | null;
-  /** When the first picture is shown. */
+  /** Start of the first picture, in seconds. */
   begin: number;
-  /** Where what can be read ends. */
+  /** End of the readable part, in seconds. */
   end: number;
 }
 
-/** Names of codings by what files call them, in the order in which they are tried. */
+/** Common names of codecs, by patterns for their names in files. The first match is used. */
 const CODECS: [RegExp, string][] = [
   [/^avc/, "H.264"],
   [/^hevc/, "H.265 (HEVC)"],
@@ -43,8 +46,11 @@ async function trackFacts(track: InputTrack | null): Promise<TrackFacts | null> 
   return { codec, decodable: await track.canDecode() };
 }
 
-/** The tables of a broken download name packets behind its end: the last one that is there is sought among them. */
-async function lastAmong(packets: EncodedPacketSink, length: number): Promise<number> {
+/**
+ * Returns up to which second an incomplete download contains data. The index also names the missing packets, so the
+ * last existing one is found by bisection.
+ */
+async function endOfData(packets: EncodedPacketSink, length: number): Promise<number> {
   let [there, gone] = [0, length];
   while (gone - there > 0.01) {
     const middle = (there + gone) / 2;
@@ -54,24 +60,24 @@ async function lastAmong(packets: EncodedPacketSink, length: number): Promise<nu
   return there;
 }
 
-async function endOf(track: InputTrack, length: number): Promise<number> {
+async function trackEnd(track: InputTrack, length: number): Promise<number> {
   const { EncodedPacketSink } = await import("mediabunny");
   const packets = new EncodedPacketSink(track);
   const last = await packets.getPacket(Number.POSITIVE_INFINITY).catch(() => null);
-  return last ? last.timestamp + last.duration : lastAmong(packets, length);
+  return last ? last.timestamp + last.duration : endOfData(packets, length);
 }
 
 /**
- * Where the last track ends, when that is well before the length. Films that begin late may have named their length
- * without the delay.
+ * Returns when the last track ends, if that is well before `length`, and `length` otherwise. A film that begins late
+ * may name a length without its delay, so a later end is used for such a film.
  */
 async function readableEnd(tracks: readonly InputTrack[], length: number, begin: number): Promise<number> {
-  const ends = Promise.all(tracks.map((track) => endOf(track, length)));
-  const end = await limited(ends, LIMIT, "").then(
+  const ends = Promise.all(tracks.map((track) => trackEnd(track, length)));
+  const end = await limited(ends, END_TIMEOUT_MS, "").then(
     (all) => Math.max(0, ...all),
     () => length,
   );
-  return end && (end < length - MISSING || (begin && end > length)) ? end : length;
+  return end && (end < length - MAX_MISSING_SECONDS || (begin && end > length)) ? end : length;
 }
 
 async function read(input: Input, length: number): Promise<FilmFacts> {
@@ -86,7 +92,10 @@ async function read(input: Input, length: number): Promise<FilmFacts> {
   };
 }
 
-/** What a film or a sound holds; `length` is what a media element takes for its length. Fails for unknown files. */
+/**
+ * Returns the tracks, start and end of a film or a sound. `length` is the duration that a media element has reported.
+ * Rejects if the format is unknown.
+ */
 export async function filmFacts(file: Blob, length = 0): Promise<FilmFacts> {
   const input = await openInput(file);
   try {
@@ -96,7 +105,7 @@ export async function filmFacts(file: Blob, length = 0): Promise<FilmFacts> {
   }
 }
 
-/** Whether a film has a sound track, whatever its coding. Fails for unknown files. */
+/** Whether a file has a sound track, even one that can't be decoded. Rejects if the format is unknown. */
 export async function hasSound(file: Blob): Promise<boolean> {
   const input = await openInput(file);
   try {

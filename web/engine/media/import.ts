@@ -13,8 +13,8 @@ import { Media, type MediaApi } from "./api";
 import { readable } from "./damage";
 import { offerSounds } from "./sound-alone";
 
-/** Packs and lists are small; anything larger is not read just to see what it is. */
-const LARGEST_JSON = 1 << 26;
+/** Larger JSON files, in bytes, aren't read to find out their format. The formats that can be imported are small. */
+const MAX_JSON_BYTES = 1 << 26;
 
 type Imported = MediaItem | CompItem;
 
@@ -24,10 +24,13 @@ const isCompItem = (result: unknown): result is CompItem => {
 };
 
 /**
- * The missing medium that the file belongs to: of several with its name the one of its size. One whose file has gone while
- * the project is open may still have a copy elsewhere: only the same file takes its place.
+ * Returns the missing medium that the file belongs to. Among several with the same name, the one of the same size is
+ * preferred.
+ *
+ * If a medium's file has become unreadable while the project is open, only a file of the same size replaces it, since
+ * a copy may still exist elsewhere.
  */
-export async function lostFor(
+export async function missingMediumFor(
   file: File,
   isNamed: (item: MediaItem) => boolean,
 ): Promise<MediaItem | undefined> {
@@ -40,7 +43,10 @@ export async function lostFor(
   return lost[0];
 }
 
-/** Some platforms play sound only from files that say what they are, and none shows such a drawing of shapes. */
+/**
+ * Adds the MIME type to a file without one. Some platforms need the type to play sound, and all browsers need it to
+ * show SVG pictures.
+ */
 function withType(file: File, kind: MediaKind): File {
   if (file.type) return file;
   try {
@@ -51,10 +57,10 @@ function withType(file: File, kind: MediaKind): File {
 }
 
 /**
- * The item as it would be with that file, if the file can be read. What was found out about an earlier
- * file does not count any more.
+ * Returns a copy of the item with the new file; null if the file can't be read. Everything known about the old file
+ * is removed.
  */
-async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
+async function withNewFile(item: MediaItem, file: File): Promise<MediaItem | null> {
   const url = URL.createObjectURL(file);
   const known = {
     thumb: undefined,
@@ -69,8 +75,8 @@ async function tryFile(item: MediaItem, file: File): Promise<MediaItem | null> {
   return null;
 }
 
-/** Gives a library item its new file, and everything made from the old one up. */
-function takeFile(item: MediaItem, tried: MediaItem): void {
+/** Gives a library item its new file, and discards everything made from the old one. */
+function replaceFile(item: MediaItem, tried: MediaItem): void {
   releaseAddress(item);
   Object.assign(item, tried);
   App.emit("media:replaced", { id: item.id });
@@ -83,18 +89,18 @@ async function importMedium(
   items: typeof Media.items,
   signal?: AbortSignal,
 ): Promise<MediaItem | undefined> {
-  const lost = await lostFor(file, ({ name }) => isSameName(name, file.name));
+  const lost = await missingMediumFor(file, ({ name }) => isSameName(name, file.name));
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
   const target = lost ?? { ...blank, id: `m${++Media._n}` };
-  const tried = await tryFile({ ...target, kind }, withType(file, kind));
+  const tried = await withNewFile({ ...target, kind }, withType(file, kind));
   if (!tried) return undefined;
-  // Another project may have been opened meanwhile, or the user has given up.
+  // Another project may have been opened meanwhile, or the user may have stopped the import.
   if (signal?.aborted || items !== Media.items || (lost && Media.get(lost.id) !== lost)) {
     URL.revokeObjectURL(tried.url ?? "");
     return undefined;
   }
   if (lost) {
-    takeFile(lost, tried);
+    replaceFile(lost, tried);
     UI.toast(`Đã liên kết lại: ${lost.name}`);
   } else Media.items.set(tried.id, tried);
   const item = lost ?? tried;
@@ -102,9 +108,9 @@ async function importMedium(
   return item;
 }
 
-/** The format that a JSON file names. */
+/** Returns the format that a JSON file names. */
 async function formatOf(file: File): Promise<unknown> {
-  if (!/\.json$/i.test(file.name) || file.size > LARGEST_JSON) return undefined;
+  if (!/\.json$/i.test(file.name) || file.size > MAX_JSON_BYTES) return undefined;
   try {
     return JSON.parse(await file.text())?.format;
   } catch {
@@ -129,7 +135,7 @@ export const importing = {
     const job = startJob("Đang nhập", () => stopped.abort());
     const givenUp = new Promise<undefined>((done) => signal.addEventListener("abort", () => done(undefined)));
     for (const [i, file] of files.entries()) {
-      // The rest belongs to a project that was closed meanwhile.
+      // The project was closed meanwhile, so the remaining files aren't imported.
       if (signal.aborted || items !== Media.items) break;
       const name = `tệp ${i + 1} / ${files.length}: ${file.name}`;
       const step = (text: string, part: number) => job.step(`${name}, ${text}`, (i + part) / files.length);
@@ -137,7 +143,7 @@ export const importing = {
       const item = await Promise.race([Media._importOne(file, { ...options, signal, step }), givenUp]);
       if (!item) continue;
       imported.push(item);
-      // Who waits sees what is there already.
+      // While the progress window is open, the project panel shows the files that are already imported.
       if (job.shown) App.emit("media:changed");
     }
     job.close();
@@ -176,13 +182,13 @@ export const importing = {
       UI.toast(`Tệp "${file.name}" không cùng loại (${item.kind})`, "error");
       return false;
     }
-    const tried = await tryFile(item, file);
+    const tried = await withNewFile(item, file);
     if (!tried) return false;
     if (Media.get(id) !== item) {
       URL.revokeObjectURL(tried.url ?? "");
       return false;
     }
-    takeFile(item, tried);
+    replaceFile(item, tried);
     App.emit("media:changed");
     App.markDirty(true);
     return true;

@@ -2,7 +2,7 @@ import { extensionOf } from "../../core/formats";
 import type { MediaKind } from "../../model/media-item";
 import type { MediaApi } from "./api";
 
-/** The extensions of media files and their types. The kinds stand in the order in which they are tested. */
+/** Extensions of media files with their MIME types. `kindOf` tests the kinds in this order. */
 export const MEDIA_TYPES: Record<MediaKind, Record<string, string>> = {
   video: {
     mp4: "video/mp4",
@@ -38,7 +38,7 @@ export const MEDIA_TYPES: Record<MediaKind, Record<string, string>> = {
 };
 const KINDS = Object.keys(MEDIA_TYPES) as MediaKind[];
 
-/** Also of pictures that browsers can't show. */
+/** MIME types by extension, including those of pictures that browsers can't show. */
 const TYPES = new Map([
   ...Object.values(MEDIA_TYPES).flatMap((types) => Object.entries(types)),
   ["heic", "image/heic"],

@@ -12,13 +12,13 @@ import { moved } from "./moved";
 
 const COMP = "comp:";
 
-/** What the user has removed from this project: undo may bring back clips that show it. */
-const removed = new Map<string, MediaItem>();
+/** Items that the user has removed from the project. Undo may restore clips that use them. */
+const removedItems = new Map<string, MediaItem>();
 
 App.on("project:changed", ({ restored }) => {
-  const back = restored ? [...removed.values()].filter(({ id }) => Media.inUse(id)) : [];
+  const back = restored ? [...removedItems.values()].filter(({ id }) => Media.inUse(id)) : [];
   for (const item of back) {
-    removed.delete(item.id);
+    removedItems.delete(item.id);
     if (item.file) item.url = URL.createObjectURL(item.file);
     Media.items.set(item.id, item);
     Project.reinitMedia(item.id);
@@ -26,9 +26,9 @@ App.on("project:changed", ({ restored }) => {
   if (back.length) App.emit("media:changed");
 });
 
-/** Exchanges the whole library. A new map tells imports under way that their project is gone. */
+/** Replaces the whole library. Running imports stop when they notice the new map, since their project is closed. */
 function replaceAll(items: readonly MediaItem[]): void {
-  removed.clear();
+  removedItems.clear();
   Media.items = new Map(items.map((item) => [item.id, item]));
   Media._n = items.reduce((highest, { id }) => Math.max(highest, Project.idNum(id)), 0);
   App.emit("media:replaced", {});
@@ -41,7 +41,7 @@ const missingItem = (meta: MediaMeta): MediaItem => ({
   missing: true,
 });
 
-/** Finds for each saved medium the one of earlier items that is most likely its file; each is given once. */
+/** Finds the most likely earlier item for each saved medium. Each earlier item is used only once. */
 function matchByName(list: readonly MediaMeta[], earlier: readonly MediaItem[]): Map<MediaMeta, MediaItem> {
   const found = new Map<MediaMeta, MediaItem>();
   const left = new Set(earlier.filter((item) => !item.missing));
@@ -87,9 +87,9 @@ export const library = {
       return;
     }
     releaseAddress(item);
-    removed.set(id, item);
+    removedItems.set(id, item);
     Media.items.delete(id);
-    // No undo step: the next one would take back something else.
+    // Removing an item is no undo step. So the message doesn't suggest Undo, which would revert another edit.
     UI.toast(`Đã xóa "${item.name}" khỏi dự án (không clip nào dùng). Cần lại thì nhập tệp lần nữa.`);
     App.markDirty(true);
     App.emit("media:changed");

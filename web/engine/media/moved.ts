@@ -1,8 +1,11 @@
-/** Where the content of a file lies since a save has put its medium into another one. */
+/** Maps a file to the one that contains its content since the last save. */
 export const moved = new WeakMap<Blob, Blob>();
 
-/** The file that holds the same bytes now. Whoever reads for long asks before each piece. */
-export function whereNow(file: Blob): Blob {
+/**
+ * Returns the file that contains the same bytes now. Long reads call this before each part, since a save may replace
+ * the file.
+ */
+export function currentFile(file: Blob): Blob {
   const next = moved.get(file);
-  return next ? whereNow(next) : file;
+  return next ? currentFile(next) : file;
 }

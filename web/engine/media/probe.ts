@@ -1,31 +1,34 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import { Media, type MediaApi } from "./api";
-import { refuse, understand } from "./understand";
+import { completeItem, refuse } from "./understand";
 
-const TIME_LIMIT = 15_000;
+const PROBE_TIMEOUT_MS = 15_000;
 const THUMB_SIDE = 120;
-/** A moment into the film: many begin black. */
-const THUMB_TIME = 0.5;
+/** Time of the thumbnail in a film, in seconds. Many films begin black. */
+const THUMB_SECONDS = 0.5;
 
 type Done = (ok: boolean) => void;
 
-/** Recordings made by browsers don't tell their length until the end was looked for. */
+/**
+ * Calls `use` with the element's duration in seconds. The duration of files recorded by browsers is unknown until the
+ * element seeks to the end.
+ */
 function withLength(element: HTMLMediaElement, use: (length: number) => void): void {
   if (element.duration !== Number.POSITIVE_INFINITY) {
     use(element.duration || 0);
     return;
   }
-  const look = () => {
+  const checkDuration = () => {
     if (!Number.isFinite(element.duration)) return;
-    element.removeEventListener("durationchange", look);
+    element.removeEventListener("durationchange", checkDuration);
     use(element.duration);
   };
-  element.addEventListener("durationchange", look);
+  element.addEventListener("durationchange", checkDuration);
   element.currentTime = Number.MAX_SAFE_INTEGER;
 }
 
-/** Gives the decoder back. */
+/** Releases the element's decoder. */
 function release(element: HTMLMediaElement): void {
   element.removeAttribute("src");
   element.load();
@@ -73,7 +76,7 @@ function video(item: MediaItem, url: string, done: Done): () => void {
     withLength(element, (duration) => {
       Object.assign(item, { width: element.videoWidth, height: element.videoHeight, duration });
       try {
-        element.currentTime = Math.min(THUMB_TIME, duration / 2);
+        element.currentTime = Math.min(THUMB_SECONDS, duration / 2);
         element.onseeked = draw;
       } catch {
         done(true);
@@ -98,10 +101,10 @@ export const probe = {
         open = false;
         clearTimeout(limit);
         release?.();
-        if (ok) resolve(understand(item));
+        if (ok) resolve(completeItem(item));
         else resolve(quiet ? false : refuse(item));
       };
-      const limit = setTimeout(() => done(false), TIME_LIMIT);
+      const limit = setTimeout(() => done(false), PROBE_TIMEOUT_MS);
       release = PROBES[item.kind](item, item.url ?? "", done);
     });
   },
@@ -112,7 +115,7 @@ export const probe = {
       const canvas = document.createElement("canvas");
       canvas.width = Math.max(1, Math.round(w * scale));
       canvas.height = Math.max(1, Math.round(h * scale));
-      // The canvas is read at once, which is slow from the memory of a graphics card.
+      // The canvas is read right away, which would be slow if it were on the graphics card.
       const ctx = canvas.getContext("2d", { willReadFrequently: true });
       ctx?.drawImage(source, 0, 0, canvas.width, canvas.height);
       return canvas.toDataURL("image/jpeg", 0.7);

@@ -5,12 +5,12 @@ import { UI } from "../../ui/api";
 import { openInput } from "../decode/input";
 import { Media } from "./api";
 
-/** Films refused for their pictures, whose sound can be had. */
-export const soundAlone: MediaItem[] = [];
+/** Films that weren't imported because their pictures can't be decoded, though their sound can. */
+export const filmsWithSoundOnly: MediaItem[] = [];
 
 type Bunny = typeof import("mediabunny");
 
-/** Files for each coding of sound: it is copied as it is. */
+/** File formats for the codecs of sounds. The sound is copied into the file without being encoded again. */
 const FORMATS: [RegExp, string, (bunny: Bunny) => OutputFormat][] = [
   [/^pcm/, "wav", ({ WavOutputFormat }) => new WavOutputFormat()],
   [/^mp3/, "mp3", ({ Mp3OutputFormat }) => new Mp3OutputFormat()],
@@ -19,7 +19,7 @@ const FORMATS: [RegExp, string, (bunny: Bunny) => OutputFormat][] = [
   [/^/, "m4a", ({ Mp4OutputFormat }) => new Mp4OutputFormat()],
 ];
 
-async function soundOf(file: Blob, name: string): Promise<File> {
+async function extractSound(file: Blob, name: string): Promise<File> {
   const bunny = await import("mediabunny");
   const input = await openInput(file);
   try {
@@ -40,16 +40,16 @@ async function soundOf(file: Blob, name: string): Promise<File> {
   }
 }
 
-/** Offers the sound of the films that were refused since it was asked last. */
+/** Offers to import the sound of the films that were refused since the last call. */
 export async function offerSounds(): Promise<void> {
-  const films = soundAlone.splice(0);
+  const films = filmsWithSoundOnly.splice(0);
   if (!films.length) return;
   const names = films.map(({ name }) => `"${name}"`).join(", ");
   const question = `Hình của ${names} không đọc được ở đây, nhưng tiếng thì được. Lấy riêng phần tiếng vào dự án?`;
   if (!(await UI.confirm(question, "Lấy tiếng"))) return;
   for (const { file, name } of films) {
     try {
-      await Media.importFiles([await soundOf(file!, name)]);
+      await Media.importFiles([await extractSound(file!, name)]);
     } catch (error) {
       UI.toast(`Không lấy được tiếng của ${name}: ${reasonOf(error)}`, "error");
     }

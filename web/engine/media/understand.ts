@@ -5,24 +5,25 @@ import { whyRefused } from "./advice";
 import { Media } from "./api";
 import { tellDamaged } from "./damage";
 import { filmFacts } from "./film-facts";
-import { soundAlone } from "./sound-alone";
+import { filmsWithSoundOnly } from "./sound-alone";
 
-/** Tells why the file is not taken. */
+/** Tells the user why a file isn't imported. Always resolves to false. */
 export async function refuse(item: MediaItem): Promise<false> {
   const { why, facts } = await whyRefused(item);
   UI.toast(`Không đọc được tệp: ${item.name} (${why})`, "error");
-  if (item.kind === "video" && item.file && facts?.pictures && facts.sound?.decodable) soundAlone.push(item);
+  if (item.kind === "video" && item.file && facts?.pictures && facts.sound?.decodable)
+    filmsWithSoundOnly.push(item);
   return false;
 }
 
-const MOVING = ["gif", "webp", "png", "avif"];
+const ANIMATED_FORMATS = ["gif", "webp", "png", "avif"];
 
-async function isMoving({ name, file }: MediaItem): Promise<boolean> {
+async function isAnimated({ name, file }: MediaItem): Promise<boolean> {
   const extension = extensionOf(name).toLowerCase();
-  if (!file || !MOVING.includes(extension) || !("ImageDecoder" in globalThis)) return false;
+  if (!file || !ANIMATED_FORMATS.includes(extension) || !("ImageDecoder" in globalThis)) return false;
   const decoder = new ImageDecoder({ type: file.type || Media.mimeOf(name), data: file.stream() });
   try {
-    // Until all is read, some still pictures pass for moving ones.
+    // Until the file is read completely, some still pictures seem to be animated.
     await decoder.completed;
     return (decoder.tracks.selectedTrack?.frameCount ?? 1) > 1;
   } finally {
@@ -30,13 +31,14 @@ async function isMoving({ name, file }: MediaItem): Promise<boolean> {
   }
 }
 
-async function understandPicture(item: MediaItem): Promise<boolean> {
-  // Whatever draws such a file can't be read any more, and a film could not be made.
+async function checkPicture(item: MediaItem): Promise<boolean> {
+  // An SVG file with embedded web content taints every canvas into which it is drawn. A tainted canvas can't be read,
+  // so no film could be exported.
   if (!item.thumb && extensionOf(item.name).toLowerCase() === "svg") {
     UI.toast(`Không đọc được tệp: ${item.name} (SVG có lồng trang web: hãy xuất nó thành PNG)`, "error");
     return false;
   }
-  if (await isMoving(item).catch(() => false)) {
+  if (await isAnimated(item).catch(() => false)) {
     const advice = "Muốn hình chuyển động, hãy chuyển tệp sang MP4 hoặc WebM.";
     UI.toast(`"${item.name}" là ảnh động: chỉ hình đầu tiên được dùng. ${advice}`, "warn");
   }
@@ -44,11 +46,13 @@ async function understandPicture(item: MediaItem): Promise<boolean> {
 }
 
 /**
- * Completes what an element has told of a medium with what its file says, and names what will be missing. False when
- * the file is refused after all: of films whose pictures they don't know, browsers play the sound alone.
+ * Completes what a media element has found out about a medium with facts from its file, and tells the user what won't
+ * work. Resolves to false if the file is refused.
+ *
+ * Browsers accept films whose video codec they don't know, but play only the sound.
  */
-export async function understand(item: MediaItem): Promise<boolean> {
-  if (item.kind === "image") return understandPicture(item);
+export async function completeItem(item: MediaItem): Promise<boolean> {
+  if (item.kind === "image") return checkPicture(item);
   if (item.kind === "video" && !item.width) return refuse(item);
   const facts = item.file && (await filmFacts(item.file, item.duration).catch(() => null));
   if (!facts) return true;

@@ -103,10 +103,10 @@ export function drawOnGpu(
   const { made, scale } = textures.of(picture, seen);
   if (!gpu.begin(width, height)) return false;
   gl.bindTexture(gl.TEXTURE_2D, made.texture);
-  gl.uniform2f(gpu.at("corner"), left, top);
-  gl.uniform2f(gpu.at("box"), width, height);
-  gl.uniform2f(gpu.at("size"), made.width, made.height);
-  gl.uniform1f(gpu.at("scale"), scale);
+  gl.uniform2f(gpu.uniform("corner"), left, top);
+  gl.uniform2f(gpu.uniform("box"), width, height);
+  gl.uniform2f(gpu.uniform("size"), made.width, made.height);
+  gl.uniform1f(gpu.uniform("scale"), scale);
   bindMesh(gl, stored, mesh);
   gl.bindBuffer(gl.ARRAY_BUFFER, stored.places);
   gl.bufferData(gl.ARRAY_BUFFER, places, gl.STREAM_DRAW);

@@ -1,18 +1,18 @@
 import { App } from "../../core/app";
 
 export interface Mp4TrackInfo {
-  /** "audio", "video" or the file's own handler type. */
+  /** "audio", "video", or the handler type that the file names. */
   kind: string;
   codec?: string;
   channels?: number;
   /** Samples per second. */
   rate?: number;
-  /** Exact coding of an mp4a track, such as "mp4a.40.2". */
+  /** Exact codec of an mp4a track, such as "mp4a.40.2". */
   aac?: string;
 }
 
 export interface Mp4ReadResult {
-  /** A movie box was found and read. */
+  /** Whether the file's movie box ("moov") was found and read. */
   ok: boolean;
   tracks: Mp4TrackInfo[];
 }
@@ -20,12 +20,12 @@ export interface Mp4ReadResult {
 export interface Mp4AudioInfo {
   ok: boolean;
   audio: boolean;
-  /** iPad and iPhone play this sound. */
+  /** Whether iPads and iPhones can play the sound. */
   iosOk: boolean;
   codec?: string;
   channels?: number;
   rate?: number;
-  /** The WAV item that was split off because the device cannot play the sound. */
+  /** Name of the WAV file that was made from the sound, because the device can't play the original. */
   fixed?: string;
 }
 
@@ -40,6 +40,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Which tracks an MP4 or MOV file holds; implemented by `mp4-probe.ts`. */
+/** Reads the tracks of MP4 and MOV files. `engine/mp4/probe.ts` adds the functions. */
 export const Mp4Info = {} as Mp4InfoApi;
 App.Mp4Info = Mp4Info;

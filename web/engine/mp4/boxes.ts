@@ -1,4 +1,7 @@
-/** The boxes of MP4 and MOV files. */
+/**
+ * A box, which is a block of data in an MP4 or MOV file. All positions are byte offsets; `body` follows the box's
+ * header.
+ */
 export interface Box {
   type: string;
   start: number;
@@ -12,11 +15,11 @@ export const text4 = (view: DataView, at: number): string =>
 export const size64 = (view: DataView, at: number): number =>
   view.getUint32(at) * 2 ** 32 + view.getUint32(at + 4);
 
-/** A copy of a range. */
+/** Returns a copy of the bytes in a range. */
 export const bytesOf = (view: DataView<ArrayBuffer>, from: number, to: number): Uint8Array<ArrayBuffer> =>
   new Uint8Array(view.buffer, view.byteOffset + from, to - from).slice();
 
-/** The boxes that lie whole in a range of the buffer. */
+/** Returns the boxes that lie completely in a range of the buffer. */
 export function boxes(view: DataView, from: number, to: number): Box[] {
   const list: Box[] = [];
   for (let at = from; at + 8 <= to; ) {
@@ -42,7 +45,7 @@ export function child(view: DataView, box: Box | undefined, ...path: string[]): 
   return found;
 }
 
-/** Goes from box to box of a file by their sizes, so that a long file costs a few small reads. */
+/** Yields the top-level boxes of a file. Only their headers are read, so a long file costs a few small reads. */
 export async function* fileBoxes(file: Blob, limit: number): AsyncGenerator<Box> {
   let at = 0;
   for (let n = 0; n < limit && at + 8 <= file.size; n++) {
@@ -60,13 +63,13 @@ export async function* fileBoxes(file: Blob, limit: number): AsyncGenerator<Box>
 }
 
 export interface SoundCoding {
-  /** The kind of elementary stream; 0x40 for AAC. */
+  /** Type of the elementary stream; 0x40 is AAC. */
   stream: number;
-  /** The decoder's configuration; its first five bits tell which AAC. */
+  /** Configuration of the decoder. Its first five bits tell the variant of AAC. */
   config: Uint8Array<ArrayBuffer> | null;
 }
 
-/** The elementary stream descriptors of an mp4a track; null when they name no coding. */
+/** Reads the codec from the "esds" box of an mp4a track. Returns null if the box names no codec. */
 export function readEsds(view: DataView<ArrayBuffer>, esds: Box): SoundCoding | null {
   let at = esds.body + 4;
   let stream: number | null = null;

@@ -3,11 +3,11 @@ import { type Box, boxes, child, fileBoxes, readEsds, text4 } from "./boxes";
 
 const MAX_BOXES = 4001;
 const UNREADABLE: Mp4ReadResult = { ok: false, tracks: [] };
-/** AAC-LC, HE-AAC and HE-AAC version 2. */
+/** Codecs of mp4a tracks that iPads and iPhones can play: AAC-LC, HE-AAC and HE-AAC version 2. */
 const IOS_AAC = ["mp4a.40.2", "mp4a.40.5", "mp4a.40.29"];
 const IOS_CODECS = ["alac", "lpcm"];
 
-/** The exact coding of an mp4a track. */
+/** Returns the exact codec of an mp4a track, such as "mp4a.40.2". */
 function aacOf(view: DataView<ArrayBuffer>, esds: Box): string {
   const coding = readEsds(view, esds);
   if (!coding) return "mp4a";

@@ -4,44 +4,49 @@ import type { Layer } from "../../core/records";
 import type { NestingStep, Place } from "../../model/project/within";
 import type { FrameChange } from "../renderer/api";
 
-/** Where `walkMedia` stands when it visits a layer. */
+/** State of a layer at the time when `walkMedia` visits it. */
 export interface MediaWalkContext {
-  /** Time in the layer's own composition. */
+  /** Time in the layer's own composition, in seconds. */
   t: number;
-  /** The layer and every composition layer above it play now. */
+  /** Whether the layer and all composition layers above it are active at this time. */
   active: boolean;
-  /** A composition layer above is muted; the layer's own flag is not included. */
+  /** Whether a composition layer above is muted. The layer's own `muted` isn't included. */
   muted: boolean;
-  /** Product of the gains of the composition layers above; 1 at the top. */
+  /** Product of the gains of the composition layers above; 1 at the top level. */
   vol: number;
 }
 
 export type MediaVisitor = (layer: Layer, context: MediaWalkContext, above: NestingStep | null) => void;
 
 export interface EngineApi {
-  /** Holds the last picture at `_scale`. */
+  /** Contains the last drawn frame, scaled by `_scale`. */
   canvas: HTMLCanvasElement;
   ctx: CanvasRenderingContext2D;
   playing: boolean;
   loop: boolean;
-  /** An export runs: full scale, no loop. Prefer `holdExport`, which cannot leave it on. */
+  /**
+   * Whether an export runs. Frames are then drawn at full scale, and playback doesn't loop. Prefer `holdExport`,
+   * which resets this reliably.
+   */
   exporting: boolean;
-  /** Playback speed against real time. */
+  /** Playback speed; 1 is real time. */
   rate: number;
-  /** The preview's render scale; without it, or when it gives 0, full scale. */
+  /** Returns the render scale of the preview. Full scale is used if this hook is missing or returns 0. */
   proxyScale?: () => number;
   _scale: number;
-  /** The next animation frame redraws: all, or what one change has touched. */
+  /** What the next animation frame must redraw: nothing, everything, or one changed part. */
   _dirty: FrameChange;
-  /** Nothing that the last picture shows is still on its way. */
+  /** Whether the last drawn frame is complete. False while it lacks a picture that is still loading. */
   isWhole: boolean;
-  /** Clock and composition time at which this run of playback began. */
+  /**
+   * Start of the current run of playback: `_wall0` is the clock (`performance.now()`), `_t0` the composition time.
+   */
   _wall0: number;
   _t0: number;
   _started: boolean;
   actx?: AudioContext;
   master?: GainNode;
-  /** Recordable output of the audio graph. */
+  /** Output of the audio graph as a stream that can be recorded. */
   dest?: MediaStreamAudioDestinationNode;
   _unlocked: boolean;
   start(): void;
@@ -52,32 +57,35 @@ export interface EngineApi {
   play(): void;
   pause(): void;
   toggle(): void;
-  /** Exporting mode until the returned function is called; several may hold it at once. */
+  /** Turns on the exporting mode until the returned function is called. Several callers may hold the mode at once. */
   holdExport(): () => void;
-  /** Visits the composition on show at the playhead, or another one at a time of its own. */
+  /**
+   * Calls `visit` for the layers of the displayed composition at the playhead, or for those of `place`. Layers of
+   * nested compositions are included.
+   */
   walkMedia(visit: MediaVisitor, place?: Pick<Place, "layers" | "t">): void;
   syncMedia(playing: boolean): void;
   getAudioCtx(): AudioContext;
   resumeAudio(gesture?: boolean): void;
   ensureAudio(layer: Layer): void;
   ensureAllAudio(): void;
-  /** Speakers on or off; the recordable output stays. */
+  /** Switches the speakers on or off. The recordable output stays on. */
   setMonitor(on: boolean): void;
-  /** Something in the composition on show, or nested in it, can be heard. */
+  /** Whether anything can be heard in the displayed composition, nested compositions included. */
   hasAudioLayers(): boolean;
   applyGain(node: GainNode | null | undefined, gain: number, playing: boolean): void;
   scheduleGains(): void;
 }
 
-/** What has to happen before playback begins. */
+/** A task that runs before playback begins. */
 export interface PlayStep extends Ordered {
   run(): void;
 }
 export const playSteps = new OrderedList<PlayStep>("Phát");
 
-/** Animated volumes and fades. Without it, the static volume of each layer counts. */
+/** Computes animated volumes and fades. If this is missing, each layer's static volume applies. */
 export interface VolumeApi {
-  /** Linear gain of the layer alone, fades included; mute and reverse are not. */
+  /** Returns the layer's own linear gain with its fades. Ignores whether the layer is muted or reversed. */
   gainOf(layer: Layer, t: number): number;
 }
 
@@ -86,7 +94,7 @@ declare module "../../core/app" {
     Volume?: VolumeApi;
     Engine: EngineApi;
     clipSpeed(layer: Layer | null | undefined): number;
-    /** The time in the clip's file at a composition time. */
+    /** Converts a composition time to a time in the clip's file, both in seconds. */
     mediaTimeAt(layer: Layer, t: number): number;
   }
 }
@@ -94,7 +102,7 @@ declare module "../../core/app" {
 declare module "../../core/events" {
   interface Events {
     "time:changed": { t: number; playing: boolean };
-    /** The playhead was put somewhere, by a click or in a drag. */
+    /** The playhead was moved by `Engine.seek`, for example by a click or a drag. */
     "time:seek": undefined;
     "play:state": { playing: boolean };
     "play:end": Record<string, never>;
@@ -105,11 +113,11 @@ declare module "../../core/events" {
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** The clip is reversed and its prepared frames cover it. */
+    /** Whether the clip is reversed and its prepared frames cover all of it. */
     revReady?(): boolean;
   }
 }
 
-/** Playback; implemented by the files of `engine/playback/`. */
+/** Playback. The files of `engine/playback/` add the functions. */
 export const Engine = {} as EngineApi;
 App.Engine = Engine;

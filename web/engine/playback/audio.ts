@@ -4,12 +4,12 @@ import { firstInput } from "../../ui/first-input";
 import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
 import { isHeard } from "./layer-gain";
-import { noteInput, rests, use } from "./rest";
+import { isSuspended, noteAudioUse, noteInput } from "./rest";
 
-/** Elements whose refusal was already reported; wiring is tried again on every frame. */
-const refused = new WeakSet<HTMLMediaElement>();
+/** Elements whose connection error was already logged. The connection is tried again with every frame. */
+const reported = new WeakSet<HTMLMediaElement>();
 
-/** Some devices let sound through only after a sound was started by a gesture. */
+/** Plays a silent sound. Some devices allow sound only after a user gesture has started one. */
 function unlock(context: AudioContext): void {
   try {
     const source = context.createBufferSource();
@@ -27,7 +27,7 @@ export const audio = {
     if (Engine.actx) return Engine.actx;
     const context = new AudioContext();
     Engine.actx = context;
-    use();
+    noteAudioUse();
     Engine.master = context.createGain();
     Engine.master.connect(context.destination);
     Engine.dest = context.createMediaStreamDestination();
@@ -40,9 +40,9 @@ export const audio = {
   resumeAudio(gesture) {
     const { actx } = Engine;
     if (!actx) return;
-    // While a context is being suspended, its state still reads "running".
-    const isStill = rests() || actx.state !== "running";
-    use();
+    // While a context is being suspended, its `state` still reads "running". So `isSuspended` is asked as well.
+    const isStill = isSuspended() || actx.state !== "running";
+    noteAudioUse();
     if (isStill && actx.state !== "closed") actx.resume().catch(() => {});
     if (gesture && !Engine._unlocked) unlock(actx);
   },
@@ -52,7 +52,7 @@ export const audio = {
     if (!element || layer.rt.gain) return;
     try {
       const context = Engine.getAudioCtx();
-      // An element can be taken into the graph only once, also when a later step fails.
+      // An element can be connected only once. So its source node is kept, even if a later step fails.
       layer.rt.src ??= context.createMediaElementSource(element);
       const gain = context.createGain();
       layer.rt.src.connect(gain);
@@ -62,8 +62,8 @@ export const audio = {
       element.volume = 1;
       element.muted = false;
     } catch (error) {
-      if (!refused.has(element)) console.warn("Không gắn được audio cho", layer.name, error);
-      refused.add(element);
+      if (!reported.has(element)) console.warn("Không gắn được audio cho", layer.name, error);
+      reported.add(element);
     }
   },
 
@@ -84,7 +84,10 @@ export const audio = {
   },
 } satisfies Partial<EngineApi>;
 
-/** The browser frees the nodes of released elements only when their context is closed. The next playback makes a new one. */
+/**
+ * Browsers free the audio nodes of released elements only when the context is closed. The next playback creates a new
+ * context.
+ */
 App.on("media:released", () => {
   Engine.actx?.close().catch(() => {});
   delete Engine.actx;
@@ -94,7 +97,7 @@ App.on("media:released", () => {
 });
 
 function onGesture(): void {
-  if (rests()) return;
+  if (isSuspended()) return;
   if (!Engine.actx) {
     if (!Media._isIOS() || !Engine.hasAudioLayers()) return;
     try {
@@ -106,7 +109,7 @@ function onGesture(): void {
   if (Engine.actx?.state !== "running" || !Engine._unlocked) Engine.resumeAudio(true);
 }
 
-/** Keeps the sound alive through what the platform does to it. */
+/** Registers the listeners that start or resume the sound, after user input and when the page is shown again. */
 export function watchPage(): void {
   firstInput.add({ id: "sound", events: ["touchend", "pointerup", "click", "keydown"], see: onGesture });
   const events = ["pointermove", "pointerdown", "wheel", "keydown"] as const;
@@ -115,7 +118,7 @@ export function watchPage(): void {
     if (!document.hidden) Engine.resumeAudio(false);
   });
   addEventListener("pageshow", () => Engine.resumeAudio(false));
-  // Declared as playback, the sound is not silenced by the device's ringer switch.
+  // The device's ringer switch doesn't silence sound of the type "playback".
   const { audioSession } = navigator as Navigator & { audioSession?: { type: string } };
   if (audioSession) audioSession.type = "playback";
 }

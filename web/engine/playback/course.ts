@@ -1,76 +1,88 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { isGoing, seekInTurn } from "../seeking";
+import { hasPendingSeek, seekInTurn } from "../seeking";
 import { Engine } from "./api";
 
 /**
- * Small differences of an element that plays are evened out by its speed. What is put elsewhere, by a jump of the playhead
- * or because the element now serves another place of the composition, has to go there at once.
+ * How a playing element follows the playhead. Small differences are corrected by the playback speed. After a jump of
+ * the playhead, or when the element now serves another place in the composition, the element seeks at once.
  */
-interface Course {
-  /** Its file time as it would have been when the clock began: the same as long as nothing jumps. */
+interface FollowState {
+  /**
+   * File time that the element would have had when the clock was at 0. The value changes only when the position
+   * jumps.
+   */
   origin: number;
-  /** Where it was sent, until it runs on from there. */
-  goal: number | null;
+  /** File time to which the element was told to seek; null once it plays on from there. */
+  seekTarget: number | null;
   tries: number;
-  /** The element was started before its file was open, so it will begin late. */
-  opens?: boolean;
+  /** Whether the element was started before its file was open. Such an element starts late. */
+  isOpening?: boolean;
 }
 
-const courses = new WeakMap<HTMLMediaElement, Course>();
+const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
-/** Seconds that differ this much are a jump. */
-const JUMP = 0.05;
-/** An element further off than this after its way is sent once more. */
-const MISSED = 0.1;
-const TRIES = 2;
-/** From so much on it plays again. */
-const RUNS = 0.01;
-/** What an element needs to play on after it was sent somewhere, in seconds; each arrival tells it better. */
-let lag = 0.1;
-const LONGEST_LAG = 0.4;
+/** A change of `origin` by more than this many seconds is a jump. */
+const JUMP_SECONDS = 0.05;
+/** An element that is off by more than this many seconds after its seek seeks once more. */
+const MISSED_SECONDS = 0.1;
+const MAX_SEEKS = 2;
+/** Seconds beyond the seek target at which an element is known to play again. */
+const PLAYS_AGAIN_SECONDS = 0.01;
+/** Seconds that an element needs to play on after a seek. Each seek improves the estimate. */
+let seekDelay = 0.1;
+const MAX_SEEK_DELAY = 0.4;
 
 function originOf(target: number, speed: number): number {
   const passed = App.state.time - Engine._t0 + (Engine._wall0 / 1000) * Engine.rate;
   return target - speed * passed;
 }
 
-/** Sends it to where the clip will be when it gets there. A clip that has just begun keeps its first sound. */
-function send(element: HTMLMediaElement, course: Course, target: number, pace: number, isNew: boolean): void {
-  const ahead = target + (isNew ? 0 : lag * pace);
-  course.goal = ahead < element.duration ? ahead : target;
-  seekInTurn(element, course.goal);
+/**
+ * Seeks to where the clip will be when the seek is finished. A clip that has just begun seeks to `target` itself, so
+ * that its first sound isn't cut off.
+ */
+function seekAhead(
+  element: HTMLMediaElement,
+  course: FollowState,
+  target: number,
+  pace: number,
+  isNew: boolean,
+): void {
+  const ahead = target + (isNew ? 0 : seekDelay * pace);
+  course.seekTarget = ahead < element.duration ? ahead : target;
+  seekInTurn(element, course.seekTarget);
 }
 
-function arrive(element: HTMLMediaElement, course: Course, target: number, pace: number): void {
-  if (isGoing(element) || element.currentTime < course.goal! + RUNS) return;
+function checkArrival(element: HTMLMediaElement, course: FollowState, target: number, pace: number): void {
+  if (hasPendingSeek(element) || element.currentTime < course.seekTarget! + PLAYS_AGAIN_SECONDS) return;
   const behind = (target - element.currentTime) / pace;
-  if (!course.opens) lag = util.clamp(lag + behind / 2, 0, LONGEST_LAG);
-  course.opens = false;
-  course.goal = null;
-  if (Math.abs(behind) < MISSED || ++course.tries >= TRIES) return;
-  send(element, course, target, pace, false);
+  if (!course.isOpening) seekDelay = util.clamp(seekDelay + behind / 2, 0, MAX_SEEK_DELAY);
+  course.isOpening = false;
+  course.seekTarget = null;
+  if (Math.abs(behind) < MISSED_SECONDS || ++course.tries >= MAX_SEEKS) return;
+  seekAhead(element, course, target, pace, false);
 }
 
 /**
- * Brings an element that plays to where it belongs when that is elsewhere than a frame ago. True while it is on its way.
- * `began`: so many seconds ago the clip came into view.
+ * Seeks a playing element if its position has jumped since the last frame. Returns true while the element is still on
+ * its way. `began` is how many seconds ago the clip came into view.
  */
-export function follows(element: HTMLMediaElement, target: number, speed: number, began: number): boolean {
+export function followJump(element: HTMLMediaElement, target: number, speed: number, began: number): boolean {
   const origin = originOf(target, speed);
-  const course = courses.get(element) ?? { origin, goal: null, tries: 0 };
-  courses.set(element, course);
-  const jumps = Math.abs(origin - course.origin) > JUMP * speed;
+  const course = followStates.get(element) ?? { origin, seekTarget: null, tries: 0 };
+  followStates.set(element, course);
+  const jumps = Math.abs(origin - course.origin) > JUMP_SECONDS * speed;
   course.origin = origin;
   const pace = speed * Engine.rate;
-  const isNew = began < lag;
+  const isNew = began < seekDelay;
   if (element.paused) {
-    course.opens = element.readyState < 3 && !isNew;
-    course.goal = course.opens ? target : null;
+    course.isOpening = element.readyState < 3 && !isNew;
+    course.seekTarget = course.isOpening ? target : null;
     course.tries = 0;
-  } else if (jumps && Math.abs(target - element.currentTime) > JUMP * speed) {
-    course.tries = isNew ? TRIES : 0;
-    send(element, course, target, pace, isNew);
-  } else if (course.goal !== null) arrive(element, course, target, pace);
-  return course.goal !== null && Math.abs(target - element.currentTime) < Math.max(1, speed);
+  } else if (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed) {
+    course.tries = isNew ? MAX_SEEKS : 0;
+    seekAhead(element, course, target, pace, isNew);
+  } else if (course.seekTarget !== null) checkArrival(element, course, target, pace);
+  return course.seekTarget !== null && Math.abs(target - element.currentTime) < Math.max(1, speed);
 }

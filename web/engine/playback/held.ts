@@ -1,17 +1,20 @@
-/** Playback that was begun right before a cut starts when the next clip has its first picture, or after this many milliseconds. */
-const PATIENCE = 500;
+/**
+ * Playback that begins right before a cut is held until the next clip has its first picture, but no longer than this
+ * many milliseconds.
+ */
+const HOLD_TIMEOUT_MS = 500;
 
-let since = Number.NEGATIVE_INFINITY;
+let heldSince = Number.NEGATIVE_INFINITY;
 
-/** Sound and pictures stand still though playback has begun. */
-export const isHeld = (): boolean => since > 0;
+/** Whether playback has begun but is still held: clock, sound and pictures stand still. */
+export const isHeld = (): boolean => heldSince > 0;
 
-export function hold(): void {
-  since = performance.now();
+export function holdPlayback(): void {
+  heldSince = performance.now();
 }
 
-export function letRun(): void {
-  since = Number.NEGATIVE_INFINITY;
+export function endHold(): void {
+  heldSince = Number.NEGATIVE_INFINITY;
 }
 
-export const isImpatient = (): boolean => performance.now() - since > PATIENCE;
+export const isHoldTimedOut = (): boolean => performance.now() - heldSince > HOLD_TIMEOUT_MS;

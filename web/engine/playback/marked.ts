@@ -2,10 +2,12 @@ import { Renderer } from "../renderer/api";
 import { Engine } from "./api";
 
 /**
- * The browser marks a canvas when something foreign is drawn into it, and then every other one that this is drawn into. A
- * marked one can't be read until it gets its size anew.
+ * Makes the displayed canvas readable again.
+ *
+ * Browsers taint a canvas when cross-origin content is drawn into it, and then every canvas into which the tainted
+ * one is drawn. A tainted canvas can't be read until its size is set again.
  */
-export function giveUpMarked(): void {
+export function resetTaintedCanvases(): void {
   Renderer.release();
   const { canvas } = Engine;
   const { width } = canvas;
@@ -13,14 +15,17 @@ export function giveUpMarked(): void {
   Engine._dirty = true;
 }
 
-/** Reads the picture on show, and draws it anew where it was marked. */
-export function readShown<T>(read: () => T): T {
+/**
+ * Runs `read`, which reads pixels of the displayed frame. If the canvas is tainted, the frame is redrawn and `read`
+ * runs again.
+ */
+export function readDisplayedFrame<T>(read: () => T): T {
   try {
     return read();
   } catch (error) {
     if ((error as Error).name !== "SecurityError") throw error;
   }
-  giveUpMarked();
+  resetTaintedCanvases();
   Engine.render();
   return read();
 }

@@ -7,26 +7,26 @@ import { Engine } from "./api";
  */
 const SUSPEND_AFTER_MS = 30_000;
 /**
- * For so many milliseconds after playback, input keeps the context running: the user will probably listen again, and a
- * suspended context would delay the sound.
+ * Milliseconds after playback during which input keeps the context running. The user will probably listen again soon,
+ * and a suspended context would delay the sound.
  */
 const KEPT_AWAKE_MS = 300_000;
 
 let isResting = false;
 let isWaking = false;
-let heardAt = Number.NEGATIVE_INFINITY;
+let playbackChangedAt = Number.NEGATIVE_INFINITY;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 /** Whether this module has suspended the context. The platform may suspend it for reasons of its own. */
-export const rests = (): boolean => isResting && Boolean(Engine.actx);
+export const isSuspended = (): boolean => isResting && Boolean(Engine.actx);
 
 /** Whether the context is still resuming after a rest. Clips that start now would be silent at first. */
-export const wakes = (): boolean => isWaking && Engine.actx?.state !== "running";
+export const isResuming = (): boolean => isWaking && Engine.actx?.state !== "running";
 
-function rest(): void {
+function suspendAudio(): void {
   const { actx, playing, exporting } = Engine;
   if (playing || exporting) {
-    use();
+    noteAudioUse();
     return;
   }
   isResting = true;
@@ -34,21 +34,21 @@ function rest(): void {
 }
 
 /** Notes that the context is needed now, which puts off the next rest. */
-export function use(): void {
-  isWaking = rests() || wakes();
+export function noteAudioUse(): void {
+  isWaking = isSuspended() || isResuming();
   isResting = false;
   clearTimeout(timer);
-  timer = setTimeout(rest, SUSPEND_AFTER_MS);
+  timer = setTimeout(suspendAudio, SUSPEND_AFTER_MS);
 }
 
 /** Called for every input of the user. */
 export function noteInput(): void {
-  if (!Engine.actx || performance.now() - heardAt > KEPT_AWAKE_MS) return;
+  if (!Engine.actx || performance.now() - playbackChangedAt > KEPT_AWAKE_MS) return;
   if (isResting) Engine.resumeAudio(false);
-  else use();
+  else noteAudioUse();
 }
 
 App.on("play:state", () => {
-  heardAt = performance.now();
-  if (Engine.actx) use();
+  playbackChangedAt = performance.now();
+  if (Engine.actx) noteAudioUse();
 });

@@ -1,83 +1,102 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { INTO_PICTURE } from "../exact-picture";
-import { canGlimpse, glimpseTime, lookAt, lookAway } from "../glimpses";
-import { addressOf, expectUse, isOpen, isResting, loadNow } from "../loading";
+import { SEEK_OFFSET_SECONDS } from "../exact-picture";
+import { cancelPreview, canPreview, previewTime, requestPreview } from "../glimpses";
+import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
-import { attempt, away, forgetNextSeek, hand, isGoing, seekInTurn } from "../seeking";
+import {
+  attempt,
+  forgetNextSeek,
+  hasPendingSeek,
+  notAtPlayhead,
+  playheadMotion,
+  seekInTurn,
+} from "../seeking";
 import { Engine, type EngineApi } from "./api";
-import { follows } from "./course";
+import { followJump } from "./course";
 import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits, untilStart } from "./walk";
 
-/** How far an element may be off before it is sent to its place: parked, about to start, playing. */
-const PARKED = INTO_PICTURE / 2;
-const STARTING = 0.05;
-const DRIFT = 0.4;
+/** Seconds by which an element may be off before it seeks: while paused, when it starts, and while it plays. */
+const PAUSED_TOLERANCE = SEEK_OFFSET_SECONDS / 2;
+const START_TOLERANCE = 0.05;
+const PLAYING_TOLERANCE = 0.4;
 const MIN_SPEED = 0.0625;
 const MAX_SPEED = 16;
-/** Elements need a moment to start, each its own. A later one than this runs faster until it has caught up. */
-const LATE = 0.04;
-const CAUGHT_UP = 0.01;
+/**
+ * Each element starts with a different delay. One that is late by more than this many seconds plays faster until it
+ * has caught up.
+ */
+const LATE_SECONDS = 0.04;
+const CAUGHT_UP_SECONDS = 0.01;
 const CATCH_UP_SPEED = 0.05;
-/** Seconds before its start in which a clip gets its first picture ready, so that a cut shows no other. */
-const AHEAD = 1;
-/** The same for an element without any picture yet: among many, the browser loads one only when it is asked to. */
-const AHEAD_UNLOADED = 5;
-/** Clips that begin earlier than this after the playhead get it before playback starts. */
-const SOON = 0.5;
+/** A clip loads its first picture this many seconds before it starts, so that no other picture shows at the cut. */
+const PRELOAD_SECONDS = 1;
+/**
+ * An element without any picture is loaded this many seconds before its clip starts. If there are many elements,
+ * browsers load one only on request.
+ */
+const PRELOAD_EMPTY_SECONDS = 5;
+/** Playback waits for the first picture of clips that start within this many seconds after the playhead. */
+const AWAITED_SECONDS = 0.5;
 
-/** Stopped while they played: what they show then may already be the picture after their time. */
-const stopped = new WeakSet<HTMLMediaElement>();
+/** Elements that were paused while they played. They may already show the picture after the one of their time. */
+const pausedWhilePlaying = new WeakSet<HTMLMediaElement>();
 
-export function stop(element: HTMLMediaElement): void {
+export function pauseElement(element: HTMLMediaElement): void {
   if (element.paused) return;
   attempt(() => element.pause());
-  stopped.add(element);
+  pausedWhilePlaying.add(element);
 }
 
-function sendTo(element: HTMLMediaElement, target: number, tolerance: number): void {
+function seekIfOff(element: HTMLMediaElement, target: number, tolerance: number): void {
   if (Math.abs(element.currentTime - target) > tolerance) {
     seekInTurn(element, target);
     return;
   }
   forgetNextSeek(element);
-  // Nothing new will come from an element that stands there already.
-  if (!element.seeking && element.readyState >= 2 && away.delete(element)) Renderer.request();
+  // An element that already stands at `target` fires no more events, so the redraw is requested here.
+  if (!element.seeking && element.readyState >= 2 && notAtPlayhead.delete(element)) Renderer.request();
 }
 
-/** Shows exactly the picture of that time, beyond the file's end its last one. */
-function park(element: HTMLMediaElement, target: number, tolerance = PARKED): void {
+/** Seeks a paused element to exactly the picture at `target`, or to the last one beyond the file's end. */
+function showPaused(element: HTMLMediaElement, target: number, tolerance = PAUSED_TOLERANCE): void {
   if (element.readyState < 1) return;
-  const wherever = stopped.delete(element);
-  sendTo(element, Math.min(target + INTO_PICTURE, element.duration || target), wherever ? -1 : tolerance);
+  const mayBeOff = pausedWhilePlaying.delete(element);
+  seekIfOff(
+    element,
+    Math.min(target + SEEK_OFFSET_SECONDS, element.duration || target),
+    mayBeOff ? -1 : tolerance,
+  );
 }
 
-/** The picture comes from the prepared frames; until they exist the parked element stands in. */
-function parkReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
-  stop(element);
+/** Seeks the element of a reversed clip. Its picture is shown only until the clip's prepared frames exist. */
+function showReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
+  pauseElement(element);
   if (layer.rt.revReady?.() || (playing && element.seeking)) return;
-  park(element, target, playing ? util.timeOfFrame(0.5) : PARKED);
+  showPaused(element, target, playing ? util.timeOfFrame(0.5) : PAUSED_TOLERANCE);
 }
 
-const secondsTo = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
+const secondsToClip = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
 
-/** When a clip begins next, in seconds from now, and the time in its own composition then. */
+/** Returns in how many seconds a clip starts next, and the time in its own composition then. */
 function nextStart(layer: Layer, visit: MediaVisit): { wait: number; first: number } {
   const wait = untilStart(layer, visit);
   const { t } = visit.context;
   if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
-  // After the last frame comes the first one.
+  // In a loop, the first frame follows the last one.
   const { time } = App.state;
   const later = Math.max(0, wait + time);
   return { wait: Engine.maxTime() - time + later, first: t - time + later };
 }
 
-/** A clip that plays soon waits on its first picture. False while that is still on its way. */
-function standBy(layer: Layer, visit: MediaVisit, ahead: number): boolean {
+/**
+ * Loads the first picture of a clip that starts within `ahead` seconds. Returns false while the picture is loading.
+ */
+function preloadStart(layer: Layer, visit: MediaVisit, ahead: number): boolean {
   const { element } = visit;
   const { wait, first } = nextStart(layer, visit);
   if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return true;
@@ -87,24 +106,27 @@ function standBy(layer: Layer, visit: MediaVisit, ahead: number): boolean {
     VideoReverse.frame(layer, target);
     return true;
   }
-  park(element, target);
-  return Boolean(element.error) || (element.readyState >= 2 && !isGoing(element));
+  showPaused(element, target);
+  return Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 }
 
 const isUnnoticed = (layer: Layer, { context }: MediaVisit): boolean =>
   !layer.visible && !heardGain(layer, context);
 
-/** Whether all clips have their first picture that begin right after the playhead. */
-export function isNextReady(): boolean {
+/** Whether all clips that start right after the playhead have their first picture. */
+export function areNextClipsReady(): boolean {
   const next = [...mediaVisits()].filter(
     ([layer, visit]) => !visit.context.active && !isUnnoticed(layer, visit),
   );
-  // Each is asked, so that all are on their way.
-  return next.map(([layer, visit]) => standBy(layer, visit, SOON)).every(Boolean);
+  // `preloadStart` is called for every clip, so that all of them start loading.
+  return next.map(([layer, visit]) => preloadStart(layer, visit, AWAITED_SECONDS)).every(Boolean);
 }
 
-/** A clip that the graph cannot take is heard through its element alone, at the same gain up to full volume. */
-function hear(layer: Layer, element: HTMLMediaElement, gain: number): void {
+/**
+ * Sets the gain of a playing clip. If the element can't be connected to the audio graph, the element's own volume is
+ * set, which can't exceed 1.
+ */
+function setClipGain(layer: Layer, element: HTMLMediaElement, gain: number): void {
   const wired = Boolean(layer.rt.gain);
   Engine.ensureAudio(layer);
   if (layer.rt.gain) Engine.applyGain(layer.rt.gain, gain, wired);
@@ -117,74 +139,75 @@ function hear(layer: Layer, element: HTMLMediaElement, gain: number): void {
 function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): void {
   const differs = (speed: number) => Math.abs(element.playbackRate - speed) > 0.000001;
   const plain = util.clamp(wanted, MIN_SPEED, MAX_SPEED);
-  const tolerance = differs(plain) ? CAUGHT_UP : LATE;
-  const correct = !element.paused && !element.seeking && Math.abs(behind) > tolerance * wanted;
-  const speed = correct ? plain * (1 + Math.sign(behind) * CATCH_UP_SPEED) : plain;
+  const tolerance = differs(plain) ? CAUGHT_UP_SECONDS : LATE_SECONDS;
+  const mustCorrect = !element.paused && !element.seeking && Math.abs(behind) > tolerance * wanted;
+  const speed = mustCorrect ? plain * (1 + Math.sign(behind) * CATCH_UP_SPEED) : plain;
   if (!differs(speed)) return;
   attempt(() => {
     element.playbackRate = util.clamp(speed, MIN_SPEED, MAX_SPEED);
   });
 }
 
-function run(layer: Layer, visit: MediaVisit, target: number): void {
+function playClip(layer: Layer, visit: MediaVisit, target: number): void {
   const { element } = visit;
   const speed = App.clipSpeed(layer);
-  const isOnItsWay = follows(element, target, speed, -untilStart(layer, visit));
+  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, visit));
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
-  // A clip may outlast its file by a few frames. Starting the element there would play from the beginning.
-  const end = element.ended ? element.currentTime - STARTING : element.duration;
+  // A clip may be a few frames longer than its file. Starting the element at the file's end would play the file from
+  // the beginning.
+  const end = element.ended ? element.currentTime - START_TOLERANCE : element.duration;
   if (target >= end) {
-    stop(element);
-    sendTo(element, element.duration, STARTING);
+    pauseElement(element);
+    seekIfOff(element, element.duration, START_TOLERANCE);
   } else if (element.paused) {
-    sendTo(element, target, STARTING);
+    seekIfOff(element, target, START_TOLERANCE);
     attempt(() => element.play());
-  } else if (!isOnItsWay) sendTo(element, target, DRIFT * Math.max(1, speed));
+  } else if (!isOnItsWay) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
 }
 
 /**
- * Whether a clip is seen in passing: its element stays where it is while the playhead is dragged, and until it has got
- * to its place small pictures stand in.
+ * Requests preview pictures for a clip while the playhead moves fast or the clip's file isn't open. Returns true if
+ * the element shouldn't seek until the playhead slows down.
  */
-function passes(layer: Layer, element: HTMLMediaElement, target: number): boolean {
-  if (!(element instanceof HTMLVideoElement && (hand.hurries || !isOpen(element)))) return false;
-  const url = addressOf(element);
-  if (layer.rt.revReady?.() || !canGlimpse(url)) return false;
-  away.add(element);
-  lookAt(element, url, glimpseTime(layer, target));
-  const waits = hand.hurries || (!hand.rests && !element.hasAttribute("src"));
+function previewInstead(layer: Layer, element: HTMLMediaElement, target: number): boolean {
+  if (!(element instanceof HTMLVideoElement && (playheadMotion.isFast || !isOpen(element)))) return false;
+  const url = fileUrlOf(element);
+  if (layer.rt.revReady?.() || !canPreview(url)) return false;
+  notAtPlayhead.add(element);
+  requestPreview(element, url, previewTime(layer, target));
+  const waits = playheadMotion.isFast || (!playheadMotion.isStill && !element.hasAttribute("src"));
   if (waits) forgetNextSeek(element);
   return waits;
 }
 
-function steer(layer: Layer, visit: MediaVisit, playing: boolean): void {
+function syncClip(layer: Layer, visit: MediaVisit, playing: boolean): void {
   const { element, context } = visit;
-  // Nobody sees or hears it: it gets its file back when that changes.
-  if (isResting(element) && isUnnoticed(layer, visit)) return;
+  // Nobody sees or hears the clip, so its closed file isn't opened.
+  if (isClosedUntilUsed(element) && isUnnoticed(layer, visit)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
-  if (sounds) hear(layer, element, heardGain(layer, context));
+  if (sounds) setClipGain(layer, element, heardGain(layer, context));
   else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, heardGain(layer, context), playing);
 
-  if (!context.active || playing) lookAway(element);
-  else if (passes(layer, element, target)) return;
+  if (!context.active || playing) cancelPreview(element);
+  else if (previewInstead(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
-    stop(element);
-    expectUse(element, secondsTo(layer, context.t));
-    if (playing) standBy(layer, visit, element.readyState < 2 ? AHEAD_UNLOADED : AHEAD);
-    else if (hand.rests && !Engine.exporting) standBy(layer, visit, AHEAD);
-  } else if (layer.reverse) parkReversed(layer, element, target, playing);
-  else if (playing) run(layer, visit, target);
+    pauseElement(element);
+    expectUse(element, secondsToClip(layer, context.t));
+    if (playing) preloadStart(layer, visit, element.readyState < 2 ? PRELOAD_EMPTY_SECONDS : PRELOAD_SECONDS);
+    else if (playheadMotion.isStill && !Engine.exporting) preloadStart(layer, visit, PRELOAD_SECONDS);
+  } else if (layer.reverse) showReversed(layer, element, target, playing);
+  else if (playing) playClip(layer, visit, target);
   else {
-    stop(element);
-    park(element, target);
+    pauseElement(element);
+    showPaused(element, target);
   }
 }
 
 export const sync = {
   syncMedia(playing) {
     const runs = playing && !isHeld();
-    for (const [layer, visit] of mediaVisits()) steer(layer, visit, runs);
+    for (const [layer, visit] of mediaVisits()) syncClip(layer, visit, runs);
   },
 } satisfies Partial<EngineApi>;

@@ -4,23 +4,23 @@ import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { dragNumber } from "../../ui/drag";
-import { isAwaited, isLooking } from "../glimpses";
+import { awaitsFirstPicture, hasPreviewRequests } from "../glimpses";
 import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
-import { hand } from "../seeking";
+import { playheadMotion } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
-import { hold, isHeld, isImpatient, letRun } from "./held";
-import { giveUpMarked } from "./marked";
-import { wakes } from "./rest";
-import { isNextReady, stop } from "./sync";
+import { endHold, holdPlayback, isHeld, isHoldTimedOut } from "./held";
+import { resetTaintedCanvases } from "./marked";
+import { isResuming } from "./rest";
+import { areNextClipsReady, pauseElement } from "./sync";
 
 function setPlaying(on: boolean): void {
   Engine.playing = on;
   App.state.playing = on;
 }
 
-/** Playback goes on from this time, now. */
-function runFrom(t: number): void {
+/** Restarts the playback clock at the composition time `t`. */
+function restartClock(t: number): void {
   App.state.time = t;
   Engine._wall0 = performance.now();
   Engine._t0 = t;
@@ -35,20 +35,20 @@ function finish(t: number): void {
   App.emit("play:end", {});
 }
 
-/** Clips, sound and clock start together. */
+/** Starts clips, sound and clock together. */
 function start(): void {
-  letRun();
-  runFrom(App.state.time);
+  endHold();
+  restartClock(App.state.time);
   Engine.syncMedia(true);
   Engine.scheduleGains();
 }
 
-const isReady = (): boolean => isNextReady() && !wakes();
+const isReady = (): boolean => areNextClipsReady() && !isResuming();
 
-/** Moves the playhead with the clock; false when playback has just ended. */
+/** Moves the playhead with the clock. Returns false if playback has just ended. */
 function advance(): boolean {
   if (isHeld()) {
-    if (isImpatient() || isReady()) start();
+    if (isHoldTimedOut() || isReady()) start();
     return true;
   }
   const t = Engine._t0 + ((performance.now() - Engine._wall0) / 1000) * Engine.rate;
@@ -57,7 +57,7 @@ function advance(): boolean {
     App.state.time = t;
     Engine.syncMedia(true);
   } else if (Engine.loop && !Engine.exporting) {
-    runFrom(0);
+    restartClock(0);
     Engine.syncMedia(true);
     Engine.scheduleGains();
   } else {
@@ -72,84 +72,101 @@ function advance(): boolean {
 function onFrame(): void {
   requestAnimationFrame(onFrame);
   if (Engine.playing && !advance()) return;
-  // The frame on show can stay for a moment until the next one has its pictures.
-  if (Engine._dirty && (hand.rests || !isAwaited())) Engine.render();
+  // If the next frame still waits for its first pictures, the displayed frame stays for a moment.
+  if (Engine._dirty && (playheadMotion.isStill || !awaitsFirstPicture())) Engine.render();
 }
 
-/** Milliseconds between two looks at the clock while the page is hidden. */
-const HIDDEN_STEP = 50;
+/** Milliseconds between two updates of the playhead while the page is hidden. */
+const HIDDEN_STEP_MS = 50;
 
-/** A hidden page gets no frames, but its sound goes on: clips must still begin and end in time. */
+/**
+ * Keeps playback going while the page is hidden. Browsers don't run animation frames then, but clips must still start
+ * and end in time.
+ */
 function watchHiding(): void {
   let timer: ReturnType<typeof setInterval> | undefined;
   document.addEventListener("visibilitychange", () => {
     clearInterval(timer);
-    if (document.hidden) timer = setInterval(() => Engine.playing && advance(), HIDDEN_STEP);
+    if (document.hidden) timer = setInterval(() => Engine.playing && advance(), HIDDEN_STEP_MS);
   });
 }
 
-/** A film recorded while it plays takes what the players show. */
-function purpose(): Purpose {
+/**
+ * Returns what the frame is drawn for. An export that records running playback uses the pictures that the media
+ * elements show.
+ */
+function framePurpose(): Purpose {
   if (!Engine.exporting) return "show";
   return Engine.playing ? "whole" : "film";
 }
 
-/** Seconds that the playhead passes at once when the hand hurries. */
-const HASTE = 0.1;
-/** Milliseconds without a move after which it slows down, also while it still holds the playhead; and then rests. */
-const PAUSE = 150;
-const STILL = 600;
+/** A single move of the playhead by more than this many seconds counts as fast. */
+const FAST_MOVE_SECONDS = 0.1;
+/** Milliseconds without a move after which the playhead counts as slow. */
+const SLOW_AFTER_MS = 150;
+/** Milliseconds without a move after which the playhead counts as still, even if the user holds it. */
+const STILL_AFTER_MS = 600;
 let movedAt = Number.NEGATIVE_INFINITY;
-let moving = 0;
-let resting: ReturnType<typeof setTimeout> | undefined;
+let lastDrag = 0;
+let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** First clips with an open file go to their exact picture. Opening files takes the page's time: that comes after. */
+/**
+ * Runs when the playhead has slowed down. Clips with an open file show their exact picture first. Opening other files
+ * blocks the page, so that waits until the playhead is still.
+ */
 function slowDown(): void {
-  clearTimeout(resting);
-  const isSeen = !isLooking() || performance.now() - movedAt > STILL;
-  if (hand.hurries || !isSeen) resting = setTimeout(slowDown, PAUSE);
-  else hand.rests = true;
-  hand.hurries = false;
+  clearTimeout(slowDownTimer);
+  const isSeen = !hasPreviewRequests() || performance.now() - movedAt > STILL_AFTER_MS;
+  if (playheadMotion.isFast || !isSeen) slowDownTimer = setTimeout(slowDown, SLOW_AFTER_MS);
+  else playheadMotion.isStill = true;
+  playheadMotion.isFast = false;
   Engine.syncMedia(Engine.playing);
 }
 
-function letGo(): void {
-  clearTimeout(resting);
-  if (hand.rests) return;
-  Object.assign(hand, { hurries: false, rests: true });
+function endPlayheadMotion(): void {
+  clearTimeout(slowDownTimer);
+  if (playheadMotion.isStill) return;
+  Object.assign(playheadMotion, { isFast: false, isStill: true });
   Engine.syncMedia(Engine.playing);
 }
 
-/** Tells dragging from single jumps and steps. On a busy page the moves of one drag may come late. */
-function followHand(from: number, to: number): void {
-  clearTimeout(resting);
+/**
+ * Notes whether the playhead is dragged fast or only jumps. All moves of one drag count as fast, even if a busy page
+ * handles them late.
+ */
+function notePlayheadMove(from: number, to: number): void {
+  clearTimeout(slowDownTimer);
   if (Engine.playing) return;
   const now = performance.now();
   const drag = dragNumber();
-  const goesOn = now - movedAt < PAUSE && (hand.hurries || Math.abs(to - from) > HASTE);
-  Object.assign(hand, { hurries: drag ? drag === moving : goesOn, rests: false });
+  const goesOn =
+    now - movedAt < SLOW_AFTER_MS && (playheadMotion.isFast || Math.abs(to - from) > FAST_MOVE_SECONDS);
+  Object.assign(playheadMotion, { isFast: drag ? drag === lastDrag : goesOn, isStill: false });
   movedAt = now;
-  moving = drag;
-  resting = setTimeout(slowDown, drag ? STILL : PAUSE);
+  lastDrag = drag;
+  slowDownTimer = setTimeout(slowDown, drag ? STILL_AFTER_MS : SLOW_AFTER_MS);
 }
 
 App.on("drag:ended", () => {
-  if (hand.rests) return;
-  clearTimeout(resting);
-  if (hand.hurries) slowDown();
-  else resting = setTimeout(slowDown, PAUSE);
+  if (playheadMotion.isStill) return;
+  clearTimeout(slowDownTimer);
+  if (playheadMotion.isFast) slowDown();
+  else slowDownTimer = setTimeout(slowDown, SLOW_AFTER_MS);
 });
 
-let leases = 0;
-/** The time of the last picture. */
+let exportHolds = 0;
+/** Composition time of the last drawn frame, in seconds. */
 let shownAt = Number.NaN;
 
-/** Drawing the whole picture between two strokes that follow each other quickly would hold up the second one. */
-const REST_MS = 300;
-let wholeLater: ReturnType<typeof setTimeout> | undefined;
+/**
+ * Milliseconds after a partial redraw before the whole frame is redrawn. An earlier redraw would delay the next
+ * stroke of a fast pen.
+ */
+const WHOLE_REDRAW_DELAY_MS = 300;
+let wholeRedrawTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Pieces that were drawn one by one differ from the whole by how their pixels were rounded. */
-function drawWhole(): void {
+/** Redraws the whole frame. Parts that were redrawn one by one differ from it by rounding. */
+function requestWholeRedraw(): void {
   if (!Engine._dirty) Engine._dirty = true;
 }
 
@@ -176,7 +193,7 @@ export const transport = {
     const pixels = { width, height };
     for (const side of ["width", "height"] as const) {
       const size = Math.max(1, Math.round(pixels[side] * _scale));
-      // Setting a canvas size clears the canvas, also when it is the same.
+      // Setting a canvas's size clears the canvas, even if the size stays the same.
       if (canvas[side] !== size) canvas[side] = size;
       if (canvas.style[side] !== `${pixels[side]}px`) canvas.style[side] = `${pixels[side]}px`;
     }
@@ -201,25 +218,25 @@ export const transport = {
     shownAt = t;
     const isMoving = isSame && change === MOVED;
     const draw = () => {
-      clearTimeout(wholeLater);
+      clearTimeout(wholeRedrawTimer);
       if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) {
-        if (!change.goesOn) wholeLater = setTimeout(drawWhole, REST_MS);
+        if (!change.goesOn) wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
         return;
       }
-      // The rest of a picture that is drawn in part stays as it was.
+      // After a partial redraw `isWhole` stays as it was, since other parts may still lack pictures.
       Engine.isWhole = true;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     };
-    const lack = Renderer.lackOf(() => Renderer.within({ purpose: purpose(), isMoving }, draw));
+    const lack = Renderer.lackOf(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));
     if (lack === "part") Engine.isWhole = false;
     App.emit("frame:rendered", { t });
   },
 
   seek(asked) {
     const held = util.clamp(asked, 0, Engine.maxTime());
-    followHand(App.state.time, held);
-    if (Engine.playing) runFrom(held);
+    notePlayheadMove(App.state.time, held);
+    if (Engine.playing) restartClock(held);
     else App.state.time = util.snapTime(held);
     Engine.syncMedia(Engine.playing);
     if (Engine.playing) Engine.scheduleGains();
@@ -230,7 +247,7 @@ export const transport = {
 
   play() {
     if (Engine.playing) return;
-    letGo();
+    endPlayheadMotion();
     playSteps.each((step) => step.run());
     Engine.getAudioCtx();
     Engine.resumeAudio(true);
@@ -238,18 +255,18 @@ export const transport = {
     setPlaying(true);
     if (atEnd) App.state.time = 0;
     if (Engine.exporting || isReady()) start();
-    else hold();
+    else holdPlayback();
     App.emit("play:state", { playing: true });
   },
 
   pause() {
-    letGo();
+    endPlayheadMotion();
     const wasPlaying = Engine.playing;
-    letRun();
+    endHold();
     setPlaying(false);
     for (const layer of Project.allLayers()) {
       const element = App.layerMedia(layer);
-      if (element) stop(element);
+      if (element) pauseElement(element);
     }
     if (!wasPlaying) return;
     const t = util.clamp(util.snapTime(App.state.time), 0, Engine.maxTime());
@@ -266,12 +283,12 @@ export const transport = {
   },
 
   holdExport() {
-    if (!leases++) giveUpMarked();
+    if (!exportHolds++) resetTaintedCanvases();
     Engine.exporting = true;
     Renderer.purpose = "film";
     let held = true;
     return () => {
-      if (held && --leases === 0) {
+      if (held && --exportHolds === 0) {
         Engine.exporting = false;
         Renderer.purpose = "whole";
       }

@@ -4,10 +4,10 @@ import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { hostedComp } from "../../model/project/nesting";
 import { type NestingStep, walkWithin } from "../../model/project/within";
-import { LAST_MOMENT } from "../exact-picture";
+import { LAST_PICTURE_MARGIN_SECONDS } from "../exact-picture";
 import { Renderer } from "../renderer/api";
 import { Engine, type EngineApi, type MediaWalkContext } from "./api";
-import { layerGain, silent } from "./layer-gain";
+import { isSilent, layerGain } from "./layer-gain";
 
 App.clipSpeed = (layer) => {
   const speed = Number(layer?.speed);
@@ -18,7 +18,9 @@ App.mediaTimeAt = (layer, t) => {
   const forward = (layer.srcOffset || 0) + (t - layer.start) * App.clipSpeed(layer);
   if (!layer.reverse) return forward;
   const length = Number(App.layerType(layer)?.mediaDuration?.(layer));
-  return length > 0 ? util.clamp(length - forward, 0, Math.max(0, length - LAST_MOMENT)) : forward;
+  return length > 0
+    ? util.clamp(length - forward, 0, Math.max(0, length - LAST_PICTURE_MARGIN_SECONDS))
+    : forward;
 };
 
 function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
@@ -26,29 +28,35 @@ function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
   return only ? only(above.layer, above.t) === layer : Renderer.isActive(layer, t);
 }
 
-/** A layer with a media element, at the one place of the displayed composition that steers the element. */
+/**
+ * The place where a layer with a media element was found. If a layer appears in several places, only one of them
+ * controls the element.
+ */
 export interface MediaVisit {
   element: HTMLMediaElement;
   context: MediaWalkContext;
   above: NestingStep | null;
 }
 
-/** Seconds until a clip and all that it stands in have begun; below 0 since then. */
+/**
+ * Returns the seconds until the clip and all compositions around it have started. The result is negative after the
+ * start.
+ */
 export function untilStart(layer: Layer, { context, above }: Omit<MediaVisit, "element">): number {
   let wait = layer.start - context.t;
   for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
   return wait;
 }
 
-/** Of two places where a clip doesn't play now, the one where it will be next. */
+/** Whether a clip that doesn't play now will start sooner at the place `visit` than at the place `known`. */
 function isSooner(layer: Layer, visit: Omit<MediaVisit, "element">, known: MediaVisit): boolean {
   const [wait, other] = [untilStart(layer, visit), untilStart(layer, known)];
   return wait > 0 && (other <= 0 || wait < other);
 }
 
 /**
- * A composition may stand in several layers, but each of its clips has only one media element: it follows
- * the first place that plays now, or else the one that will be next.
+ * Returns the place that controls each media element. A composition may be nested several times, but each of its
+ * clips has only one element. The element follows the first place that plays now, or else the place that starts next.
  */
 export function mediaVisits(): Map<Layer, MediaVisit> {
   const visits = new Map<Layer, MediaVisit>();
@@ -71,7 +79,7 @@ export const walk = {
         visit(layer, { ...inherited, t, active }, above);
         return null;
       }
-      const muted = silent(layer, inherited) || !App.layerType(layer)?.hasAudio;
+      const muted = isSilent(layer, inherited) || !App.layerType(layer)?.hasAudio;
       return { active, muted, vol: inherited.vol * layerGain(layer, t, active) };
     });
   },

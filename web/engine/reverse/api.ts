@@ -1,19 +1,19 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** The frames of one medium at one frame rate. Frame i covers the file times from i / fps to (i + 1) / fps. */
+/** Captured frames of one medium at one frame rate. Frame i covers the file times from i / fps to (i + 1) / fps. */
 export interface ReverseFrameCache {
   mediaId: string;
   fps: number;
-  /** Each frame as JPEG data. */
+  /** JPEG data of each frame, by frame number. */
   blobs: Map<number, Blob>;
   /** Decoded frames, least recently used first. */
   bmp: Map<number, ImageBitmap>;
-  /** Frames being decoded. */
+  /** Numbers of the frames that are being decoded. */
   pending: Set<number>;
-  /** The capture run in progress. */
+  /** The running capture; null if there is none. */
   busy: Promise<boolean> | null;
-  /** Total size of the JPEG data. */
+  /** Total size of `blobs`. */
   bytes: number;
   /** Pixel size of the captured frames; 0 before the first one. */
   w: number;
@@ -23,28 +23,28 @@ export interface ReverseFrameCache {
 export type OnProgress = (fraction: number) => void;
 
 /**
- * Clips that play backwards. Media elements seek backwards slowly and unevenly, so the frames that a clip uses
- * are captured once and kept.
+ * Playback of reversed clips. Media elements seek backwards slowly and unevenly. So the frames that a reversed clip
+ * uses are captured once and kept.
  */
 export interface VideoReverseApi {
   caches: Map<string, ReverseFrameCache>;
-  /** The largest width of a captured frame. */
+  /** Maximum width of captured frames, in pixels. */
   maxW: number;
-  /** The medium's cache for the open composition, made when there is none. */
+  /** Returns the medium's cache for the frame rate of the open composition. Creates the cache if there is none. */
   cacheFor(mediaId: string): ReverseFrameCache;
-  /** Captures what the clip needs and the cache lacks; false when that failed. */
+  /** Captures the frames of the clip that the cache lacks. Resolves to false if that fails. */
   build(layer: Layer, onProgress?: OnProgress): Promise<boolean>;
-  /** Every frame of the clip is there. */
+  /** Whether all frames of the clip are captured. */
   ready(layer: Layer): boolean;
-  /** The frame at a file time or a near one, at once; null while there is none. */
+  /** Returns the frame at a file time, or a near one if that isn't decoded yet; null if there is none. */
   frame(layer: Layer, fileTime: number): ImageBitmap | null;
-  /** Exactly the frame at a file time, for exports. `frame` then answers it as well. */
+  /** Decodes exactly the frame at a file time, for exports. Afterwards, `frame` returns this frame as well. */
   frameExact(layer: Layer, fileTime: number): Promise<ImageBitmap | null>;
-  /** Captures for every reversed clip of the project; completes with their number. */
+  /** Captures the frames of all reversed clips in the project. Resolves to the number of these clips. */
   prepareAll(onProgress?: OnProgress): Promise<number>;
-  /** Forgets all frames. */
+  /** Deletes all frames. */
   clear(): void;
-  /** An estimate of the bytes held. */
+  /** Returns the estimated memory of all frames in bytes. */
   memory(): number;
 }
 
@@ -54,6 +54,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Reverse playback; implemented by the files of `engine/reverse/`. */
+/** Reverse playback. The files of `engine/reverse/` add the functions. */
 export const VideoReverse = {} as VideoReverseApi;
 App.VideoReverse = VideoReverse;

@@ -3,25 +3,31 @@ import { canvasBytes, MemoryCache, memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
-import { LAST_MOMENT } from "../exact-picture";
+import { LAST_PICTURE_MARGIN_SECONDS } from "../exact-picture";
 import { Media } from "../media/api";
 import { type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 
 const MAX_FPS = 30;
-/** Captured at both ends beyond what a clip shows, so that small trims need nothing new. */
-const MARGIN = 0.1;
+/** Seconds that are captured before and after the used part of a clip, so that small trims need no new frames. */
+const MARGIN_SECONDS = 0.1;
 
-/** The cache frame rate follows the open composition, which decides how many pictures can be seen. */
+/** Returns the frame rate of new caches. The open composition decides it, since no more frames can be seen. */
 const cacheFps = (): number => Math.min(MAX_FPS, App.project.comp.fps || MAX_FPS);
 
 const keyOf = (mediaId: string): string => `${mediaId}@${cacheFps()}`;
 
-/** The last moment of the medium, or `otherwise` when its length is unknown. */
+/**
+ * Returns the last file time with a picture, in seconds. `otherwise` replaces the medium's duration if that is
+ * unknown.
+ */
 const lastMoment = (mediaId: string, otherwise: number): number =>
-  (Media.get(mediaId)?.duration || otherwise) - LAST_MOMENT;
+  (Media.get(mediaId)?.duration || otherwise) - LAST_PICTURE_MARGIN_SECONDS;
 
-/** The frames that the clip shows, and `margin` seconds more at both ends, as far as the cache lacks them. */
-function* lacking(cache: ReverseFrameCache, layer: Layer, margin: number): Generator<number> {
+/**
+ * Yields the frames that the cache lacks, among those that the clip shows and those up to `margin` seconds before and
+ * after.
+ */
+function* missingFrames(cache: ReverseFrameCache, layer: Layer, margin: number): Generator<number> {
   const a = App.mediaTimeAt(layer, layer.start);
   const b = App.mediaTimeAt(layer, layer.start + layer.dur);
   const to = Math.max(a, b) + margin;
@@ -30,40 +36,43 @@ function* lacking(cache: ReverseFrameCache, layer: Layer, margin: number): Gener
   for (let i = first; i <= last; i++) if (!cache.blobs.has(i)) yield i;
 }
 
-/** What a capture has to add for this clip. */
+/** Returns the frames that must be captured for this clip. */
 export const framesToCapture = (cache: ReverseFrameCache, layer: Layer): number[] => [
-  ...lacking(cache, layer, MARGIN),
+  ...missingFrames(cache, layer, MARGIN_SECONDS),
 ];
 
-/** The frame in which a file time lies. */
+/** Returns the number of the frame at a file time in seconds. */
 export function frameAt({ mediaId, fps }: ReverseFrameCache, fileTime: number): number {
   const last = Math.floor(lastMoment(mediaId, Number.MAX_SAFE_INTEGER / fps) * fps);
   return util.clamp(Math.floor(fileTime * fps + 0.000001), 0, Math.max(0, last));
 }
 
-/** The existing cache for the layer. */
+/** Returns the cache for the layer; null if there is none yet. */
 export function cacheOf(layer: Layer): ReverseFrameCache | null {
   const { mediaId } = layer.data;
   return (mediaId && Media.get(mediaId) && VideoReverse.caches.get(keyOf(mediaId))) || null;
 }
 
-/** Still in use: its medium was not exchanged. Runs that began before go on for nothing and must stop. */
+/**
+ * Whether the cache is still in use. A cache is removed when the medium gets another file, and a capture for it must
+ * stop then.
+ */
 export const isCurrent = (cache: ReverseFrameCache): boolean =>
   [...VideoReverse.caches.values()].includes(cache);
 
-function drop(key: string, cache: ReverseFrameCache): void {
+function removeCache(key: string, cache: ReverseFrameCache): void {
   VideoReverse.caches.delete(key);
   for (const bitmap of cache.bmp.values()) decoded.forget(bitmap);
 }
 
-/** Where a decoded frame lies. */
-interface Place {
+/** The position of a decoded frame. */
+interface FramePosition {
   cache: ReverseFrameCache;
   frame: number;
 }
 
-/** The decoded frames of all media. */
-export const decoded = new MemoryCache<ImageBitmap, Place>({
+/** Limits the memory of the decoded frames of all media. */
+export const decoded = new MemoryCache<ImageBitmap, FramePosition>({
   id: "reversed-frames",
   kind: "media",
   bytes: (_, bitmap) => canvasBytes(bitmap),
@@ -74,17 +83,20 @@ export const decoded = new MemoryCache<ImageBitmap, Place>({
   until: (clear) => App.on("media:replaced", ({ id }) => id || clear()),
 });
 
-/** Capturing takes long: the frames of a clip that is still reversed are not given back. */
-function forgetUnused(): void {
+/**
+ * Deletes the frames of media that no reversed clip uses. All others are kept, because capturing them again would
+ * take long.
+ */
+function deleteUnused(): void {
   const used = new Set(Project.allLayers().map(({ reverse, data }) => reverse && data.mediaId));
-  for (const [key, cache] of VideoReverse.caches) if (!used.has(cache.mediaId)) drop(key, cache);
+  for (const [key, cache] of VideoReverse.caches) if (!used.has(cache.mediaId)) removeCache(key, cache);
 }
 
 memoryHolders.add({
   id: "reversed-films",
   kind: "media",
   bytes: () => VideoReverse.memory() - decoded.bytes,
-  free: (hard) => hard && forgetUnused(),
+  free: (hard) => hard && deleteUnused(),
 });
 
 export const caches = {
@@ -108,11 +120,11 @@ export const caches = {
 
   ready(layer) {
     const cache = cacheOf(layer);
-    return cache !== null && Boolean(lacking(cache, layer, 0).next().done);
+    return cache !== null && Boolean(missingFrames(cache, layer, 0).next().done);
   },
 
   clear() {
-    for (const [key, cache] of VideoReverse.caches) drop(key, cache);
+    for (const [key, cache] of VideoReverse.caches) removeCache(key, cache);
   },
 
   memory() {
@@ -120,11 +132,11 @@ export const caches = {
   },
 } satisfies Partial<VideoReverseApi>;
 
-// Another film stands behind the id now: of the same item after relinking, of all items in another project.
+// The medium's id belongs to another file now. Without an id in the event, this applies to all media.
 App.on("media:replaced", ({ id }) => {
-  for (const [key, cache] of VideoReverse.caches) if (!id || cache.mediaId === id) drop(key, cache);
+  for (const [key, cache] of VideoReverse.caches) if (!id || cache.mediaId === id) removeCache(key, cache);
 });
 
 App.on("media:changed", () => {
-  for (const [key, cache] of VideoReverse.caches) if (!Media.get(cache.mediaId)) drop(key, cache);
+  for (const [key, cache] of VideoReverse.caches) if (!Media.get(cache.mediaId)) removeCache(key, cache);
 });

@@ -1,21 +1,21 @@
 import { App } from "../../core/app";
-import { EncodeLane } from "../encode";
+import { PictureEncoder } from "../encode";
 import type { Picture } from "../encode-worker";
-import { type Film, openFilm, sizeOf } from "../film";
+import { type Film, openFilm, pictureSize } from "../film";
 import { Media } from "../media/api";
 import { Renderer } from "../renderer/api";
 import { type OnProgress, type ReverseFrameCache, VideoReverse, type VideoReverseApi } from "./api";
 import { framesToCapture, isCurrent } from "./caches";
 
 const TOUCH_MAX_W = 1280;
-/** One picture is encoded while the next one is decoded and the one before is still on its way. */
-const LANES = 2;
+/** Number of encoders that work at the same time, so that decoding rarely waits for one. */
+const ENCODER_COUNT = 2;
 
-/** The first picture fixes the size of all others. */
+/** Sets the size of all captured frames, based on the first picture. */
 function fixSize(cache: ReverseFrameCache, picture: Picture): void {
-  const [w, h] = sizeOf(picture);
-  const most = App.Touch?.on ? TOUCH_MAX_W : VideoReverse.maxW;
-  const scale = Math.min(1, most / w);
+  const [w, h] = pictureSize(picture);
+  const maxWidth = App.Touch?.on ? TOUCH_MAX_W : VideoReverse.maxW;
+  const scale = Math.min(1, maxWidth / w);
   cache.w = Math.max(2, Math.round(w * scale));
   cache.h = Math.max(2, Math.round(h * scale));
 }
@@ -26,14 +26,14 @@ function store(cache: ReverseFrameCache, frame: number, data: Blob | null): void
   cache.bytes += data.size;
 }
 
-/** Captures frame by frame; what was captured before a failure stays. */
+/** Captures the frames one after another. If one fails, the earlier ones are kept. */
 async function capture(
   cache: ReverseFrameCache,
   frames: readonly number[],
   film: Film,
   onProgress?: OnProgress,
 ): Promise<boolean> {
-  const lanes = Array.from({ length: LANES }, () => new EncodeLane());
+  const encoders = Array.from({ length: ENCODER_COUNT }, () => new PictureEncoder());
   let done = 0;
   try {
     for (const [i, frame] of frames.entries()) {
@@ -44,17 +44,17 @@ async function capture(
         return false;
       }
       if (!cache.w) fixSize(cache, picture);
-      const lane = lanes[i % LANES]!;
-      await lane.free;
-      lane.encode({ picture, w: cache.w, h: cache.h }, (data) => {
+      const encoder = encoders[i % ENCODER_COUNT]!;
+      await encoder.free;
+      encoder.encode({ picture, w: cache.w, h: cache.h }, (data) => {
         store(cache, frame, data);
         onProgress?.(++done / frames.length);
       });
     }
     return true;
   } finally {
-    await Promise.all(lanes.map((lane) => lane.free));
-    for (const lane of lanes) lane.close();
+    await Promise.all(encoders.map((lane) => lane.free));
+    for (const lane of encoders) lane.close();
   }
 }
 
@@ -64,7 +64,7 @@ async function run(
   file: Blob,
   onProgress?: OnProgress,
 ): Promise<boolean> {
-  // An address of its own: saving the project releases that of the medium.
+  // The capture needs a URL of its own, because saving the project revokes the medium's URL.
   const url = URL.createObjectURL(file);
   let ok = false;
   try {

@@ -5,35 +5,38 @@ import { Renderer } from "../renderer/api";
 import type { ReverseFrameCache, VideoReverseApi } from "./api";
 import { cacheOf, decoded, frameAt, isCurrent } from "./caches";
 
-/** Decoded pictures are large: no more than this many are held for each medium. */
-const MOST = 40;
-/** What is decoded ahead of need. While playing, the clip walks its file backwards. */
-const PLAYING = Array.from({ length: 9 }, (_, i) => -i);
-const SCRUBBING = [0, -1, 1, -2, 2];
-const MOST_PENDING = 8;
-/** Which pictures may stand in for one that is not decoded yet, the nearest first. */
-const NEAR = [1, -1, 2, -2, 3, -3, 4, -4];
+/** Number of decoded frames that are kept for each medium, since decoded frames are large. */
+const MAX_DECODED_FRAMES = 40;
+/** Offsets of the frames to decode ahead. During playback the frame numbers of a reversed clip decrease. */
+const PLAYING_OFFSETS = Array.from({ length: 9 }, (_, i) => -i);
+const SCRUBBING_OFFSETS = [0, -1, 1, -2, 2];
+const MAX_PENDING_FRAMES = 8;
+/** Offsets of the frames that may replace one that isn't decoded yet, the nearest first. */
+const SUBSTITUTE_OFFSETS = [1, -1, 2, -2, 3, -3, 4, -4];
 
-/** How long a picture took to decode lately, in seconds. */
+/** Average time in seconds that the last frames took to decode. */
 let decodeTime = 0;
 
-/** Makes the bitmap the most recently used one, and closes the oldest beyond the limit. */
-function keep(cache: ReverseFrameCache, frame: number, bitmap: ImageBitmap): ImageBitmap {
+/** Marks a decoded frame as the most recently used one, and closes the oldest ones beyond the limit. */
+function keepDecoded(cache: ReverseFrameCache, frame: number, bitmap: ImageBitmap): ImageBitmap {
   const before = cache.bmp.get(frame);
   if (before && before !== bitmap) decoded.forget(before);
   cache.bmp.delete(frame);
   cache.bmp.set(frame, bitmap);
   if (!decoded.nowShown(bitmap)) decoded.keep(bitmap, { cache, frame }, "nothing");
-  for (const oldest of [...cache.bmp.values()].slice(0, -MOST)) decoded.forget(oldest);
+  for (const oldest of [...cache.bmp.values()].slice(0, -MAX_DECODED_FRAMES)) decoded.forget(oldest);
   return bitmap;
 }
 
-/** Null when there is nothing to decode, or when the medium was exchanged meanwhile. */
+/**
+ * Decodes a captured frame. Resolves to null if the frame wasn't captured, or if the medium got another file
+ * meanwhile.
+ */
 async function decode(cache: ReverseFrameCache, frame: number): Promise<ImageBitmap | null> {
   const blob = cache.blobs.get(frame);
   if (!blob) return null;
   const bitmap = await createImageBitmap(blob).catch(() => null);
-  if (!bitmap || isCurrent(cache)) return bitmap && keep(cache, frame, bitmap);
+  if (!bitmap || isCurrent(cache)) return bitmap && keepDecoded(cache, frame, bitmap);
   bitmap.close();
   return null;
 }
@@ -47,14 +50,15 @@ async function decodeSoon(cache: ReverseFrameCache, frame: number): Promise<void
   if (bitmap) Renderer.request();
 }
 
-/** Sees to it that the frames around the one to be shown are there, as far as there is memory for them. */
+/** Decodes the frames around the next one, as far as there is memory for them. */
 function decodeAround(cache: ReverseFrameCache, next: number, steps: readonly number[]): void {
   const bytes = canvasBytes({ width: cache.w, height: cache.h });
   for (const step of steps) {
     const known = cache.bmp.get(next + step);
-    // Frames that are waiting for their turn must not make room for those of other clips, which would do the same.
+    // A decoded frame that waits for its turn counts as shown. Otherwise the clips would push each other's frames out
+    // of memory.
     if (known) decoded.nowShown(known);
-    else if (cache.pending.has(next + step) || cache.pending.size > MOST_PENDING) continue;
+    else if (cache.pending.has(next + step) || cache.pending.size > MAX_PENDING_FRAMES) continue;
     else if (!step || makeRoom(bytes)) decodeSoon(cache, next + step);
   }
 }
@@ -65,14 +69,14 @@ export const pictures = {
     if (!cache) return null;
     const wanted = frameAt(cache, fileTime);
     const exact = cache.bmp.get(wanted);
-    // An export asked for its frame before. Where it could not have it, it brought the element to the place.
-    if (Renderer.purpose === "film") return exact ? keep(cache, wanted, exact) : null;
+    // An export has called `frameExact` before. If that failed, the media element shows the frame instead.
+    if (Renderer.purpose === "film") return exact ? keepDecoded(cache, wanted, exact) : null;
     const { playing } = App.state;
-    // What cannot be there in time is left out: a slow computer shows fewer pictures instead of late ones.
+    // Frames that can't be decoded in time are skipped. A slow computer then shows fewer frames, but none too late.
     const next = playing ? wanted - Math.floor(decodeTime * cache.fps * App.clipSpeed(layer)) : wanted;
-    decodeAround(cache, next, playing ? PLAYING : SCRUBBING);
-    if (exact) return keep(cache, wanted, exact);
-    const near = NEAR.map((step) => cache.bmp.get(wanted + step)).find(Boolean);
+    decodeAround(cache, next, playing ? PLAYING_OFFSETS : SCRUBBING_OFFSETS);
+    if (exact) return keepDecoded(cache, wanted, exact);
+    const near = SUBSTITUTE_OFFSETS.map((step) => cache.bmp.get(wanted + step)).find(Boolean);
     if (near) decoded.nowShown(near);
     return near ?? null;
   },
@@ -82,7 +86,7 @@ export const pictures = {
     if (!cache) return null;
     const wanted = frameAt(cache, fileTime);
     const known = cache.bmp.get(wanted);
-    if (known) return keep(cache, wanted, known);
+    if (known) return keepDecoded(cache, wanted, known);
     const work = decode(cache, wanted);
     return FrameStep.guard(work, FrameStep.TIMEOUT.frameAt).catch(() => null);
   },

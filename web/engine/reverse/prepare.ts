@@ -6,19 +6,19 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { VideoReverse, type VideoReverseApi } from "./api";
 
-/** Edits come in quick succession; the clips are looked at when they pause. */
-const REST = 300;
-const TELL_EVERY = 25;
+/** Milliseconds after the last edit before the reversed clips are checked. */
+const CHECK_DELAY_MS = 300;
+const PROGRESS_STEP_PERCENT = 25;
 
 const reversedClips = (): Layer[] => Project.allLayers().filter((layer) => runsFilm(layer) && layer.reverse);
 
-const toDo = (): boolean => reversedClips().some((layer) => !VideoReverse.ready(layer));
+const mustCapture = (): boolean => reversedClips().some((layer) => !VideoReverse.ready(layer));
 
-function tellProgress(): (fraction: number) => void {
+function progressReporter(): (fraction: number) => void {
   let told = 0;
   return (fraction) => {
     const percent = Math.round(fraction * 100);
-    if (percent === told || (percent < told + TELL_EVERY && percent !== 100)) return;
+    if (percent === told || (percent < told + PROGRESS_STEP_PERCENT && percent !== 100)) return;
     told = percent;
     UI.toast(`Chuẩn bị video phát ngược... ${percent}%`);
   };
@@ -27,24 +27,27 @@ function tellProgress(): (fraction: number) => void {
 let preparing = false;
 let changed = false;
 
-/** One preparation at a time; what changed meanwhile is looked at afterwards. */
+/**
+ * Captures what the reversed clips lack. Only one capture runs at a time. If the project changes meanwhile, the clips
+ * are checked again afterwards.
+ */
 async function prepareChanged(): Promise<void> {
   changed = preparing;
-  if (preparing || !toDo()) return;
+  if (preparing || !mustCapture()) return;
   preparing = true;
-  await VideoReverse.prepareAll(tellProgress()).catch((error) => console.error("[Phát ngược]", error));
+  await VideoReverse.prepareAll(progressReporter()).catch((error) => console.error("[Phát ngược]", error));
   preparing = false;
   if (changed) prepareChanged();
 }
 
-App.on("project:changed", util.debounce(prepareChanged, REST));
+App.on("project:changed", util.debounce(prepareChanged, CHECK_DELAY_MS));
 
 export const preparation = {
   async prepareAll(onProgress) {
     const ids = reversedClips().map((layer) => layer.id);
     for (const [done, id] of ids.entries()) {
       const tell = (fraction: number) => onProgress?.((done + fraction) / ids.length);
-      // An undo or another project may have come since.
+      // An undo or another project may have replaced the layer meanwhile.
       const layer = App.findLayer(id);
       if (layer?.reverse) await VideoReverse.build(layer, tell);
     }

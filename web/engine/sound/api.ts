@@ -1,40 +1,47 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { SoundPiece } from "../decode/sound";
+import type { SoundPart } from "../decode/sound";
 import type { MediaPeaks } from "../media/api";
 
-export type { SoundPiece };
+export type { SoundPart };
 
-/** The sound of media files, decoded in one place. */
+/** Decodes the sound of media files. */
 export interface MediaSoundApi {
   /**
-   * Decodes the sound of a medium piece by piece, so that an hour of it needs no more memory than a minute; false
-   * when the medium has none that can be read here. When a first way to decode fails on the road, the second one
-   * begins again from the start.
+   * Decodes the sound of a medium part by part, so that an hour of sound needs no more memory than a minute. Resolves
+   * to false if the medium has no readable sound.
+   *
+   * If the first decoder fails halfway, the second one starts from the beginning, and `use` gets these parts again.
    */
-  read(item: MediaItem, use: (piece: SoundPiece) => void, signal?: AbortSignal): Promise<boolean>;
-  /** The whole sound of a file, each moment at its time in the file. Fails for large files. */
+  read(item: MediaItem, use: (piece: SoundPart) => void, signal?: AbortSignal): Promise<boolean>;
+  /**
+   * Decodes the whole sound of a file. A sound that starts late gets silence before it, so all times are those of the
+   * file. Rejects if the file is large.
+   */
   decodeFile(context: BaseAudioContext, url: string): Promise<AudioBuffer>;
-  /** What drawings of a medium's sound are made from; null while it is being read, which the first call begins. */
+  /**
+   * Returns the data for drawing a medium's waveform. Returns null while the sound is being read, which the first
+   * call starts.
+   */
   peaks(item: MediaItem | null | undefined): MediaPeaks | NoSound | null;
   whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
   /**
-   * How loud the sound of a medium is in each frame. At the frame rate of the film this costs nothing more than the
-   * peaks; at another one the file is read again.
+   * Returns the loudness of a medium's sound in each frame. At the frame rate of the open composition, this is
+   * computed together with the peaks. For another frame rate, the file is read again.
    */
   levels(item: MediaItem, fps: number): Promise<SoundLevels | NoSound>;
-  /** How many media have been read for their peaks. */
+  /** Number of times that a file was read. */
   readonly reads: number;
 }
 
-/** The mean square of the samples, frame by frame, of the first two channels or the only one. */
+/** Mean square of the samples in each frame. There are one or two channels; further ones are left out. */
 export interface SoundLevels {
   fps: number;
   duration: number;
   channels: readonly Float32Array[];
 }
 
-/** The medium has no sound, or none that can be read. */
+/** Result for a medium without sound, or with sound that can't be read. */
 export interface NoSound {
   none: true;
 }
@@ -47,11 +54,11 @@ declare module "../../core/app" {
 
 declare module "../../core/events" {
   interface Events {
-    /** The peaks of a medium are there, or it turned out to have no sound. */
+    /** The peaks of a medium are ready, or the medium has turned out to have no sound. */
     "wavex:peaks": { media: string };
   }
 }
 
-/** Implemented by the files of `engine/sound/`. */
+/** The files of `engine/sound/` add the functions. */
 export const MediaSound = {} as MediaSoundApi;
 App.MediaSound = MediaSound;

@@ -1,30 +1,30 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { Media, type MediaPeaks } from "../media/api";
-import { MediaSound, type MediaSoundApi, type NoSound, type SoundLevels, type SoundPiece } from "./api";
+import { MediaSound, type MediaSoundApi, type NoSound, type SoundLevels, type SoundPart } from "./api";
 import { LevelGatherer } from "./levels";
 import { PeakGatherer } from "./peaks";
 import { reading } from "./read";
 import { whole } from "./whole";
 
-/** A file whose sound is or was read, by the id of its medium. Another file is told of by `media:replaced`. */
+/** The running or finished reading of a medium's sound. It is removed when `media:replaced` reports another file. */
 interface Reading {
   url?: string;
   done: Promise<MediaPeaks | NoSound>;
   result?: MediaPeaks | NoSound;
   levels: Map<number, SoundLevels | NoSound>;
-  /** Ends it when the file is no longer of interest: the next ones wait. */
+  /** Stops the reading when its file is no longer needed, so that other files needn't wait for it. */
   end: AbortController;
 }
 
 const readings = new Map<string, Reading>();
-/** Files are read one after the other: the page has other things to do. */
+/** Files are read one after another, so that the page stays responsive. */
 let queue: Promise<unknown> = Promise.resolve();
 let reads = 0;
 
 async function readAll(
   item: MediaItem,
-  use: (piece: SoundPiece) => void,
+  use: (piece: SoundPart) => void,
   signal: AbortSignal,
 ): Promise<boolean> {
   if (signal.aborted || Media.get(item.id) !== item) return false;
@@ -41,7 +41,7 @@ async function gather(
 ): Promise<MediaPeaks | NoSound> {
   const peaks = new PeakGatherer();
   const level = new LevelGatherer(App.util.fpsOf());
-  const add = (piece: SoundPiece) => {
+  const add = (piece: SoundPart) => {
     peaks.add(piece);
     level.add(piece);
   };
@@ -52,7 +52,7 @@ async function gather(
   return result;
 }
 
-function begin(item: MediaItem): Reading {
+function startReading(item: MediaItem): Reading {
   const file = { url: item.url, end: new AbortController(), levels: new Map() };
   const reading: Reading = { ...file, done: queue.then(() => gather(item, file)) };
   readings.set(item.id, reading);
@@ -67,9 +67,9 @@ function begin(item: MediaItem): Reading {
 
 function readingOf(item: MediaItem): Reading {
   const known = readings.get(item.id);
-  // The same file may have become readable at another address.
+  // A file that couldn't be read may be readable at the medium's new URL.
   const helped = known?.result && "none" in known.result && known.url !== item.url;
-  return known && !helped ? known : begin(item);
+  return known && !helped ? known : startReading(item);
 }
 
 const members: MediaSoundApi = {

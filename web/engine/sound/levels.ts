@@ -1,23 +1,25 @@
-import type { SoundLevels, SoundPiece } from "./api";
+import type { SoundLevels, SoundPart } from "./api";
 
-/** Frames are cut where they would be at this rate, whatever the rate of the sound. */
-const RATE = 44_100;
+/** Frames begin at whole samples of this sample rate, whatever the rate of the sound is. */
+const FRAME_START_RATE = 44_100;
 const CHANNELS = 2;
 const ROUNDING = 1e-6;
 
-/** Gathers how loud each frame is in the first two channels of a sound whose length nobody knows yet. */
+/**
+ * Computes the loudness of each frame in the first two channels of a sound. The length of the sound needn't be known.
+ */
 export class LevelGatherer {
-  /** The energy of the frames, for each channel. */
+  /** For each channel, the energy of each frame. */
   readonly #energy: number[][] = Array.from({ length: CHANNELS }, () => []);
   #end = 0;
   #channels = 1;
 
   constructor(readonly fps: number) {}
 
-  /** The second at which a frame begins. */
-  #start = (frame: number): number => Math.floor((frame / this.fps) * RATE) / RATE;
+  /** Returns the start time of a frame in seconds. */
+  #start = (frame: number): number => Math.floor((frame / this.fps) * FRAME_START_RATE) / FRAME_START_RATE;
 
-  readonly add = ({ t, rate, channels }: SoundPiece): void => {
+  readonly add = ({ t, rate, channels }: SoundPart): void => {
     const length = channels[0]?.length ?? 0;
     this.#end = Math.max(this.#end, t + length / rate);
     this.#channels = Math.max(this.#channels, Math.min(CHANNELS, channels.length));
@@ -27,7 +29,7 @@ export class LevelGatherer {
       if (to <= from) continue;
       for (const [i, energy] of this.#energy.entries()) {
         const samples = channels[i];
-        if (samples) energy[frame] = (energy[frame] ?? 0) + squares(samples, from, to) / rate;
+        if (samples) energy[frame] = (energy[frame] ?? 0) + sumOfSquares(samples, from, to) / rate;
       }
       from = to;
     }
@@ -46,7 +48,7 @@ export class LevelGatherer {
   }
 }
 
-function squares(samples: Float32Array, from: number, to: number): number {
+function sumOfSquares(samples: Float32Array, from: number, to: number): number {
   let sum = 0;
   for (let i = from; i < to; i++) sum += samples[i]! * samples[i]!;
   return sum;

@@ -8,14 +8,20 @@ function stateOf(item: MediaItem | null | undefined): string {
   return "peaks" in sound ? `${sound.n}` : "none";
 }
 
-/** Waves are drawn once. After a restart of the graphics process they are blank, and have to count as others. */
+/**
+ * Number of restarts of the browser's graphics process. Drawn waveforms are blank after a restart. The new number
+ * makes them differ from before, so they are drawn again.
+ */
 let restarts = 0;
 App.on("graphics:restored", () => restarts++);
 
-/** Everything that changes how a clip's sound is drawn, apart from place and size, as a text to compare. */
-export function soundLooks(layer: Layer, item: MediaItem | null | undefined): string {
+/**
+ * Returns a text that changes when a clip's waveform must be drawn again. The clip's position and size aren't
+ * included.
+ */
+export function waveformKey(layer: Layer, item: MediaItem | null | undefined): string {
   const { srcOffset = 0, reverse, muted, volume, fadeIn, fadeOut, keys, expr } = layer;
-  // An expression may look at anything.
+  // An expression may depend on anything in the project, so each edit counts as a change.
   const computed = expr?.volume?.on ? App.state.revision : "";
   const own = [
     srcOffset,

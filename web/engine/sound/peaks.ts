@@ -1,29 +1,29 @@
 import type { MediaPeaks } from "../media/api";
-import type { SoundPiece } from "./api";
+import type { SoundPart } from "./api";
 
-/** Bins per second, as long as there is room for them. */
-const RATE = 400;
-const MOST_BINS = 3_000_000;
-/** The whole sound in so many slices, for drawings that show much of it at once. */
+/** Bins per second. Long sounds get fewer, so that they don't exceed the maximum number of bins. */
+const BINS_PER_SECOND = 400;
+const MAX_BINS = 3_000_000;
+/** Number of slices of the whole sound, for drawings that show much of the sound at once. */
 const SLICES = 1024;
 
-const grown = (list: Float32Array): Float32Array<ArrayBuffer> => {
+const doubled = (list: Float32Array): Float32Array<ArrayBuffer> => {
   const longer = new Float32Array(list.length * 2);
   longer.set(list);
   return longer;
 };
 
-/** Gathers the smallest and largest samples of a sound whose length nobody knows yet. */
+/** Collects the smallest and largest samples of a sound. The length of the sound needn't be known. */
 export class PeakGatherer {
-  #rate = RATE;
+  #rate = BINS_PER_SECOND;
   #n = 0;
   #end = 0;
   #min = new Float32Array(1 << 14);
   #max = new Float32Array(1 << 14);
 
-  constructor(readonly mostBins = MOST_BINS) {}
+  constructor(readonly mostBins = MAX_BINS) {}
 
-  readonly add = ({ t, rate, channels }: SoundPiece): void => {
+  readonly add = ({ t, rate, channels }: SoundPart): void => {
     const length = channels[0]?.length ?? 0;
     this.#end = Math.max(this.#end, t + length / rate);
     let from = Math.max(0, Math.ceil(-t * rate));
@@ -40,7 +40,7 @@ export class PeakGatherer {
   };
 
   #put(bin: number, channels: readonly Float32Array[], from: number, to: number): void {
-    while (bin >= this.#min.length) [this.#min, this.#max] = [grown(this.#min), grown(this.#max)];
+    while (bin >= this.#min.length) [this.#min, this.#max] = [doubled(this.#min), doubled(this.#max)];
     let [low, high] = [this.#min[bin]!, this.#max[bin]!];
     for (const samples of channels) {
       for (let i = from; i < to; i++) {
@@ -54,7 +54,7 @@ export class PeakGatherer {
     this.#n = Math.max(this.#n, bin + 1);
   }
 
-  /** Makes room for a longer sound: two bins become one. */
+  /** Merges every two bins into one, to make room for a longer sound. */
   #halve(): void {
     for (let i = 0; i < this.#n; i++) {
       const half = i >> 1;
@@ -80,13 +80,13 @@ export class PeakGatherer {
   }
 }
 
-/** How far a sound swings within a stretch of its file; null outside of it. */
+/** Returns the smallest and largest sample between two times of the file, in seconds; null outside the sound. */
 export function envelope(
   { rate, n, min, max }: Omit<MediaPeaks, "peaks">,
-  m0: number,
-  m1: number,
+  startSeconds: number,
+  endSeconds: number,
 ): { low: number; high: number } | null {
-  const [from, to] = m0 < m1 ? [m0, m1] : [m1, m0];
+  const [from, to] = startSeconds < endSeconds ? [startSeconds, endSeconds] : [endSeconds, startSeconds];
   const first = Math.floor(from * rate);
   const last = Math.max(first, Math.ceil(to * rate) - 1);
   if (last < 0 || first >= n) return null;

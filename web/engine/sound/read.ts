@@ -1,16 +1,16 @@
 import { fileAt, openInput } from "../decode/input";
-import { piecesOf } from "../decode/sound";
-import { MediaSound, type MediaSoundApi, type SoundPiece } from "./api";
+import { soundParts } from "../decode/sound";
+import { MediaSound, type MediaSoundApi, type SoundPart } from "./api";
 
-/** The page gets its turn after so many milliseconds of work. */
-const LONGEST_TASK = 8;
-/** Sounds that no piecewise decoder takes are decoded whole up to this length in seconds. */
-const LONGEST_WHOLE = 20 * 60;
+/** Milliseconds of work after which the page gets time for other tasks. */
+const MAX_TASK_MS = 8;
+/** Maximum length, in seconds, of sounds that are decoded as a whole because they can't be decoded part by part. */
+const MAX_WHOLE_SECONDS = 20 * 60;
 
-/** Null when this way is closed, false when the file has no sound. */
-async function inPieces(
+/** Decodes a sound part by part. Resolves to null if that isn't possible, and to false if the file has no sound. */
+async function readParts(
   file: Blob,
-  use: (piece: SoundPiece) => void,
+  use: (piece: SoundPart) => void,
   signal?: AbortSignal,
 ): Promise<boolean | null> {
   const input = await openInput(file);
@@ -19,9 +19,9 @@ async function inPieces(
     if (!track) return false;
     if (!(await track.canDecode())) return null;
     let since = performance.now();
-    for await (const piece of piecesOf(track)) {
+    for await (const piece of soundParts(track)) {
       use(piece);
-      if (performance.now() - since < LONGEST_TASK) continue;
+      if (performance.now() - since < MAX_TASK_MS) continue;
       await new Promise((resolve) => setTimeout(resolve));
       if (signal?.aborted) return false;
       since = performance.now();
@@ -32,23 +32,23 @@ async function inPieces(
   }
 }
 
-function asPiece(buffer: AudioBuffer): SoundPiece {
+function toPart(buffer: AudioBuffer): SoundPart {
   const { numberOfChannels: length, sampleRate: rate } = buffer;
   return { t: 0, rate, channels: Array.from({ length }, (_, i) => buffer.getChannelData(i)) };
 }
 
-/** What browsers decode only as a whole. */
-const atOnce = (url: string): Promise<AudioBuffer | null> =>
+/** Decodes a whole file at once. Browsers support some codecs only in this way. */
+const decodeWhole = (url: string): Promise<AudioBuffer | null> =>
   MediaSound.decodeFile(new OfflineAudioContext(1, 1, 48_000), url).catch(() => null);
 
 export const reading = {
   async read({ url, duration, audioTrack }, use, signal) {
     if (!url || audioTrack === false) return false;
     const file = await fileAt(url);
-    const read = await inPieces(file, use, signal).catch(() => null);
+    const read = await readParts(file, use, signal).catch(() => null);
     if (read !== null) return read;
-    const buffer = duration < LONGEST_WHOLE ? await atOnce(url) : null;
-    if (buffer) use(asPiece(buffer));
+    const buffer = duration < MAX_WHOLE_SECONDS ? await decodeWhole(url) : null;
+    if (buffer) use(toPart(buffer));
     return buffer !== null;
   },
 } satisfies Partial<MediaSoundApi>;

@@ -1,11 +1,14 @@
 import { fileAt, openInput } from "../decode/input";
 import type { MediaSoundApi } from "./api";
 
-/** Files above this size are not taken into memory whole; their sound is read piece by piece. */
-const LARGE = 512 * 1024 * 1024;
+/** Larger files, in bytes, aren't loaded into memory as a whole. Their sound is read part by part. */
+const MAX_FILE_BYTES = 512 * 1024 * 1024;
 
-/** Sound may begin later than the pictures of its file. Browsers leave that time out when they decode it. */
-async function startOf(file: Blob): Promise<number> {
+/**
+ * Returns when the sound of a file starts, in seconds. It may start later than the pictures, and browsers leave out
+ * the time before it when they decode it.
+ */
+async function soundStart(file: Blob): Promise<number> {
   const input = await openInput(file);
   try {
     const track = await input.getPrimaryAudioTrack();
@@ -15,7 +18,7 @@ async function startOf(file: Blob): Promise<number> {
   }
 }
 
-function delayed(context: BaseAudioContext, sound: AudioBuffer, seconds: number): AudioBuffer {
+function withSilenceBefore(context: BaseAudioContext, sound: AudioBuffer, seconds: number): AudioBuffer {
   const silence = Math.round(seconds * sound.sampleRate);
   if (!silence) return sound;
   const { numberOfChannels, length, sampleRate } = sound;
@@ -27,8 +30,8 @@ function delayed(context: BaseAudioContext, sound: AudioBuffer, seconds: number)
 export const whole = {
   async decodeFile(context, url) {
     const file = await fileAt(url);
-    if (file.size > LARGE) throw new Error("Tệp quá lớn");
+    if (file.size > MAX_FILE_BYTES) throw new Error("Tệp quá lớn");
     const sound = await context.decodeAudioData(await file.arrayBuffer());
-    return delayed(context, sound, await startOf(file).catch(() => 0));
+    return withSilenceBefore(context, sound, await soundStart(file).catch(() => 0));
   },
 } satisfies Partial<MediaSoundApi>;

@@ -1,12 +1,15 @@
 import { App } from "../../core/app";
 
-/** One entry to write. Of several contents the first of blob, bytes, text counts; none is an empty entry. */
+/**
+ * An entry to write. Its content is the first one given of `blob`, `bytes` and `text`; without any, the entry is
+ * empty.
+ */
 export interface ZipItem {
   name: string;
   blob?: Blob | null;
   bytes?: Uint8Array<ArrayBuffer> | null;
   text?: string | null;
-  /** The checksum, where it is known or nobody will look at it: the content is then not read. */
+  /** Checksum of the content. If it is given, the content isn't read. */
   crc?: number;
 }
 
@@ -19,7 +22,7 @@ export interface ZipEntryInfo {
 }
 
 export interface ZipBuildResult {
-  /** Refers to the contents where they lie; nothing was copied. */
+  /** The finished archive. It refers to the contents without copying them. */
   blob: Blob;
   entries: ZipEntryInfo[];
 }
@@ -30,7 +33,7 @@ export interface ZipBuildOptions {
 
 export interface ZipEntryRecord {
   name: string;
-  /** 0: stored without compression, the only one that can be opened. */
+  /** Compression method. Only 0, which means uncompressed, can be opened. */
   method: number;
   crc: number;
   size: number;
@@ -42,21 +45,21 @@ export interface ZipReader {
   entries: Map<string, ZipEntryRecord>;
   names: string[];
   has(name: string): boolean;
-  /** The entry's range of the source; no bytes are read. */
+  /** Returns the entry's part of the archive, without reading any bytes. */
   blob(name: string, type?: string): Blob;
   bytes(name: string): Promise<Uint8Array<ArrayBuffer>>;
   text(name: string): Promise<string>;
-  /** Reads the whole entry; false when it is not what was once written. */
+  /** Reads the whole entry. Resolves to false if the content doesn't match its checksum. */
   intact(name: string): Promise<boolean>;
 }
 
 export interface ZipApi {
-  /** Fails with the reason when contents of these sizes don't fit into an archive. */
+  /** Throws an error with the reason if contents of these sizes don't fit into an archive. */
   check(contents: readonly { name: string; size: number }[]): void;
   build(items: readonly ZipItem[], options?: ZipBuildOptions): Promise<ZipBuildResult>;
-  /** Of a damaged archive it gives what is whole. */
+  /** Opens an archive. If the archive is damaged, only its complete entries are available. */
   read(source: Blob): Promise<ZipReader>;
-  /** CRC-32 of the bytes, continued from that of the bytes before them. */
+  /** Returns the CRC-32 of the bytes. `crc` is the checksum of all bytes before them, or 0 at the start. */
   crcUpdate(crc: number, bytes: Uint8Array): number;
 }
 
@@ -66,6 +69,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Archives without compression; implemented by the files of `engine/zip/`. */
+/** ZIP archives without compression. The files of `engine/zip/` add the functions. */
 export const Zip = {} as ZipApi;
 App.Zip = Zip;

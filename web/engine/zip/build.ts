@@ -1,19 +1,19 @@
 import type { ZipBuildOptions, ZipBuildResult, ZipEntryInfo, ZipItem } from "./api";
 import { Zip } from "./api";
 
-const RANGE = 4 * 1024 * 1024;
+const READ_BYTES = 4 * 1024 * 1024;
 const MAX_ITEMS = 65_000;
-/** A little under 4 GB, where the 32-bit fields end. */
+/** Slightly less than 4 GB, the largest number in the archive's 32-bit fields. */
 const MAX_SIZE = 4_294_966_271;
 const TOO_LARGE = "Gói .svl lớn hơn 4 GB, không hỗ trợ";
 const UTF8_NAMES = 0x0800;
 const VERSION = 20;
 
 /**
- * Lets the page do its other work. A timer would be held back to one turn a second while the page is
- * hidden, and saving a project in the background would take minutes.
+ * Lets the page do other work. A timer would wait up to a second in a hidden page, and saving a project in the
+ * background would take minutes.
  */
-function breathe(): Promise<void> {
+function yieldToPage(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {
@@ -24,7 +24,7 @@ function breathe(): Promise<void> {
   });
 }
 
-/** A run of little-endian fields, each given with its width in bytes. */
+/** Returns a record of little-endian numbers, each given with its width in bytes. */
 function record(...fields: [width: 2 | 4, value: number][]): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(fields.reduce((sum, [width]) => sum + width, 0));
   const view = new DataView(bytes.buffer);
@@ -47,11 +47,11 @@ const contentOf = ({ blob, bytes, text }: ZipItem): Blob => blob ?? new Blob([by
 
 export async function crcOf(content: Blob, onRange?: (read: number) => void): Promise<number> {
   let crc = 0;
-  for (let at = 0; at < content.size; at += RANGE) {
-    const end = Math.min(at + RANGE, content.size);
+  for (let at = 0; at < content.size; at += READ_BYTES) {
+    const end = Math.min(at + READ_BYTES, content.size);
     crc = Zip.crcUpdate(crc, new Uint8Array(await content.slice(at, end).arrayBuffer()));
     onRange?.(end);
-    await breathe();
+    await yieldToPage();
   }
   return crc;
 }
@@ -72,13 +72,13 @@ interface EntryFacts {
   size: number;
   nameLength: number;
   stamp: ReturnType<typeof dosStamp>;
-  /** Where the entry begins in the package. */
+  /** Position of the entry's header in the archive, in bytes. */
   offset: number;
 }
 
-/** The header in front of an entry, and its twin in the list at the package's end. */
+/** Returns the header that precedes an entry, and the entry's record in the directory at the archive's end. */
 function headers({ crc, size, nameLength, stamp: [time, date], offset }: EntryFacts) {
-  /** What both share, up to the length of the extra field. */
+  /** Fields that both headers contain, up to the length of the extra field. */
   const common: [2 | 4, number][] = [
     [2, VERSION],
     [2, UTF8_NAMES],
@@ -123,7 +123,7 @@ export async function build(
 ): Promise<ZipBuildResult> {
   checkCount(items);
   const contents = items.map(contentOf);
-  // Before anything is read, which takes minutes for what is too large.
+  // The sizes are checked before the contents are read, which can take minutes.
   Zip.check(contents.map(({ size }, i) => ({ name: items[i].name, size })));
   const total = contents.reduce((sum, content) => sum + content.size, 0) || 1;
   const stamp = dosStamp(new Date());
@@ -145,7 +145,7 @@ export async function build(
     const start = offset + 30 + nameBytes.length;
     entries.push({ name, offset: start, size, crc });
     offset = start + size;
-    await breathe();
+    await yieldToPage();
   }
 
   const centralSize = central.reduce((sum, part) => sum + part.length, 0);

@@ -3,7 +3,10 @@ const WIDTH = 8;
 
 let tables: Uint32Array[] | undefined;
 
-/** Eight tables, so that the inner loop takes eight bytes at a step: saving a large project is mostly this. */
+/**
+ * Creates eight lookup tables, so that the inner loop handles eight bytes at once. This loop takes most of the time
+ * when a large project is saved.
+ */
 function makeTables(): Uint32Array[] {
   const first = Uint32Array.from({ length: 256 }, (_, n) => {
     let value = n;
@@ -17,7 +20,7 @@ function makeTables(): Uint32Array[] {
   return all;
 }
 
-/** CRC-32 of the bytes, continued from that of the bytes before them. */
+/** Returns the CRC-32 of the bytes. `crc` is the checksum of all bytes before them, or 0 at the start. */
 export function crcUpdate(crc: number, bytes: Uint8Array): number {
   tables ??= makeTables();
   const [t0, t1, t2, t3, t4, t5, t6, t7] = tables;

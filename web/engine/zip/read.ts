@@ -6,14 +6,17 @@ const LOCAL_SIZE = 30;
 const LOCAL = 0x04034b50;
 const MAX_COMMENT = 65_535;
 const READS_AT_ONCE = 64;
-/** Headers within this distance are read together. */
-const PIECE = 65_536;
+/** Entry headers that are at most this many bytes apart are read together. */
+const GROUP_BYTES = 65_536;
 
 async function viewOf(source: Blob, from: number, to: number): Promise<DataView> {
   return new DataView(await source.slice(from, to).arrayBuffer());
 }
 
-/** The last record of the archive; an archive comment may follow it. */
+/**
+ * Reads the record at the end of the archive, which tells where the directory is. An archive comment may follow the
+ * record.
+ */
 async function findEnd(source: Blob): Promise<{ count: number; size: number; offset: number }> {
   if (source.size < END_SIZE) throw new Error("Tệp quá nhỏ, không phải gói .svl");
   const tail = await viewOf(source, Math.max(0, source.size - END_SIZE - MAX_COMMENT), source.size);
@@ -45,18 +48,18 @@ function readCentral(view: DataView, count: number): ZipEntryRecord[] {
 }
 
 /**
- * The contents begin after the entry's own header, whose extra field may differ from the directory's. False when the
- * header is damaged or the archive ends before the contents do.
+ * Sets where the content of an entry begins. It follows the entry's own header, whose extra field may differ from the
+ * one in the directory. Returns false if the header is damaged, or if the archive ends before the content does.
  */
-function locate(source: Blob, entry: ZipEntryRecord, view: DataView, at: number): boolean {
+function locateContent(source: Blob, entry: ZipEntryRecord, view: DataView, at: number): boolean {
   if (at + LOCAL_SIZE > view.byteLength || view.getUint32(at, true) !== LOCAL) return false;
   const lengths = view.getUint16(at + 26, true) + view.getUint16(at + 28, true);
   entry.offset = entry.headerOffset + LOCAL_SIZE + lengths;
   return entry.method !== 0 || entry.offset + entry.size <= source.size;
 }
 
-/** Headers close to each other, as those of thousands of small files are. */
-function neighbours(records: readonly ZipEntryRecord[]): ZipEntryRecord[][] {
+/** Groups entries whose headers are close to each other. An archive may contain thousands of small files. */
+function groupByPosition(records: readonly ZipEntryRecord[]): ZipEntryRecord[][] {
   const groups: ZipEntryRecord[][] = [];
   let end = Number.NEGATIVE_INFINITY;
   for (const entry of [...records].sort((a, b) => a.headerOffset - b.headerOffset)) {
@@ -64,34 +67,37 @@ function neighbours(records: readonly ZipEntryRecord[]): ZipEntryRecord[][] {
       groups.at(-1)!.push(entry);
       continue;
     }
-    end = entry.headerOffset + PIECE;
+    end = entry.headerOffset + GROUP_BYTES;
     groups.push([entry]);
   }
   return groups;
 }
 
-/** Reads the headers of one group at once; answers the entries that are whole. */
+/** Reads the headers of one group at once. Returns the entries that are complete. */
 async function locateAll(source: Blob, group: readonly ZipEntryRecord[]): Promise<ZipEntryRecord[]> {
   const from = group[0]!.headerOffset;
   const view = await viewOf(source, from, group.at(-1)!.headerOffset + LOCAL_SIZE);
-  return group.filter((entry) => locate(source, entry, view, entry.headerOffset - from));
+  return group.filter((entry) => locateContent(source, entry, view, entry.headerOffset - from));
 }
 
 async function readDirectory(source: Blob): Promise<ZipEntryRecord[]> {
   const end = await findEnd(source);
   const central = await viewOf(source, end.offset, end.offset + end.size);
   const records = readCentral(central, end.count);
-  const groups = neighbours(records);
-  const whole = new Set<ZipEntryRecord>();
+  const groups = groupByPosition(records);
+  const complete = new Set<ZipEntryRecord>();
   for (let at = 0; at < groups.length; at += READS_AT_ONCE) {
     const some = groups.slice(at, at + READS_AT_ONCE).map((group) => locateAll(source, group));
-    for (const found of await Promise.all(some)) for (const entry of found) whole.add(entry);
+    for (const found of await Promise.all(some)) for (const entry of found) complete.add(entry);
   }
-  return records.filter((entry) => whole.has(entry));
+  return records.filter((entry) => complete.has(entry));
 }
 
-/** An archive whose end was cut off has no directory, but its contents still stand one behind the other. */
-async function walk(source: Blob): Promise<ZipEntryRecord[]> {
+/**
+ * Finds the entries of an archive whose end is missing, and with it the directory. The entries are stored one after
+ * another.
+ */
+async function readWithoutDirectory(source: Blob): Promise<ZipEntryRecord[]> {
   const records: ZipEntryRecord[] = [];
   for (let at = 0; at + LOCAL_SIZE <= source.size; ) {
     const header = await viewOf(source, at, at + LOCAL_SIZE);
@@ -142,7 +148,7 @@ export async function read(source: Blob): Promise<ZipReader> {
   try {
     return reader(source, await readDirectory(source));
   } catch (error) {
-    const records = await walk(source);
+    const records = await readWithoutDirectory(source);
     if (!records.length) throw error;
     return reader(source, records);
   }

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
-import { steadyGain } from "../../engine/playback/layer-gain";
+import { hasSteadyGain } from "../../engine/playback/layer-gain";
 import type { LimitError } from "../../engine/time-limit";
 import { UI } from "../../ui/api";
 import { breather } from "../video/keep-alive";
@@ -18,7 +18,8 @@ const END_MARGIN_SECONDS = 0.000001;
 /** Returns the volume from `a` on, with one value per step. If the volume never changes, returns a single value. */
 function gainCurve(source: AudioSource, a: number, b: number): Float32Array<ArrayBuffer> {
   const at = (t: number) => FrameStep.gainAt(source, Math.min(t, b - END_MARGIN_SECONDS));
-  if (steadyGain(source.l) && source.chain.every(({ l }) => steadyGain(l))) return Float32Array.of(at(a));
+  if (hasSteadyGain(source.l) && source.chain.every(({ l }) => hasSteadyGain(l)))
+    return Float32Array.of(at(a));
   const steps = Math.ceil((b - a) / GAIN_STEP_SECONDS);
   const curve = Float32Array.from({ length: steps + 1 }, (_, i) => at(a + i * GAIN_STEP_SECONDS));
   return curve.every((gain) => Math.abs(gain - curve[0]) <= MAX_GAIN_ERROR) ? curve.subarray(0, 1) : curve;

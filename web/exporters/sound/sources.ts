@@ -4,7 +4,7 @@ import { fileAt } from "../../engine/decode/input";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
 import { hasSound } from "../../engine/media/film-facts";
-import { finite, isHeard, layerGain } from "../../engine/playback/layer-gain";
+import { finiteGain, isHeard, layerGain } from "../../engine/playback/layer-gain";
 import { isFilm } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
@@ -64,6 +64,6 @@ export const sources = {
       if (part.l.muted || part.l.reverse) return 0;
       gain *= layerGain(part.l, t - part.off);
     }
-    return Math.max(0, finite(gain));
+    return Math.max(0, finiteGain(gain));
   },
 } satisfies Partial<SoundStepApi>;

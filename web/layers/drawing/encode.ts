@@ -1,8 +1,8 @@
 import type { Bitmap } from "../../core/bitmap";
 import { takingTurns } from "../../core/turns";
-import { EncodeLane } from "../../engine/encode";
+import { PictureEncoder } from "../../engine/encode";
 
-let lane: EncodeLane | null = null;
+let lane: PictureEncoder | null = null;
 const inTurn = takingTurns();
 
 /**
@@ -13,7 +13,7 @@ export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob>
   const copy = createImageBitmap(bitmap);
   const { width: w, height: h } = bitmap;
   return inTurn(async () => {
-    lane ??= new EncodeLane();
+    lane ??= new PictureEncoder();
     const picture = await copy;
     const done = await new Promise<Blob | null>((resolve) =>
       lane!.encode({ picture, w, h, type: "image/png" }, resolve),

@@ -1,7 +1,7 @@
 import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
-import { INTO_PICTURE } from "../../engine/exact-picture";
-import { openFilm, sizeOf } from "../../engine/film";
+import { SEEK_OFFSET_SECONDS } from "../../engine/exact-picture";
+import { openFilm, pictureSize } from "../../engine/film";
 import { failedAt } from "../../engine/media/damage";
 import { redrawIfNeeded } from "../on-show";
 
@@ -20,10 +20,10 @@ const MAX_POLLS = 150;
 async function capture(rt: LayerRuntime, url: string, at: number): Promise<void> {
   const { freezeReady } = rt;
   const film = await openFilm(url);
-  const picture = await film.at(at + INTO_PICTURE).finally(() => film.close());
+  const picture = await film.at(at + SEEK_OFFSET_SECONDS).finally(() => film.close());
   // Meanwhile the runtime part may have been given another medium.
   if (picture && rt.freezeReady === freezeReady) {
-    const [width, height] = sizeOf(picture);
+    const [width, height] = pictureSize(picture);
     const canvas = newBitmap(width, height);
     penOf(canvas).drawImage(picture, 0, 0, width, height);
     rt.freezeCanvas = canvas;

@@ -2,15 +2,15 @@ import { App } from "../../core/app";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import type { FilmPicture } from "../../engine/decode/api";
-import { hasPicture, isForeign } from "../../engine/exact-picture";
-import { glimpse, glimpseTime } from "../../engine/glimpses";
+import { hasPicture, taintsCanvas } from "../../engine/exact-picture";
+import { previewAt, previewTime } from "../../engine/glimpses";
 import { hasCard } from "../../engine/gpu";
-import { addressOf, loadNow } from "../../engine/loading";
+import { fileUrlOf, loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
 import { isPassing } from "../../engine/renderer/lacks";
-import { away, hand } from "../../engine/seeking";
+import { notAtPlayhead, playheadMotion } from "../../engine/seeking";
 import { shownLength } from "../../model/media-item";
 import { noteNeeded } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
@@ -51,9 +51,9 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
 function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   const { video } = layer.rt;
   if (!video || !isPassing()) return null;
-  const isGone = isForeign(video);
-  if (!isGone && !away.has(video)) return null;
-  const picture = glimpse(addressOf(video), glimpseTime(layer, App.mediaTimeAt(layer, t)));
+  const isGone = taintsCanvas(video);
+  if (!isGone && !notAtPlayhead.has(video)) return null;
+  const picture = previewAt(fileUrlOf(video), previewTime(layer, App.mediaTimeAt(layer, t)));
   // If the film's file is missing, no better picture will arrive.
   if (picture) Renderer.lacks(isGone ? "detail" : "part");
   return picture || null;
@@ -62,7 +62,7 @@ function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
 /** Returns the video element, or the picture that was decoded because the element can't show it. */
 function elementPicture({ rt }: Layer): CanvasImageSource | null {
   const { video, held } = rt;
-  if (!video || isForeign(video)) return held?.picture ?? null;
+  if (!video || taintsCanvas(video)) return held?.picture ?? null;
   const isHeldCurrent = !Engine.playing && video.currentTime === held?.time;
   if (held && (isHeldCurrent || video.error)) return held.picture;
   rt.pictured ||= hasPicture(video);
@@ -88,7 +88,7 @@ function drawNotice(ctx: CanvasRenderingContext2D, layer: Layer, { w, h }: Layer
   ctx.textAlign = "center";
   ctx.textBaseline = "middle";
   const { video, freezeReady } = layer.rt;
-  const comes = video ? !isForeign(video) : freezeReady;
+  const comes = video ? !taintsCanvas(video) : freezeReady;
   const text = comes ? "Đang tải video..." : `Thiếu tệp: ${layer.name} (hãy nhập lại)`;
   ctx.fillText(text, 0, 0, w);
 }
@@ -133,7 +133,7 @@ layerTypes.add({
       if (Renderer.purpose === "light" && !hasCard()) ctx.imageSmoothingEnabled = false;
       ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     } else {
-      if (layer.rt.video && hand.rests) loadNow(layer.rt.video);
+      if (layer.rt.video && playheadMotion.isStill) loadNow(layer.rt.video);
       const isGone = Media.get(layer.data.mediaId)?.missing || layer.rt.video?.error;
       if (!isGone) Renderer.lacks("part");
       drawNotice(ctx, layer, size);

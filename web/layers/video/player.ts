@@ -1,14 +1,14 @@
 import { App } from "../../core/app";
 import type { Layer, LayerRuntime } from "../../core/records";
-import { showsWrong } from "../../engine/exact-picture";
+import { showsWrongPicture } from "../../engine/exact-picture";
 import { openFilm } from "../../engine/film";
-import { lookAway } from "../../engine/glimpses";
+import { cancelPreview } from "../../engine/glimpses";
 import { loadInTurn } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { tellDamaged, watchFile } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { VideoReverse } from "../../engine/reverse/api";
-import { away, hand, isGoing } from "../../engine/seeking";
+import { hasPendingSeek, notAtPlayhead, playheadMotion } from "../../engine/seeking";
 import { redrawIfNeeded } from "../on-show";
 
 declare module "../../core/records" {
@@ -52,7 +52,7 @@ App.on("layer:left", (rt) => {
 
 async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const rests = () => rt.video === video && video.paused && !video.seeking && !video.error;
-  if (!rests() || rt.revReady?.() || !(await showsWrong(video)) || !rests()) return;
+  if (!rests() || rt.revReady?.() || !(await showsWrongPicture(video)) || !rests()) return;
   await showDecoded(rt, video);
 }
 
@@ -60,7 +60,7 @@ async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void>
 function redrawPaused(rt: LayerRuntime): void {
   if (App.state.playing) return;
   redrawIfNeeded(rt);
-  rt.correct?.();
+  rt.showRightPicture?.();
 }
 
 /**
@@ -70,7 +70,8 @@ function redrawPaused(rt: LayerRuntime): void {
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   let isNew = false;
   const arrive = () => {
-    if (isNew && !hand.hurries && !isGoing(video) && away.delete(video)) lookAway(video);
+    if (isNew && !playheadMotion.isFast && !hasPendingSeek(video) && notAtPlayhead.delete(video))
+      cancelPreview(video);
   };
   const next = () =>
     video.requestVideoFrameCallback(() => {
@@ -133,7 +134,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   // For some films the browser only knows the duration after it has reached their end.
   video.addEventListener("durationchange", sync);
   rt.video = video;
-  rt.correct = () => correct(rt, video).catch(() => {});
+  rt.showRightPicture = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
   followPictures(rt, video);
   watchFile(video);

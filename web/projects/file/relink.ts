@@ -3,7 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
-import { lostFor } from "../../engine/media/import";
+import { missingMediumFor } from "../../engine/media/import";
 import { UI } from "../../ui/api";
 import { ProjectFile } from "./api";
 
@@ -70,7 +70,7 @@ function offer(title: string, text: string, hint: string, lost: readonly MediaIt
  */
 async function relinkOne(file: File): Promise<boolean | null> {
   const name = file.name.toLowerCase();
-  const item = await lostFor(file, (one) => isSameName(one.name.toLowerCase(), name));
+  const item = await missingMediumFor(file, (one) => isSameName(one.name.toLowerCase(), name));
   return item ? Media.relinkWith(item.id, file) : null;
 }
 

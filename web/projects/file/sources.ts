@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { someOf } from "../../core/text";
 import { takingTurns } from "../../core/turns";
-import { isForeign } from "../../engine/exact-picture";
+import { taintsCanvas } from "../../engine/exact-picture";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
@@ -36,7 +36,7 @@ export const isMediaError = (error: unknown): error is MediaError =>
  * file is back. A film with a damaged part recovers by itself and doesn't count.
  */
 function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
-  if (video) return isForeign(video);
+  if (video) return taintsCanvas(video);
   return Boolean(audio?.error || (img?.src && img.complete && !img.naturalWidth));
 }
 

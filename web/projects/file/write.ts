@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { exchangeFile } from "../../engine/exchange";
+import { replaceMediaFile } from "../../engine/exchange";
 import { SaveTarget, type SaveTargetChoice } from "../../shell/files/api";
 import type { ProjectTarget } from "./api";
 import { fileOf } from "./on-disk";
@@ -15,7 +15,7 @@ export const writeTo = (
   taken: (file: File) => void,
 ): Promise<void> =>
   SaveTarget.write(choiceOf(target), blob, onProgress, (last) =>
-    exchangeFile(async () => {
+    replaceMediaFile(async () => {
       await last();
       taken(await fileOf(target));
     }),

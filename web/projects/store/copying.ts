@@ -5,10 +5,10 @@
  */
 
 import { App } from "../../core/app";
-import { mayRead, untilExchange } from "../../engine/exchange";
+import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
-import { whereNow } from "../../engine/media/moved";
+import { currentFile } from "../../engine/media/moved";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
 import { shelf } from "./shelf";
@@ -123,8 +123,10 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
  */
 async function add(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
   await mayRead();
-  const signal = untilExchange();
-  const here = [...files].map(([key, record]) => [key, { ...record, blob: whereNow(record.blob) }] as const);
+  const signal = replacementSignal();
+  const here = [...files].map(
+    ([key, record]) => [key, { ...record, blob: currentFile(record.blob) }] as const,
+  );
   try {
     await shelf.add(project, new Map(here), signal);
   } catch (error) {

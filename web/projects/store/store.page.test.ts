@@ -5,7 +5,7 @@ import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
 import { Database } from "../../core/database";
-import { exchangeFile } from "../../engine/exchange";
+import { replaceMediaFile } from "../../engine/exchange";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import type { LibraryMediaRecord } from "./api";
@@ -216,7 +216,7 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   });
   await Projects.saveDocument();
   await vi.waitFor(() => expect(adding).toHaveBeenCalledTimes(1));
-  await exchangeFile(async () => Media.rebind("m1", film.slice()));
+  await replaceMediaFile(async () => Media.rebind("m1", film.slice()));
   expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
   expect(adding.mock.calls[1]![1].get(`${Projects.current}|m1`)!.blob).toBe(Media.get("m1")!.file);
   adding.mockRestore();

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { isDrawing } from "../../engine/graphics";
 import { Engine } from "../../engine/playback/api";
-import { readShown } from "../../engine/playback/marked";
+import { readDisplayedFrame } from "../../engine/playback/marked";
 import { limited } from "../../engine/time-limit";
 
 const MAX_WIDTH = 240;
@@ -34,7 +34,7 @@ export function thumb(): string | null {
     // No thumbnail while parts of the picture are still loading: placeholders would stay on the project's card.
     if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole || !isDrawing()) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
-    return readShown(() => {
+    return readDisplayedFrame(() => {
       const small = util.h("canvas", { width, height });
       small.getContext("2d")!.drawImage(canvas, 0, 0, width, height);
       return small.toDataURL("image/jpeg", 0.72);

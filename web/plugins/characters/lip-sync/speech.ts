@@ -1,5 +1,5 @@
 import type { MediaItem } from "../../../core/records";
-import { MediaSound, type SoundPiece } from "../../../engine/sound/api";
+import { MediaSound, type SoundPart } from "../../../engine/sound/api";
 
 /** Sample rate in hertz for which the recognition of mouth shapes was tuned. */
 export const SPEECH_SAMPLE_RATE = 44_100;
@@ -23,7 +23,7 @@ function mixed(channels: readonly Float32Array[]): Float32Array {
 }
 
 /** Mixes down and resamples one decoded piece of sound, and writes it at its position in `samples`. */
-function writePiece({ samples, from }: Speech, { t, rate, channels }: SoundPiece): void {
+function writePiece({ samples, from }: Speech, { t, rate, channels }: SoundPart): void {
   const sound = mixed(channels);
   const last = sound.length - 1;
   const first = Math.max(0, Math.ceil((t - from) * SPEECH_SAMPLE_RATE));
@@ -59,7 +59,7 @@ export async function speechOf(
   const enough = new AbortController();
   const stop = () => enough.abort();
   signal.addEventListener("abort", stop);
-  const use = (piece: SoundPiece) => {
+  const use = (piece: SoundPart) => {
     writePiece(speech, piece);
     onProgress(piece.t / to);
     if (piece.t > to) stop();

@@ -52,9 +52,9 @@ export function gradeOnGpu(
   const { gl } = gpu;
   gpu.upload(PICTURE, ctx.canvas);
   if (mask) gpu.upload(MASK, mask);
-  gl.uniform1f(gpu.at("masked"), mask ? 1 : 0);
-  gl.uniformMatrix3fv(gpu.at("rows"), false, rows.flat());
-  gl.uniform3fv(gpu.at("offset"), offset);
+  gl.uniform1f(gpu.uniform("masked"), mask ? 1 : 0);
+  gl.uniformMatrix3fv(gpu.uniform("rows"), false, rows.flat());
+  gl.uniform3fv(gpu.uniform("offset"), offset);
   gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
   return gpu.paste(ctx, 0, 0, true);
 }

@@ -1,7 +1,7 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Media, type MediaPeaks } from "../../../engine/media/api";
-import { soundLooks } from "../../../engine/sound/looks";
+import { waveformKey } from "../../../engine/sound/looks";
 import { Tracks } from "../../../model/tracks/api";
 import type { BarPart } from "../../../panels/timeline/api";
 import { Volume } from "../volume-api";
@@ -26,7 +26,7 @@ class BarWave {
     const item = Media.get(layer.data.mediaId);
     const peaks = Volume.ensurePeaks(item);
     const color = Tracks.clipColor(layer);
-    const looks = [pps, layer.dur, height, devicePixelRatio, color, soundLooks(layer, item)].join("|");
+    const looks = [pps, layer.dur, height, devicePixelRatio, color, waveformKey(layer, item)].join("|");
     const same = looks === this.#looks;
     this.#looks = looks;
     const [first, end] = peaks ? [Math.floor(from / PIECE_WIDTH_PX), Math.ceil(to / PIECE_WIDTH_PX)] : [0, 0];

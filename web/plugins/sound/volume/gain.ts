@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { FrameStep } from "../../../engine/frame-step/api";
 import type { VolumeApi } from "../../../engine/playback/api";
-import { finite } from "../../../engine/playback/layer-gain";
+import { finiteGain } from "../../../engine/playback/layer-gain";
 import { Renderer } from "../../../engine/renderer/api";
 import { fadeAt } from "../../../engine/renderer/state";
 import { Anim } from "../../../model/anim/api";
@@ -45,7 +45,7 @@ export const gain = {
     return Number.isFinite(volume) ? util.clamp(volume, 0, MAX_PERCENT) : NORMAL_PERCENT;
   },
 
-  gainOf: (layer, t) => Math.max(0, finite((Volume.at(layer, t) / 100) * fadeAt(layer, t))),
+  gainOf: (layer, t) => Math.max(0, finiteGain((Volume.at(layer, t) / 100) * fadeAt(layer, t))),
 
   toDb: (value) => (Number.isFinite(value) && value >= 0.00001 ? 20 * Math.log10(value) : SILENT_DB),
 

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { Media } from "../../../engine/media/api";
 import { Engine, type VolumeApi } from "../../../engine/playback/api";
-import { soundLooks } from "../../../engine/sound/looks";
+import { waveformKey } from "../../../engine/sound/looks";
 import { barDecorators, scheduleTimelines } from "../../../panels/timeline/api";
 import { Volume } from "../volume-api";
 import { colors } from "./colors";
@@ -16,7 +16,7 @@ barDecorators.add({
   order: 20,
   shows(layer, part) {
     if (!Volume.hasAudio(layer)) return "";
-    return Object.values(part).join() + soundLooks(layer, Media.get(layer.data.mediaId));
+    return Object.values(part).join() + waveformKey(layer, Media.get(layer.data.mediaId));
   },
   decorate: (bar, layer, pps, part) => Volume.decorateBar(bar, layer, pps, part),
 });

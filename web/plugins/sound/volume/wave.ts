@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import type { MediaPeaks } from "../../../engine/media/api";
 import type { VolumeApi } from "../../../engine/playback/api";
-import { steadyGain } from "../../../engine/playback/layer-gain";
+import { hasSteadyGain } from "../../../engine/playback/layer-gain";
 import { MediaSound } from "../../../engine/sound/api";
 import { envelope } from "../../../engine/sound/peaks";
 import { Tracks } from "../../../model/tracks/api";
@@ -49,7 +49,7 @@ function levelsOf(
   from: number,
   scale: number,
 ): Float32Array<ArrayBuffer> {
-  const steady = steadyGain(layer) ? Volume.gainOf(layer, layer.start + layer.dur / 2) : null;
+  const steady = hasSteadyGain(layer) ? Volume.gainOf(layer, layer.start + layer.dur / 2) : null;
   const timeAt = (x: number) => layer.start + (from + x) / scale;
   return Float32Array.from({ length: count }, (_, x) => {
     const [t0, t1] = [timeAt(x), timeAt(x + 1)];

@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import type { MediaPeaks } from "../../../engine/media/api";
 import { MediaSound } from "../../../engine/sound/api";
-import { soundLooks } from "../../../engine/sound/looks";
+import { waveformKey } from "../../../engine/sound/looks";
 import { envelope } from "../../../engine/sound/peaks";
 import { type WaveKind, WaveX } from "../wave-lanes-api";
 
@@ -180,7 +180,7 @@ export function pictureFor(layer: Layer, pps: number, x: number) {
   const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;
   const ratio = Math.max(1, devicePixelRatio || 1);
   const part = partAt(Math.max(2, Math.round(layer.dur * pps)), ratio, x);
-  const looks = [kind.id, kind.looks?.(layer), soundLooks(layer, kind.media(layer))];
+  const looks = [kind.id, kind.looks?.(layer), waveformKey(layer, kind.media(layer))];
   const key = [pps.toFixed(4), part.from, part.width, ratio, layer.start, layer.dur, ...looks].join("|");
   return { kind, ratio, part, key };
 }

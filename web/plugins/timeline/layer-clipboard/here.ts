@@ -8,7 +8,7 @@ import type { Layer, MediaItem } from "../../../core/records";
 import { someOf } from "../../../core/text";
 import { util } from "../../../core/util";
 import { type IncomingMedium, Media } from "../../../engine/media/api";
-import { whereNow } from "../../../engine/media/moved";
+import { currentFile } from "../../../engine/media/moved";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { equalsCopy } from "../../../model/project/format/kept";
 import { namedByAny } from "../../../model/ref-users";
@@ -128,7 +128,7 @@ function tellLost(media: readonly MediaItem[]): void {
 async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
   const place = placeOf(clip);
   // Saving may have moved the files meanwhile.
-  const files = media.map(({ meta, file }) => ({ meta, file: file && whereNow(file) }));
+  const files = media.map(({ meta, file }) => ({ meta, file: file && currentFile(file) }));
   const { ids } = await Media.bringIn(files);
   for (const [from, to] of ids) place.media.set(from, to);
   tellLost([...ids.values()].flatMap((id) => Media.get(id) ?? []));

@@ -7,7 +7,7 @@ import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import clipUrl from "../../../../tests/media/clip.mp4?url";
 import { App } from "../../../core/app";
-import { isResting } from "../../../engine/loading";
+import { isClosedUntilUsed } from "../../../engine/loading";
 import { Engine } from "../../../engine/playback/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
@@ -61,16 +61,16 @@ test("hidden films give their decoders back, but not those that are heard or cut
   App.Touch = { on: true } as never;
   await vi.waitFor(() => expect(App.layerMedia(mask!)!.src).not.toBe(""));
   TouchPerf.unloadHidden();
-  expect([silent, heard, mask].map((layer) => isResting(App.layerMedia(layer!)!))).toEqual([
+  expect([silent, heard, mask].map((layer) => isClosedUntilUsed(App.layerMedia(layer!)!))).toEqual([
     true,
     false,
     false,
   ]);
   Engine.syncMedia(false);
-  expect(isResting(App.layerMedia(silent!)!)).toBe(true);
+  expect(isClosedUntilUsed(App.layerMedia(silent!)!)).toBe(true);
   silent!.visible = true;
   Engine.syncMedia(false);
-  expect(isResting(App.layerMedia(silent!)!)).toBe(false);
+  expect(isClosedUntilUsed(App.layerMedia(silent!)!)).toBe(false);
 });
 
 test("each size is warned of once, until it has fallen again; old undo steps go only when asked", () => {

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { canvasBytes, memoryHolders } from "../../../core/memory";
 import type { Layer } from "../../../core/records";
-import { isResting, putToRest } from "../../../engine/loading";
+import { closeUntilUsed, isClosedUntilUsed } from "../../../engine/loading";
 import { Media } from "../../../engine/media/api";
 import { Engine } from "../../../engine/playback/api";
 import { Project } from "../../../model/project/api";
@@ -16,7 +16,7 @@ const PICTURES_AHEAD = 6;
 function picturesOf(layer: Layer): number {
   const video = videoOf(layer);
   if (!video) return 1;
-  if (isResting(video)) return 0;
+  if (isClosedUntilUsed(video)) return 0;
   return layer.reverse ? 1 : PICTURES_AHEAD;
 }
 
@@ -75,7 +75,7 @@ export const memory = {
     if (!App.Touch?.on) return;
     for (const layer of Project.allLayers()) {
       const video = layer.visible ? null : videoOf(layer);
-      if (video && !isResting(video) && !isNeeded(layer)) putToRest(video);
+      if (video && !isClosedUntilUsed(video) && !isNeeded(layer)) closeUntilUsed(video);
     }
   },
 

@@ -1,4 +1,4 @@
-import { EncodeLane } from "../../../../engine/encode";
+import { PictureEncoder } from "../../../../engine/encode";
 
 /**
  * Bytes at the beginning of a JPEG file that are searched for the orientation. A preview of the photo may come before
@@ -56,7 +56,7 @@ async function decodeByElement(file: Blob): Promise<ImageBitmap | null> {
 }
 
 async function encoded(picture: ImageBitmap, type?: "image/png"): Promise<Blob | null> {
-  const lane = new EncodeLane();
+  const lane = new PictureEncoder();
   const { width: w, height: h } = picture;
   const file = await new Promise<Blob | null>((resolve) =>
     lane.encode({ picture, w, h, ...(type && { type }) }, resolve),

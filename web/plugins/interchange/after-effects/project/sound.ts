@@ -1,5 +1,5 @@
 import { util } from "../../../../core/util";
-import { finite, layerGain, steadyGain } from "../../../../engine/playback/layer-gain";
+import { finiteGain, hasSteadyGain, layerGain } from "../../../../engine/playback/layer-gain";
 import type { AEValue } from "../../after-effects-api";
 import { num, r6, thin } from "../values";
 import type { LayerJob } from "./build-state";
@@ -17,7 +17,7 @@ const decibels = (gain: number): number => (gain < SILENCE ? SILENT_DB : num(20 
 function gainAt({ layer }: LayerJob, t: number): number {
   const end = layer.start + layer.dur;
   if ((layer.fadeIn > 0 && t <= layer.start) || (layer.fadeOut > 0 && t >= end)) return 0;
-  return Math.max(0, finite(layerGain(layer, util.clamp(t, layer.start, end - EPS))));
+  return Math.max(0, finiteGain(layerGain(layer, util.clamp(t, layer.start, end - EPS))));
 }
 
 function sampleTimes({ layer, fps }: LayerJob): number[] {
@@ -34,7 +34,7 @@ export function soundOf(job: LayerJob): AEValue<number> | undefined {
   const { layer } = job;
   return job.inComp(() => {
     const reference = gainAt(job, layer.start + Math.max(0, layer.fadeIn) + 0.0001);
-    if (steadyGain(layer)) return Math.abs(reference - 1) > EPS ? { v: decibels(reference) } : undefined;
+    if (hasSteadyGain(layer)) return Math.abs(reference - 1) > EPS ? { v: decibels(reference) } : undefined;
     const keys = sampleTimes(job).map((t) => ({
       t: r6(t),
       v: decibels(gainAt(job, t)),
