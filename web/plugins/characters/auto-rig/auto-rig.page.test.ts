@@ -20,7 +20,7 @@ beforeEach(() => Project.newProject());
 
 type Place = [x: number, y: number, w: number, h: number];
 
-/** A picture of a part around a point; it turns about its own middle. */
+/** Creates a part whose picture is centred on a point. The part turns about the picture's centre. */
 function part(name: string, [x, y, w, h]: Place, fields: Partial<Layer> = {}): Layer {
   const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10, index: 0 });
   Object.assign(layer.data, { w, h });
@@ -53,7 +53,8 @@ test("nothing moves; parts hang on the nearest one above and turn where they joi
     Anim.setKey(arm, "pos", 0, [580, 380]);
     Anim.setKey(arm, "pos", 2, [600, 300]);
   });
-  // Only the hand follows the moving arm from now on.
+  // Before rigging, the hand doesn't follow the animated arm. From now on it does, so only its current position is
+  // compared.
   const still = all.filter((layer) => layer !== hand);
   const places = () => [placeOf(hand), ...[0, 1, 2].map((t) => still.map((layer) => placeOf(layer, t)))];
   const before = places();
@@ -158,7 +159,7 @@ test("what lies on a turned, mirrored and hidden head goes along with it; what s
   Object.assign(head, { rotation: 45, flipH: true, visible: false });
   const mouth = part("Miệng/A", [500, 300, 30, 10]);
   const hidden = part("Miệng/O", [500, 300, 20, 20], { visible: false });
-  // Inside of the box around the turned head, but not of the head.
+  // The moon lies inside the bounding box of the rotated head, but not on the head itself.
   const moon = part("Trăng", [445, 215, 20, 20]);
   const hat = part("Mũ", [500, 200, 120, 30]);
   const holder = part("Cờ", [900, 300, 10, 90]);
@@ -328,7 +329,7 @@ test("another character's parts come at the right size, and what is kept stays o
   };
   const before = [torso, arm, hand, hat].map(sizeOf);
   const joint = anchorOf(head);
-  // Half as tall, its head drawn at half the size and its hair 40 pixels above the neck.
+  // This character is half as tall. Its head is drawn at half the size, and its hair lies 40 pixels above the neck.
   const source = {
     layers: [
       { id: "L1", parent: null, pos: [0, 0], anchor: [0, 0], scale: [100, 100], rig: { part: "than" } },
@@ -380,7 +381,7 @@ test("a new head has the size and the side of a character that was scaled and mi
     image: () => ({ mediaId: "m9" }),
   };
   CharRig.swapParts(CharRig.findChar()!, source, ["dau"]);
-  // The hips carry the half size and the mirroring.
+  // The source's hips are mirrored and scaled to 50 %, so the head itself isn't.
   expect([head.scale, head.masks, head.keys["mask:mk1:path"]]).toEqual([[80, 80], [mask], undefined]);
 });
 
@@ -464,7 +465,7 @@ test("turned, mirrored and animated parts under a carrier stay where they are as
     Anim.setKey(arm, "scale", 1, [70, 70]);
   });
   App.state.time = 1;
-  // About another joint, a turning arm goes other ways before and after this moment.
+  // With a new pivot, the animated arm would move differently before and after the current time.
   const places = () => [hips, torso, head, arm, hand, carrier].map((layer) => placeOf(layer, 1));
   const before = places();
   expect(CharRig.rig().ok).toBe(true);

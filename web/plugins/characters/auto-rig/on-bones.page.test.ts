@@ -53,14 +53,14 @@ const MOUTHS: Painted[] = [
   ["A", 962, 398],
 ];
 
-/** A drawing as large as the picture, with a small box around a point. */
+/** Creates a drawing as large as the composition, with a small box around a point. */
 function sheet([name, x, y]: Painted): Layer {
   const layer = Project.addLayer("drawing", { select: false, start: 0, dur: 10, name });
   penOf(layer.rt.canvas!).fillRect(x - 15, y - 15, 30, 30);
   return layer;
 }
 
-/** A rigged figure that walks for four seconds and waves from the second one on. */
+/** Creates a rigged character that walks for four seconds and waves from the second one on. */
 function walker(more: readonly Painted[] = []): Layer[] {
   const parts = PARTS.filter(([name]) => !more.some(([own]) => own === name)).map(([name, x, y, w, h]) => {
     const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10 });
@@ -79,7 +79,7 @@ const TIMES = Array.from({ length: 30 }, (_, i) => i / 5);
 const seen = (parts: readonly Layer[]) =>
   parts.map(({ id }) => TIMES.map((t) => Renderer.corners(App.getLayer(id)!, t)));
 
-/** How far the corners of both are apart at most. */
+/** Returns the largest distance between corresponding corners. */
 const apart = (one: ReturnType<typeof seen>, other: ReturnType<typeof seen>) =>
   Math.max(
     ...one.flatMap((times, i) =>
@@ -171,14 +171,18 @@ describe("rigging a figure again leaves its picture and its motions", () => {
     expect(CharRig.rig({ keepAnchors: true }).ok).toBe(true);
     expect(apart(seen(parts), before)).toBeLessThan(0.3);
     expect(apart(without(), wanted)).toBeLessThan(0.3);
-    // Motions go where the parts hang, or they would take the figure apart or move nothing.
+    // Motions must be written to the bones that carry the parts. Written to the parts, they would pull the character
+    // apart or move nothing.
     const s = App.project.layers.find(({ type }) => type === "skeleton");
     expect(CharRig.moverOf(CharRig.findChar()!).skel).toBe(s);
   });
 });
 
 describe("pictures of a moving figure that become one switched layer", () => {
-  /** Where the middle of a picture's paint is seen, also through the layer that shows it. */
+  /**
+   * Returns where the centre of a picture's painted area is seen at each time, also if a switch layer shows the
+   * picture.
+   */
   const placeOf = ([name, x, y]: Painted) => {
     const host = App.project.layers.find(({ type }) => type === "switch");
     const inner = host && Switch.inner(host)!;

@@ -189,14 +189,14 @@ test("a piece of a cut character begins at once, also where its parts play faste
     layer("comp", { name: "Túi", data: { compId: inner } });
     const hand = layer("solid", { name: "Tay" });
     Anim.setKey(hand, "rotation", 5, 40);
-    // Two motions: one is over before the cut.
+    // The keyframes belong to two motions. The first motion ends before the cut.
     for (const [t, mb] of [1, 2, 6].map((t) => [t, t < 3 ? "b1" : "b2"] as const)) {
       Object.assign(Anim.setKey(hand, "opacity", t, 10 * t), { mb, mo: 0 });
     }
   });
   const host = layer("comp", { name: "Bé", data: { compId: body }, mblk: [{ id: "b1" }, { id: "b2" }] });
   const later = App.edit("Cắt", () => Project.split(host, 4)!);
-  /** What each layer shows of its source at a time of the composition. */
+  /** Returns the source time that each visible layer shows at a time of the composition. */
   const shown = (layers: readonly Layer[], t: number) =>
     layers.flatMap((one) => {
       const { name, start, dur, srcOffset } = one;
@@ -215,7 +215,8 @@ test("a piece of a cut character begins at once, also where its parts play faste
   ]);
   expect(App.MotionBlocks!.all().filter(({ owner }) => second.includes(owner))).toHaveLength(1);
   expect(shown(insideOf(second.find(({ name }) => name === "Túi")!), 5)).toEqual([["Thư", 5]]);
-  // A still figure fills the film, whichever of its pieces was saved.
+  // A character without animation lasts until the end of the composition, also if only one piece of a cut clip was
+  // saved.
   expect([first, second].map((layers) => shown(layers, 9).length)).toEqual([4, 4]);
 });
 
@@ -289,7 +290,7 @@ test("one item that can't be read hides no other, and new ones are stored", asyn
     if (id === first!.id) return Promise.reject(new SyntaxError("Unexpected end of JSON input"));
     return get(id);
   });
-  // Another window has changed it.
+  // Storing the item empties its cache, like a change in another window.
   await CharLib._put(first!);
   said();
   expect((await CharLib.refresh()).map(({ id }) => id)).toEqual([second!.id]);

@@ -17,7 +17,7 @@ UI.toast = vi.fn();
 
 const RATE = 16_000;
 
-/** A recording in 16 bits: a low tone where the text has an "o", a hiss where it has an "e", 0.1 s each. */
+/** Creates a 16-bit recording. Each letter lasts 0.1 s: "o" is a low tone, "e" is a hiss. */
 function recording(text: string): File {
   const step = RATE / 10;
   const samples = Int16Array.from({ length: text.length * step }, (_, i) => {
@@ -76,7 +76,7 @@ test("the mouth follows the speech in one step, with a key only where the pictur
 test("the sound is measured where it is heard, at any speed and place in the file", async () => {
   Object.assign(voice, { speed: 0.5, srcOffset: 0.3, dur: 4, start: 1 });
   await LipSync.run(voice, mouth);
-  // What lies at 0.6 seconds of the file is heard at 1 + (0.6 - 0.3) / 0.5, and so on.
+  // Sound at 0.6 s of the file is heard at 1 + (0.6 − 0.3) / 0.5 = 1.6 s, which is frame 16.
   expect(keys()).toEqual([
     [10, 2],
     [16, 0],
@@ -115,7 +115,7 @@ test("what was undone or moved while the sound was read still gets its keyframes
   expect(History.undoStack.length).toBe(steps);
   History.undo();
   const elsewhere = LipSync.run(App.getLayer(voice.id), App.getLayer(mouth.id));
-  // A copy of the project has the same ids.
+  // A copy of the project contains the same layer ids.
   Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
   await expect(elsewhere).rejects.toThrow("không còn");
 });

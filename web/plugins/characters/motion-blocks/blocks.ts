@@ -43,7 +43,7 @@ function frameRates(): (layer: Layer) => number | undefined {
   };
 }
 
-/** Keyframes whose speed has changed are rounded to this fraction of a frame. */
+/** After a change of speed, the times of keyframes are rounded to 1/1000 of a frame. */
 const STEPS_PER_FRAME = 1000;
 
 /** Returns the time of a keyframe for a motion that begins at `start` and plays at `speed`. */

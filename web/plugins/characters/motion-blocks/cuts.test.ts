@@ -14,7 +14,7 @@ import { apply, figure } from "./test-kit";
 
 beforeEach(() => Project.newProject());
 
-/** A figure in a composition of its own, seen through a clip of 10 seconds. */
+/** Creates a character in a composition of its own, shown by a clip of 10 seconds. */
 function hosted(): Layer {
   const compId = Project.createComp({ name: "An", duration: 10 });
   Project.withComp(compId, () => figure());
@@ -33,7 +33,7 @@ function wave(owner: Layer, t: number, options = {}): void {
 }
 
 const ARM = "tay_tren_R";
-/** How the arm is turned in each tenth of a second of the film; once for each clip that shows it then. */
+/** Returns the rotation of the arm at each tenth of a second, once for each clip that shows the arm at that time. */
 const seen = () =>
   Array.from({ length: 110 }, (_, i) => {
     const t = i / 10;
@@ -82,7 +82,7 @@ test.each<[string, () => unknown]>([
     const whole = play([], t);
     expect(play([3], t)).toEqual(whole);
     expect(play([3, 4], t)).toEqual(whole);
-    // It came to rest before the cut.
+    // This motion ended before the cut.
     if (t < 1) expect(play([3], t, false)).toEqual(whole);
   }
 });

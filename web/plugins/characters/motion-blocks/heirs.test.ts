@@ -12,7 +12,7 @@ import { apply, figure } from "./test-kit";
 
 let host: Layer;
 
-/** A character that waves, seen through one clip. */
+/** Creates a waving character that one clip shows. */
 beforeEach(() => {
   Project.newProject();
   const compId = Project.createComp({ name: "An", duration: 10 });

@@ -36,7 +36,7 @@ test("a motion begins and ends in the pose of its beginning, and slows down on t
   Anim.setKey(head, "rotation", 2, 99);
   Anim.setKey(head, "rotation", 6, 5);
   apply(who, { motion: "idle" });
-  // The value at the beginning comes from the keyframes that are there; later ones stay.
+  // The existing keyframes determine the value at the beginning. Keyframes after the motion stay.
   expect(shown(head)).toEqual([
     [0, 99],
     [1.87, 100.5],
@@ -73,7 +73,7 @@ test("an arm is lifted, held no higher than it is meant to be, and lowered", () 
   ]);
   const other = figure();
   apply(other, { motion: "wave", loops: 1, facing: "left" });
-  // Seen from the other side the left arm is nearer, and it swings to that side.
+  // When the character looks to the left, the left arm is nearer to the viewer and swings to the left.
   expect(shown(partOf(other, "tay_tren_L"))[1]).toEqual([0.37, -140]);
   expect(partOf(other, "tay_tren_R").keys["rotation"] ?? []).toEqual([]);
   const asked = figure();
@@ -196,7 +196,7 @@ test("a motion goes along with its clips, also into another composition, and sta
   for (const layer of who.layers) layer.start = 1;
   const host = Project.precompose(who.layers)!;
   expect(MotionBlocks.forRow(host).map(({ t0, t1, off }) => [t0, t1, off])).toEqual([[1, 3, 1]]);
-  // As when the head gets another parent and stays where it is.
+  // All values change by 30, as if the head had got another parent without moving on the screen.
   for (const one of head.keys["rotation"]!) one.v = Number(one.v) + 30;
   MotionBlocks.setAmp(id, 0);
   expect(shown(head).map(([, v]) => v)).toEqual([40, 40, 40, 40]);
@@ -254,6 +254,6 @@ test("a limb that was drawn once and mirrored bends as its twin does, whatever e
   const [arm, forearm] = bend({});
   expect(bend({ flipH: true })).toEqual([arm, -forearm!]);
   expect(bend({ scale: [100, -100] })).toEqual([arm, -forearm!]);
-  // The whole figure looks the other way, and so does all that it does.
+  // If the whole character is mirrored, its movements are mirrored as well.
   expect(bend({ flipH: true }, { flipH: true })).toEqual([-arm!, forearm]);
 });

@@ -17,7 +17,7 @@ const TIMES = [0, 0.5, 1, 1.5, 2];
 const places = (layer: Layer, by = 0) =>
   TIMES.map((t) => Renderer.worldMatrix(layer, t + by).map((value) => Math.round(value * 10) / 10 + 0));
 
-/** Sets keyframes as a ready-made motion does. */
+/** Sets keyframes like those of a ready-made motion. */
 function move(owner: Layer, prop: string, ...values: [t: number, v: number | number[]][]): string {
   MotionStrength.capture({
     owner,
@@ -48,7 +48,7 @@ test("what a parent's motion did with a layer that is taken off goes on belongin
   const hand = clip({ dur: 10, pos: [0, 80], parent: arm.id });
   const id = move(arm, "rotation", [0, 0], [1, 60], [2, 0]);
   const before = places(hand);
-  // Between two motions nothing needs a keyframe, or it would stay behind without them.
+  // No keyframe may be created between both motions. It would remain after the motions are deleted.
   App.state.time = 3;
   move(arm, "rotation", [5, 0], [6, -30], [7, 0]);
   leaveCarriers([hand]);

@@ -11,7 +11,7 @@ Object.assign(CharRig, vocabulary, finding, motions);
 
 const PARTS: PartName[] = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R", "tay_duoi_R"];
 
-/** A character whose upper arm hangs at 10°, in the open composition or in one that a layer shows. */
+/** Creates a character whose upper arm is rotated by 10°, in the open composition or in one that a layer shows. */
 export function figure(fields: Partial<CharHandle> = {}): CharHandle {
   const layers = PARTS.map((name) =>
     clip({ name, row: name, start: 0, dur: 10, pos: [100, 200], rotation: 10 }),

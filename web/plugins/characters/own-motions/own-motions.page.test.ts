@@ -21,7 +21,7 @@ const toast = vi.fn();
 UI.toast = toast;
 const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
 
-/** Other tests fill and empty the browser's stores at the same time: these have their own. */
+/** Separate storage for this file, because other tests change the browser's storage at the same time. */
 beforeEach(() => {
   const kept = new Map<string, string>();
   vi.stubGlobal("localStorage", {
@@ -32,7 +32,7 @@ beforeEach(() => {
   said();
 });
 
-/** A skeleton with keyframes at 2, 2.5 and 3 s, all of them selected. */
+/** Creates a skeleton with selected keyframes at 2, 2.5 and 3 s. */
 function posed() {
   const s = Project.addLayer("skeleton", { start: 0, dur: 10 });
   App.edit("Dáng", () => {
@@ -49,7 +49,7 @@ function posed() {
 
 const shown = (id: string, prop: string) => Anim.sorted(App.getLayer(id)!, prop).map(({ t, v }) => [t, v]);
 
-/** A library with one item. */
+/** Replaces the library by one with a single item. */
 function shelve(item: Partial<LibraryItem>): void {
   let kept = item as LibraryItem;
   vi.spyOn(library, "_change").mockImplementation(async (_, fields) => (kept = { ...kept, ...fields(kept) }));

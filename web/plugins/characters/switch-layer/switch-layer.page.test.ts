@@ -18,7 +18,7 @@ const toast = vi.fn();
 UI.toast = toast;
 const PROP = Switch.PROP;
 
-/** A drawing of the composition's size with one painted box. */
+/** Creates a drawing as large as the composition, with one painted box. */
 function drawing(name: string, color: string, [x, y, w, h]: number[], fields: Partial<Layer> = {}): Layer {
   const layer = Project.addLayer("drawing", { name, start: 0, dur: 4, select: false });
   const pen = penOf(layer.rt.canvas!);
@@ -35,7 +35,7 @@ async function gathered(...layers: Layer[]): Promise<Layer> {
   return (await Switch.fromSelection())!;
 }
 
-/** What is seen at points of the composition: r, g, or nothing. */
+/** Returns the colour at points of the composition: r, g, or nothing. */
 function seen(t: number, ...points: [x: number, y: number][]): string {
   const ctx = new OffscreenCanvas(200, 100).getContext("2d", { willReadFrequently: true })!;
   Renderer.render(ctx as unknown as CanvasRenderingContext2D, t, { transparent: true });
@@ -281,7 +281,7 @@ describe("the pictures", () => {
     seen(2);
     remove();
     error.mockRestore();
-    // The one picture that is shown, and no other.
+    // Only the shown picture is drawn.
     expect(met).toEqual([["M10", 1.5, [layer.id], 2]]);
     expect([Renderer.compStack, Renderer.cur, Renderer._depth]).toEqual([[], null, 0]);
   });
@@ -436,7 +436,7 @@ describe("made of files", () => {
       return Project.addLayer("image", { mediaId: id, name, start: 0, dur: 4, select: false });
     };
     const [small, wide] = [add("Nhỏ", 1, 10), add("To", 2, 30)];
-    // As in a figure that was made larger: the second one lies 40 pixels beside the first.
+    // The character was enlarged by 2, so the pictures of both mouths are 40 pixels apart.
     Object.assign(small, { pos: [60, 40], scale: [200, 200] });
     Object.assign(wide, { pos: [100, 40], scale: [200, 200] });
     const head = drawing("Đầu", "#0000ff", [0, 0, 90, 70]);

@@ -17,14 +17,16 @@ import type { Layer, Matrix } from "../../../core/records";
 import { UI } from "../../../ui/api";
 import { Skeleton, type SkeletonData } from "../skeleton-api";
 
-/** Figures and simple pictures for tests of the skeleton. */
 const { Project, Renderer, History } = App;
 
 export const toast = vi.fn();
 UI.toast = toast;
 App._initPlugin(App.reg.plugins.get("skeleton")!);
 
-/** A new skeleton in a new composition of 1920 × 1080, on the layer's own coordinates when `plain`. */
+/**
+ * Creates a skeleton in a new composition of 1920 × 1080. With `plain`, the layer isn't moved or scaled, so its
+ * coordinates are those of the composition.
+ */
 export function figure(data: Partial<SkeletonData> = {}, plain = false): Layer {
   const s = Skeleton.create(data.view);
   Object.assign(s.data, data);
@@ -40,7 +42,7 @@ export function picture(fields: Partial<Layer> = {}): Layer {
   return Object.assign(layer, fields);
 }
 
-/** A shape layer of two groups: an arm of its own and the rest. */
+/** Creates a shape layer with two groups: an arm and the rest. */
 export function shapes(fields: Partial<Layer> = {}): { layer: Layer; arm: string } {
   const layer = Project.addLayer("shape", { select: false, start: 0, dur: 10 });
   const { Shape } = App;
@@ -53,7 +55,7 @@ export function shapes(fields: Partial<Layer> = {}): { layer: Layer; arm: string
 
 export const worldOf = (layer: Layer, t = App.state.time): Matrix => Renderer.worldMatrix(layer, t);
 
-/** From the group's paths to the composition. */
+/** Returns the matrix from the group's paths to the composition. */
 export const groupWorld = (layer: Layer, id: string, t = App.state.time): Matrix => {
   const group = App.Shape!.groupList(layer).find((one) => one.id === id)!;
   return mulMat(worldOf(layer, t), App.Shape!.groupMatrix(layer, group, t));

@@ -20,7 +20,7 @@ const pinsAt = (layer: Layer) =>
     return round([cx, cy]);
   });
 
-/** How far the pins are from their rest. */
+/** Returns the distance of each pin from its position at rest. */
 const bentBy = (layer: Layer) =>
   Math.max(
     ...layer.puppet!.pins.map((pin) => {
@@ -93,7 +93,10 @@ describe("an animated figure", () => {
   const TIMES = [0, 0.3, 0.5, 0.9, 1, 1.4, 2, 3];
   const names = ["thân", "tay trái", "cẳng tay trái", "bàn tay trái"];
   const course = (layers: readonly Layer[]) => layers.map((layer) => TIMES.map((t) => worldOf(layer, t)));
-  /** To a fifth of a pixel, and the angles to less than anybody sees. */
+  /**
+   * Checks that the layers haven't moved. Positions may differ by 0.2 pixels, the rotation and scale of the matrix by
+   * 0.002.
+   */
   const expectStayed = (layers: readonly Layer[], before: ReturnType<typeof course>) => {
     const away = course(layers).flatMap((all, l) =>
       all.flatMap((matrix, i) =>
@@ -103,7 +106,7 @@ describe("an animated figure", () => {
     expect(Math.max(...away)).toBeLessThan(1);
   };
 
-  /** Parts that hang on each other, on a scaled and mirrored carrier, and turn about their joints. */
+  /** Creates an animated chain of body parts. Their common parent is scaled and mirrored. */
   function walker(): Layer[] {
     const carrier = picture({ scale: [-70, 70], rotation: 10, pos: [960, 500] });
     let above = carrier;

@@ -10,7 +10,10 @@ const Shape = App.Shape!;
 
 const square = (side: number) => [0, 0, 0, 0, 0, 0, side, 0, 0, 0, 0, 0, side, side, 0, 0, 0, 0];
 
-/** A face that fills most of the frame: what hangs on a bone in it never reaches its edge. */
+/**
+ * Creates a face that fills most of the frame, with an eye that can be attached to a bone. The eye never reaches the
+ * edge of the face.
+ */
 function face(): { layer: Layer; eye: string } {
   const layer = Project.addLayer("shape", { select: false, start: 0, dur: 10 });
   Object.assign(layer, { pos: [200, 100], scale: [90, 90] });
@@ -33,7 +36,7 @@ const canvas = () => {
   }) as never as CanvasRenderingContext2D;
 };
 
-/** How many values of a picture are off those of one drawn anew. */
+/** Returns how many colour values differ from those of a newly drawn picture. */
 function apart(shown: CanvasRenderingContext2D, t: number): number {
   const anew = canvas();
   Renderer.within({ purpose: "whole" }, () => Renderer.render(anew, t));

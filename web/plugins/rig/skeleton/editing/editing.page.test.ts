@@ -27,7 +27,7 @@ const event = ([x, y]: Pair, more: Partial<ToolEvent> = {}): ToolEvent =>
 const press = (place: Pair, more?: Partial<ToolEvent>): PressOwner | null =>
   who.press(event(place, more)) ?? null;
 
-/** A whole drag; the answer tells whether the skeleton took it. */
+/** Performs a whole drag. Returns whether the skeleton handled it. */
 function drag(from: Pair, to: Pair, more?: Partial<ToolEvent>): boolean {
   const owner = press(from, more);
   owner?.move?.(event(to, more));
