@@ -113,7 +113,7 @@ function linkOthers({ others, parts, worn }: RigPlan, t: number): void {
 }
 
 /** Rigs the character according to the plan. Runs inside an edit, with the character's composition open. */
-function apply(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
+function applyPlan(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
   withoutAutoKey(() =>
     atTime(t, () => {
       linkParts(plan, t);
@@ -156,7 +156,7 @@ export const rigging = {
         const plan = planning.plan(layers, t, { keepAnchors });
         if (!plan.usable) return { ok: false, plan };
         const kind = skeleton ?? plan.suggest;
-        const rigged = apply(plan, kind, t);
+        const rigged = applyPlan(plan, kind, t);
         if (cl || comp.id !== App.project.rootId) comp.rig = { skeleton: kind, rootId: rigged.root.id };
         return rigged;
       }),
@@ -170,7 +170,7 @@ export const rigging = {
       const { comp, layers } = App.project;
       const plan = planning.plan(layers, 0);
       if (!plan.usable || plan.count < MIN_PARTS_UNASKED) return null;
-      const rigged = apply(plan, plan.suggest, 0);
+      const rigged = applyPlan(plan, plan.suggest, 0);
       comp.rig = { skeleton: rigged.skeleton, rootId: rigged.root.id };
       return rigged;
     });

@@ -48,7 +48,7 @@ const LEFT = ["l", "left", "trai"];
 const SWITCH_LAYER_PREFIX = /^Đổi hình:\s*/;
 const COPY_NUMBER = /\s*\(\d+\)$/;
 
-const find = (table: Aliases, name: string): string | undefined =>
+const lookUp = (table: Aliases, name: string): string | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined;
 
 const standard = (name: string): PartName | null => vocabulary.PARTS.find((part) => part === name) ?? null;
@@ -90,12 +90,12 @@ export function accents(name: string): "right" | "none" | "wrong" {
 
 function partOf(name: string): PartName | null {
   const text = fold(name);
-  const whole = standard(text) ?? standard(find(WHOLE, text) ?? "");
+  const whole = standard(text) ?? standard(lookUp(WHOLE, text) ?? "");
   if (whole) return whole;
   const [, head = "", side = ""] = SIDED.exec(text) ?? [];
   const limb = head.replace(/_+$/, "");
   return standard(
-    `${find(LIMBS, limb) ?? find(LABEL_NAMES, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`,
+    `${lookUp(LIMBS, limb) ?? lookUp(LABEL_NAMES, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`,
   );
 }
 

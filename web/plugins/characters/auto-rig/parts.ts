@@ -22,13 +22,13 @@ const TABLE: readonly [part: PartName, parent: PartName | null, label: string][]
   ["ban_chan_R", "ong_chan_R", "Bàn chân phải"],
 ];
 
-const by = <T>(column: (row: (typeof TABLE)[number]) => T) =>
+const columnByPart = <T>(column: (row: (typeof TABLE)[number]) => T) =>
   Object.fromEntries(TABLE.map((row) => [row[0], column(row)])) as Record<PartName, T>;
 
 export const vocabulary = {
   PARTS: TABLE.map(([part]) => part),
-  PARENT: by(([, parent]) => parent),
-  LABEL: by(([, , label]) => label),
+  PARENT: columnByPart(([, parent]) => parent),
+  LABEL: columnByPart(([, , label]) => label),
   OPTIONAL: ["mat", "ban_tay_L", "ban_tay_R"] as readonly PartName[],
   SKELETONS: { real: "Người thật", chibi: "Chibi" },
   SWAP_GROUPS: [

@@ -7,7 +7,7 @@ export type Scaled = Pick<Layer, "id" | "parent" | "scale" | "flipH" | "flipV">;
 
 export const times = (a: Pair, b: Pair): Pair => [a[0] * b[0], a[1] * b[1]];
 /** Divides two scales. Division by 0 is avoided: a layer with scale 0 has no size to compare with. */
-export const over = (a: Pair, b: Pair): Pair => [a[0] / (b[0] || 1), a[1] / (b[1] || 1)];
+export const divideScales = (a: Pair, b: Pair): Pair => [a[0] / (b[0] || 1), a[1] / (b[1] || 1)];
 
 /** Returns the layer's own scale as factors. Negative factors mean that the layer is mirrored. */
 export const localScale = ({ scale = [100, 100], flipH, flipV }: Partial<Scaled>): Pair => [
@@ -32,5 +32,5 @@ export function heightNow(
   const now: Pair = root ? chainScale(root, layers) : [1, 1];
   // Characters that were rigged by earlier versions have no stored scale.
   const then = rig.scale ?? (now.map(Math.abs) as Pair);
-  return times([rig.height, rig.height], over(now, then));
+  return times([rig.height, rig.height], divideScales(now, then));
 }

@@ -9,7 +9,7 @@ import { UI } from "../../../ui/api";
 import type { CharHandle, CharRigApi, PartName, SwapResult, SwapSource } from "../auto-rig-api";
 import { finding } from "./find";
 import { vocabulary } from "./parts";
-import { chainScale, heightNow, localScale, over, times } from "./scale";
+import { chainScale, divideScales, heightNow, localScale, times } from "./scale";
 
 const { PARTS, SWAP_GROUPS, SKELETONS } = vocabulary;
 
@@ -17,7 +17,7 @@ type SwapPart = SwapSource["layers"][number];
 
 /** Sets the layer's scale. Keyframes are multiplied by the same factor, so the animation keeps its proportions. */
 function setScale(layer: Layer, wanted: Pair): void {
-  const factor = over(wanted, localScale(layer));
+  const factor = divideScales(wanted, localScale(layer));
   const [x, y] = layer.scale;
   layer.scale = [(x || 100) * factor[0], (y || 100) * factor[1]];
   for (const key of layer.keys["scale"] ?? []) key.v = times(key.v as Pair, factor);
@@ -30,7 +30,7 @@ function moveTo(layer: Layer, place: Pair): void {
 }
 
 /** Returns the layer's anchor in the coordinate system of its children. */
-const anchorOf = ({ anchor, childShift = [0, 0] }: Layer): Pair => minus(anchor, childShift);
+const anchorForChildren = ({ anchor, childShift = [0, 0] }: Layer): Pair => minus(anchor, childShift);
 
 /**
  * Replaces the masks and removes the puppet pins. They were made for the old picture and would cut or distort the new
@@ -88,11 +88,17 @@ class Swap {
       source.layers.find(({ rig }) => rig?.root),
       source.layers,
     );
-    this.ratio = own && theirs ? over(own, theirs) : [1, 1];
+    this.ratio = own && theirs ? divideScales(own, theirs) : [1, 1];
     for (const layer of source.layers) if (layer.rig?.part) this.parts.set(layer.rig.part, layer);
     for (const layer of PARTS.flatMap((part) => clipsOf(character, part))) {
       const scale = chainScale(layer, layers);
-      const joint = { layer, oldScale: scale, newScale: scale, oldAnchor: anchorOf(layer), replaced: false };
+      const joint = {
+        layer,
+        oldScale: scale,
+        newScale: scale,
+        oldAnchor: anchorForChildren(layer),
+        replaced: false,
+      };
       this.joints.set(layer.id, joint);
     }
   }
@@ -101,7 +107,7 @@ class Swap {
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
     for (const part of PARTS) {
-      for (const { id } of clipsOf(character, part)) this.visit(part, this.joints.get(id)!);
+      for (const { id } of clipsOf(character, part)) this.updatePart(part, this.joints.get(id)!);
       const [one] = clipsOf(character, part);
       if (!one) continue;
       if (this.joints.get(one.id)!.replaced) swapped.push(part);
@@ -115,13 +121,13 @@ class Swap {
     for (const layer of App.project.layers) {
       const parent = this.joints.get(layer.parent ?? "");
       if (!parent?.replaced || this.joints.has(layer.id)) continue;
-      const change = over(parent.oldScale, parent.newScale);
-      moveTo(layer, this.follow(layer, parent, change));
+      const change = divideScales(parent.oldScale, parent.newScale);
+      moveTo(layer, this.positionOnParent(layer, parent, change));
       setScale(layer, times(localScale(layer), change));
     }
   }
 
-  private visit(part: PartName, joint: Joint): void {
+  private updatePart(part: PartName, joint: Joint): void {
     const { layer } = joint;
     const parentLayer = App.getLayer(layer.parent);
     const parent = this.joints.get(layer.parent ?? "");
@@ -131,14 +137,15 @@ class Swap {
     const picture = this.wanted.has(part) && from ? this.source.image(part) : null;
     if (from && picture) {
       const scale = times(chainScale(from, this.source.layers), this.ratio);
-      setScale(layer, over(scale, frame.new));
+      setScale(layer, divideScales(scale, frame.new));
       showPicture(layer, picture.mediaId, from);
       if (parent?.replaced) moveTo(layer, this.placeOf(from));
       Object.assign(joint, { newScale: scale, replaced: true });
       return;
     }
-    const change = over(frame.old, frame.new);
-    if (parent?.replaced) moveTo(layer, from ? this.placeOf(from) : this.follow(layer, parent, change));
+    const change = divideScales(frame.old, frame.new);
+    if (parent?.replaced)
+      moveTo(layer, from ? this.placeOf(from) : this.positionOnParent(layer, parent, change));
     setScale(layer, times(localScale(layer), change));
   }
 
@@ -152,7 +159,7 @@ class Swap {
    * Returns the new position of a layer that has no counterpart in the source. The position follows the new scale of
    * its parent.
    */
-  private follow(layer: Layer, parent: Joint, change: Pair): Pair {
+  private positionOnParent(layer: Layer, parent: Joint, change: Pair): Pair {
     return plus(parent.layer.anchor, times(minus(layer.pos, parent.oldAnchor), change));
   }
 }

@@ -87,7 +87,7 @@ function unpack({ assets, ...saved }: SavedItem, zip: ZipReader): LibraryItem | 
 }
 
 /** Stores one imported item. Returns false if the item is unusable; the import then continues with the others. */
-async function store(saved: SavedItem | null, zip: ZipReader): Promise<boolean> {
+async function storeItem(saved: SavedItem | null, zip: ZipReader): Promise<boolean> {
   let item: LibraryItem | null = null;
   try {
     item = saved && unpack(saved, zip);
@@ -98,7 +98,7 @@ async function store(saved: SavedItem | null, zip: ZipReader): Promise<boolean> 
   return item !== null;
 }
 
-async function read(file: File): Promise<{ document: LibraryFile; zip: ZipReader }> {
+async function openLibraryFile(file: File): Promise<{ document: LibraryFile; zip: ZipReader }> {
   const zip = await Zip.read(file);
   const document: LibraryFile = JSON.parse(await zip.text(DOCUMENT));
   if (document?.format !== FORMAT) throw new Error(NO_LIBRARY_FILE);
@@ -116,7 +116,7 @@ async function loadSections(document: LibraryFile): Promise<string[]> {
 }
 
 async function importAll(file: File): Promise<number> {
-  const { document, zip } = await read(file);
+  const { document, zip } = await openLibraryFile(file);
   await CharLib.refresh();
   const items = Array.isArray(document.items) ? document.items : [];
   let stopped = false;
@@ -131,7 +131,7 @@ async function importAll(file: File): Promise<number> {
         return count;
       }
       job.step(`mục ${i + 1} / ${items.length}: ${item?.name ?? ""}`, i / items.length);
-      if (await store(item, zip)) count++;
+      if (await storeItem(item, zip)) count++;
     }
   } finally {
     job.close();

@@ -62,7 +62,7 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
 }
 
 /** Adds a layer with the medium: where the user dropped the card, or at the playhead. */
-function place(medium: MediaItem, { point, place }: DropPlace): Layer | null {
+function insertLayer(medium: MediaItem, { point, place }: DropPlace): Layer | null {
   if (place) return place([medium])[0] ?? null;
   // The first layer of a composition fills it, because the composition takes on the layer's size.
   const first = !App.project.layers.length;
@@ -79,7 +79,7 @@ export async function insertMedia(item: LibraryItem, where: DropPlace): Promise<
     UI.toast(`Không chèn được media “${item.name}”`, "error");
     return null;
   }
-  const layer = place(medium, where);
+  const layer = insertLayer(medium, where);
   if (layer) UI.toast(`Đã chèn “${item.name}”${where.place ? " vào timeline" : ""}`, "ok");
   Renderer.request();
   return layer;

@@ -22,7 +22,7 @@ interface Opened {
   zip: ZipReader | null;
 }
 
-async function open(file: File): Promise<Opened> {
+async function openProjectFile(file: File): Promise<Opened> {
   const zip = (await isPackage(file)) ? await openZip(file) : null;
   const json = zip ? await readDocument(zip) : parseDocument(await file.text());
   if (!isProject(json)) throw new Error(NO_PROJECT_FILE);
@@ -65,7 +65,7 @@ function fileOf({ asset, mime, fileName, name }: MediaMeta, zip: ZipReader | nul
 }
 
 async function toItem(file: File): Promise<LibraryItem> {
-  const opened = await open(file);
+  const opened = await openProjectFile(file);
   const { comps, main } = await compsOf(opened);
   const media: CharPayload["media"] = {};
   const blobs: LibraryItem["blobs"] = {};

@@ -37,7 +37,7 @@ otherWindows.addEventListener("message", ({ data }) => {
   CharLib.refresh().catch((error) => console.warn("[Thư viện]", error));
 });
 
-function written(id: string): void {
+function announceWrite(id: string): void {
   forget(id);
   otherWindows.postMessage(id);
 }
@@ -47,7 +47,7 @@ const byRank = (a: LibraryItem, b: LibraryItem): number =>
 
 const list = (): LibraryItem[] => [...items];
 
-function show(): void {
+function publishItems(): void {
   items = [...cached.values()].filter((item) => item !== null).sort(byRank);
   App.emit("charlib:changed", { count: items.length });
 }
@@ -82,7 +82,7 @@ function tellDamaged(): void {
 async function put(item: LibraryItem): Promise<void> {
   const { passing, put } = await shelf();
   await put(item);
-  written(item.id);
+  announceWrite(item.id);
   if (!passing || warned) return;
   warned = true;
   UI.toast(NOT_PERMANENT, "warn");
@@ -145,9 +145,9 @@ export const storing = {
       .reverse();
     for (let at = 0; at < unread.length; at += ITEMS_PER_BATCH) {
       await Promise.all(unread.slice(at, at + ITEMS_PER_BATCH).map(readOne));
-      if (at + ITEMS_PER_BATCH < unread.length) show();
+      if (at + ITEMS_PER_BATCH < unread.length) publishItems();
     }
-    show();
+    publishItems();
     tellDamaged();
     return list();
   },
@@ -155,7 +155,7 @@ export const storing = {
   remove: (id) =>
     inTurn(async () => {
       await (await shelf()).remove(id);
-      written(id);
+      announceWrite(id);
       await CharLib.refresh();
     }),
 

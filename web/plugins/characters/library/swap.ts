@@ -20,7 +20,7 @@ const NO_CHARACTER = "Chọn nhân vật đã rig trong bố cục trước";
 const SKELETON_SELECTED =
   'Nhân vật dùng Bộ xương chưa hỗ trợ "Đổi bộ phận" — hãy thay hình từng bộ phận rồi gắn lại vào xương';
 /** Message for a library character that uses a skeleton. */
-const bonesOf = (name: string) => `“${name}” trong Thư viện dùng Bộ xương — không lấy bộ phận được`;
+const usesSkeletonText = (name: string) => `“${name}” trong Thư viện dùng Bộ xương — không lấy bộ phận được`;
 const SELECT_FIRST = "Chọn nhân vật đã rig trong bố cục (lớp comp nhân vật) trước";
 const HINT =
   "Bộ phận mới được đặt khớp điểm xoay của nhân vật đang chọn (tỉ lệ theo chiều cao nhân vật). Keyframe chuyển động " +
@@ -150,7 +150,7 @@ export const swapping = {
     const item = CharLib.get(itemId);
     if (!item) return null;
     if (hangsOnBones(character) || savedWithBones(item)) {
-      UI.toast(hangsOnBones(character) ? SKELETON_SELECTED : bonesOf(item.name), "warn");
+      UI.toast(hangsOnBones(character) ? SKELETON_SELECTED : usesSkeletonText(item.name), "warn");
       return null;
     }
     const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));

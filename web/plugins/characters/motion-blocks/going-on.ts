@@ -22,10 +22,10 @@ export function withContinuations(id: string): BlockRef[] {
  * Returns strength tracks for keyframes that were copied behind a cut. The copies get the same strength as their
  * originals.
  */
-function tracksFor({ owner, blk }: BlockRef, made: readonly Continued[], fields: Partial<StrengthTrack>) {
+function tracksFor({ owner, blk }: BlockRef, copies: readonly Continued[], fields: Partial<StrengthTrack>) {
   const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
   return own.flatMap((track) => {
-    const there = made.filter(({ from, prop }) => from.id === track.l && prop === track.p);
+    const there = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
     return [...new Set(there.map(({ layer }) => layer.id))].map((l) => ({ ...track, ...fields, l }));
   });
 }
@@ -35,7 +35,7 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
 }
 
 /** Adds a block to the clip behind a cut. A shared `run` id connects this block with the one before the cut. */
-function recordOn(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
+function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
   const { owner, blk } = found;
   const id = newId("mb");
   const by = made[0]!.key.t - made[0]!.source.t;
@@ -65,7 +65,7 @@ export function continueBehindCuts(found: BlockRef, end: number): void {
   };
   const made = goOn(owner, own, { end, without });
   for (const clip of new Set(made.map((one) => one.clip))) {
-    recordOn(
+    addBlockTo(
       clip,
       found,
       made.filter((one) => one.clip === clip),

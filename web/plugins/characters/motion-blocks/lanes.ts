@@ -30,26 +30,27 @@ const HELP_TEXT =
   "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
 
 /** Cache of the block spans for each timeline view, calculated once per render. */
-const known = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
+const spanCache = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
 
 function indexOf(tl: TimelineView): Record<string, BlockSpan> {
-  let found = known.get(tl);
+  let found = spanCache.get(tl);
   if (found?.renders !== tl.renders)
-    known.set(tl, (found = { renders: tl.renders, index: MotionBlocks.index() }));
+    spanCache.set(tl, (found = { renders: tl.renders, index: MotionBlocks.index() }));
   return found!.index;
 }
 
 /**
  * Cache of the blocks whose keyframes are hidden. It is read for every visible keyframe and only changes with edits.
  */
-let hidden: Record<string, 1> | null = null;
-for (const event of ["project:changed", "comp:changed"] as const) App.on(event, () => void (hidden = null));
+let hiddenBlocks: Record<string, 1> | null = null;
+for (const event of ["project:changed", "comp:changed"] as const)
+  App.on(event, () => void (hiddenBlocks = null));
 keyFilters.add({
   id: "motion-blocks",
   hides({ mb }) {
     if (!mb) return false;
-    hidden ??= MotionBlocks.closed();
-    return mb in hidden;
+    hiddenBlocks ??= MotionBlocks.closed();
+    return mb in hiddenBlocks;
   },
 });
 
@@ -58,14 +59,14 @@ function toggle(id: string): void {
   if (!block) return;
   const label = `${block.open ? "Gom động tác" : "Xổ keyframe động tác"} "${block.name}"`;
   App.edit(label, () => MotionBlocks.setOpen(id, !block.open));
-  if (MotionBlocks.find(id)?.blk.open) tellWhere(id);
+  if (MotionBlocks.find(id)?.blk.open) tellWhereKeysAre(id);
 }
 
 /**
  * If the character has its own composition, the keyframes lie there and can't be shown below the clip. Tells the user
  * where they are.
  */
-function tellWhere(id: string): void {
+function tellWhereKeysAre(id: string): void {
   const layers = MotionBlocks.keysOf(id).map(({ l }) => l);
   const comp = Project.getCompData(Project.compIdOf(layers[0]))?.comp;
   if (!comp || layers.some((layer) => App.getLayer(layer.id))) return;

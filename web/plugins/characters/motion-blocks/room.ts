@@ -25,7 +25,7 @@ function rememberDurations(): () => void {
 }
 
 /** Returns the time of the last keyframe on each clip. */
-function endsOf(keys: Keys): Map<Layer, number> {
+function lastKeyTimes(keys: Keys): Map<Layer, number> {
   const ends = new Map<Layer, number>();
   for (const { l, k } of keys) ends.set(l, Math.max(k.t, ends.get(l) ?? 0));
   return ends;
@@ -46,11 +46,11 @@ export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], 
   known.putBack();
   const { rested } = known;
   const keys = blocks.flatMap((block) => block.keys);
-  for (const [clip, end] of endsOf(keys)) {
+  for (const [clip, end] of lastKeyTimes(keys)) {
     if (!rested.has(clip)) rested.set(clip, end <= Project.layerEnd(clip) + TIME_TOLERANCE_S);
   }
   change();
-  for (const [clip, last] of endsOf(keys)) {
+  for (const [clip, last] of lastKeyTimes(keys)) {
     const compId = Project.compIdOf(clip);
     const fps = Project.getCompData(compId)?.comp.fps;
     const end = frameFrom(last, fps);

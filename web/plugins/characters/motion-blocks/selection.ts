@@ -3,7 +3,7 @@ import { deleteTargets } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
 
 /** Panels only listen to changes of the layer selection, so this event is sent when only the block has changed. */
-const tell = () => App.emit("selection:changed", { ids: [...App.state.selection] });
+const announceSelection = () => App.emit("selection:changed", { ids: [...App.state.selection] });
 
 export const selection = {
   selected() {
@@ -17,7 +17,7 @@ export const selection = {
     App.state.selBlock = id ? { id, lid } : null;
     const { selection } = App.state;
     if (lid && App.getLayer(lid) && (selection.length !== 1 || selection[0] !== lid)) App.setSelection([lid]);
-    else tell();
+    else announceSelection();
   },
 
   clear() {
@@ -30,7 +30,7 @@ export const selection = {
     const found = MotionBlocks.selected();
     if (!found || App.state.selectedKeys.length) return false;
     App.edit(`Xóa động tác "${found.blk.name}"`, () => MotionBlocks.remove(found.blk.id));
-    tell();
+    announceSelection();
     return true;
   },
 } satisfies Partial<MotionBlocksApi>;

@@ -34,10 +34,10 @@ function deviation(value: PropValue | undefined, rest: PropValue | undefined): P
   return typeof value === "number" && typeof rest === "number" ? value - rest : undefined;
 }
 
-const scaled = (value: PropValue, by: number): PropValue =>
+const multiplied = (value: PropValue, by: number): PropValue =>
   Array.isArray(value) ? value.map((one) => one * by) : value * by;
 
-const moved = (rest: PropValue, by: PropValue): PropValue =>
+const addDistance = (rest: PropValue, by: PropValue): PropValue =>
   Array.isArray(rest) ? rest.map((one, i) => one + number((by as number[])[i])) : rest + number(by);
 
 function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
@@ -54,14 +54,14 @@ function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyf
  * Updates the value at rest. If all keyframes have changed by the same amount, the pose at rest has moved: the layer
  * has a new parent or position.
  */
-function followRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
+function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
   const { b, k = 1 } = track;
   if (b === undefined) return;
-  const changes = keys.map(({ v, md }) => deviation(v, moved(b, scaled(md!, k))));
+  const changes = keys.map(({ v, md }) => deviation(v, addDistance(b, multiplied(md!, k))));
   const [first] = changes;
   const differs = (one: PropValue | undefined) =>
     [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > VALUE_TOLERANCE);
-  if (first !== undefined && !changes.some(differs)) track.b = moved(b, first);
+  if (first !== undefined && !changes.some(differs)) track.b = addDistance(b, first);
 }
 
 /**
@@ -71,18 +71,18 @@ function followRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;
   const keys = keysOfTrack(track);
-  followRest(track, keys);
+  updateRest(track, keys);
   const { k: before = 1, b: rest } = track;
   for (const key of keys) {
     const now = before > VALUE_TOLERANCE ? deviation(key.v, rest) : undefined;
-    if (now !== undefined) key.md = scaled(now, 1 / before);
-    if (rest !== undefined) key.v = moved(rest, scaled(key.md!, factor));
+    if (now !== undefined) key.md = multiplied(now, 1 / before);
+    if (rest !== undefined) key.v = addDistance(rest, multiplied(key.md!, factor));
   }
   track.k = factor;
   return keys.length;
 }
 
-interface Found {
+interface KeyGroup {
   comp: string;
   layer: string;
   prop: string;
@@ -90,9 +90,9 @@ interface Found {
 }
 
 /** Groups the keyframes by layer and property. Keyframes that were deleted since the capture are left out. */
-function grouped(collected: readonly Keyframe[]): Found[] {
+function grouped(collected: readonly Keyframe[]): KeyGroup[] {
   const wanted = new Map([...new Set(collected)].map((key, i) => [key, i]));
-  const groups: (Found & { first: number })[] = [];
+  const groups: (KeyGroup & { first: number })[] = [];
   for (const { id: comp, layers } of Project.allComps()) {
     for (const { id: layer, keys: lists } of layers) {
       for (const [prop, list] of Object.entries(lists)) {
@@ -117,11 +117,11 @@ const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   (old.t0 ?? 0) <= now.t1! + TIME_TOLERANCE_S &&
   (old.t1 ?? 0) >= now.t0! - TIME_TOLERANCE_S;
 
-function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): StrengthTrack | null {
+function trackOf({ comp: c, layer: l, prop: p, keys }: KeyGroup, blk: string): StrengthTrack | null {
   const list = [...keys].sort((a, b) => a.t - b.t);
   const b = Anim._copy(list[0]!.v);
   if (deviation(b, b) === undefined) return null;
-  for (const key of list) key.md = deviation(key.v, b) ?? scaled(b, 0);
+  for (const key of list) key.md = deviation(key.v, b) ?? multiplied(b, 0);
   const held = list.some((key) => heldKeys.has(key)) && { held: true };
   return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
 }
@@ -132,7 +132,7 @@ function trackOf({ comp: c, layer: l, prop: p, keys }: Found, blk: string): Stre
  */
 function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
   const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);
-  const holderOf = ({ comp }: Found) =>
+  const holderOf = ({ comp }: KeyGroup) =>
     hostedComp(owner) === comp ? owner : (pieces.find((piece) => hostedComp(piece) === comp) ?? owner);
   const groups = grouped(collected);
   const holders = new Set(groups.map(holderOf));
@@ -145,7 +145,7 @@ function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: nu
 
 function createBlockOn(
   owner: Layer,
-  groups: readonly Found[],
+  groups: readonly KeyGroup[],
   fields: Pick<MotionBlock, "name" | "k" | "run">,
 ) {
   const times = groups.flatMap(({ keys }) => keys.map(({ t }) => t));

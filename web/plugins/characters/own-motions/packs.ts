@@ -8,14 +8,14 @@ import { hasAliasTracks } from "./templates/apply";
 import { refreshPresetsPaint } from "./templates/box";
 import { loadCustomMotions, persist, upsert } from "./templates/store";
 
-const NAME = "Gói động tác";
+const DEFAULT_PACK_NAME = "Gói động tác";
 
 const files = new Packs({
   format: "SVLMotionPack",
   extension: Formats.motionExt,
   legacy: Formats.motionLegacy,
   pieces: "động tác",
-  name: NAME,
+  name: DEFAULT_PACK_NAME,
   ownName: "Gói động tác của tôi",
   quotes: ["“", "”"],
   nameless: "goi",
@@ -55,7 +55,7 @@ function readMotion(pack: PackHead, given: unknown, i: number): CustomMotion {
 export const readMotions = (pack: PackHead, list: readonly unknown[]): CustomMotion[] =>
   files.toldApart(list.map((motion, i) => readMotion(pack, motion, i)));
 
-function written(motion: CustomMotion): Partial<CustomMotion> {
+function toPackedMotion(motion: CustomMotion): Partial<CustomMotion> {
   const { id, name, dur, tracks, n, facing = "right", style, armAware, closed, created } = motion;
   const alias = hasAliasTracks(tracks);
   return {
@@ -101,7 +101,7 @@ export const packs: Members = {
 
   buildMotionPack({ ids, ...choice } = {}) {
     const chosen = loadCustomMotions().filter(({ id }) => !ids || ids.includes(id));
-    return { ...files.newHead(choice, NAME), motions: chosen.map(written) };
+    return { ...files.newHead(choice, DEFAULT_PACK_NAME), motions: chosen.map(toPackedMotion) };
   },
 
   exportMotionPack(choice) {

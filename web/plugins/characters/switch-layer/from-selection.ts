@@ -117,26 +117,26 @@ function detachPictures(sources: readonly Layer[], t: number): void {
       if (store.bone) App.Skeleton?.detachGroup(layer, id, t);
 }
 
-function gather(sources: Layer[], now: number): Layer | null {
+function createSwitchLayer(sources: Layer[], now: number): Layer | null {
   const leader = mainLayerOf(sources, now);
   const t = momentFor(leader, null);
   const frame = frameAround(sources, t);
-  const stead = rememberLayer(leader, t);
+  const replaced = rememberLayer(leader, t);
   const isPart = Boolean(leader.rig?.part);
-  const hung = attachedTo(sources, isPart ? leader : null);
+  const attached = attachedTo(sources, isPart ? leader : null);
   return App.edit(UNDO_LABEL, () => {
     const name = `Đổi hình: ${sources[0]!.name}`;
     if (isPart) removeMovements(leader, t);
     detachPictures(sources, t);
-    withoutAutoKey(() => leaveCarriers(hung, { motion: false, t }));
+    withoutAutoKey(() => leaveCarriers(attached, { motion: false, t }));
     const host = Project.precompose(sources, name);
     const child = Project.getCompData(host?.data.compId);
     if (!host || !child) return null;
     host.name = name;
     arrangePictures(child, frame, t - host.start);
     toSwitchLayer(host, child, frame);
-    takePlace(host, stead, { moving: isPart });
-    for (const layer of hung) withoutAutoKey(() => Project.setParent(layer, host));
+    takePlace(host, replaced, { moving: isPart });
+    for (const layer of attached) withoutAutoKey(() => Project.setParent(layer, host));
     switchData(host).index = Math.max(0, Switch.kids(host).indexOf(sources[0]!));
     Switch.syncItems(host);
     App.setSelection([host.id]);
@@ -147,7 +147,7 @@ function gather(sources: Layer[], now: number): Layer | null {
 }
 
 /** Waits until drawings and photos are loaded. Their size isn't known before. */
-async function loaded(sources: readonly Layer[]): Promise<void> {
+async function untilLoaded(sources: readonly Layer[]): Promise<void> {
   await Promise.allSettled(sources.map((layer) => App.layerType(layer)?.whenReady?.(layer)));
 }
 
@@ -155,7 +155,7 @@ export const gathering = {
   async fromSelection() {
     const { openId, mark } = App.project;
     const chosen = sourcesNow();
-    if (chosen.length > 1) await loaded(chosen);
+    if (chosen.length > 1) await untilLoaded(chosen);
     // While the pictures loaded, the user may have undone steps, deleted layers or changed the selection.
     const ids = new Set(chosen.map(({ id }) => id));
     const here = App.project.openId === openId && App.project.mark === mark;
@@ -168,7 +168,7 @@ export const gathering = {
       return null;
     }
     try {
-      const layer = gather(sources, App.state.time);
+      const layer = createSwitchLayer(sources, App.state.time);
       if (layer) {
         UI.toast(
           `Đã tạo lớp đổi hình (${Switch.count(layer)} hình). Bấm ▸ trên timeline để xổ và sửa từng hình; bấm hình trong Thuộc tính để đặt keyframe.`,

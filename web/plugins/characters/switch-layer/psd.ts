@@ -12,11 +12,11 @@ const SWITCHABLE_FOLDER = /mouth|miệng|mieng|mom|hand|tay|eye|mắt/i;
 const membersOf = (group: string): MediaItem[] =>
   Media.list().filter((item) => item.group === group && !item.missing);
 
-function make(folder: string, items: readonly MediaItem[]) {
+function createFromFolder(folder: string, items: readonly MediaItem[]) {
   return Switch.fromMediaItems(items, { psd: true, name: `Đổi hình: ${folder}` });
 }
 
-function ask(folders: Map<string, MediaItem[]>): void {
+function askForFolder(folders: Map<string, MediaItem[]>): void {
   const names = [...folders.keys()];
   let chosen = names.find((name) => SWITCHABLE_FOLDER.test(name.normalize("NFC"))) ?? names[0]!;
   const list = UI.field.select({
@@ -35,7 +35,7 @@ function ask(folders: Map<string, MediaItem[]>): void {
         primary: true,
         run(close) {
           close();
-          make(chosen, folders.get(chosen)!);
+          createFromFolder(chosen, folders.get(chosen)!);
         },
       },
     ],
@@ -61,8 +61,8 @@ export const documents = {
       return null;
     }
     const wanted = folder ?? (folders.size === 1 ? [...folders.keys()][0] : undefined);
-    if (wanted !== undefined) return make(wanted, folders.get(wanted) ?? []);
-    ask(folders);
+    if (wanted !== undefined) return createFromFolder(wanted, folders.get(wanted) ?? []);
+    askForFolder(folders);
     return null;
   },
 } satisfies Partial<SwitchApi>;

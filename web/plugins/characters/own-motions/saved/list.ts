@@ -58,7 +58,7 @@ export const applyChosen = (): Promise<void> =>
     focusChosen();
   });
 
-const small = (text: string, title: string, run: () => void) =>
+const smallButton = (text: string, title: string, run: () => void) =>
   h("button", { type: "button", class: "cl-button", title, "aria-label": title, onclick: run }, text);
 
 function row(item: LibraryItem, motion: CharMotion): HTMLElement {
@@ -73,8 +73,8 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
     /^data:image\//.test(thumb) && h("img", { src: thumb, alt: "", draggable: "false" }),
     h("span", { class: "cm-name", text: name }),
     h("span", { class: "cm-time" }, `${Math.round(dur * 10) / 10}s`),
-    small("✎", "Đổi tên", () => rename(item, motion)),
-    small("✕", "Xóa chuyển động", () => remove(item, motion)),
+    smallButton("✎", "Đổi tên", () => rename(item, motion)),
+    smallButton("✕", "Xóa chuyển động", () => remove(item, motion)),
   );
   element.addEventListener("pointerdown", (event) => {
     if ((event.target as Element).closest("button")) return;
@@ -93,7 +93,7 @@ function foot(item: LibraryItem): HTMLElement {
   return h(
     "div",
     { class: "cm-foot" },
-    small("＋", save, () => saving.saveMotionDialog(item)),
+    smallButton("＋", save, () => saving.saveMotionDialog(item)),
     "Lặp",
     loopsField(choice, "Số lần lặp khi áp"),
     "Tốc độ ×",

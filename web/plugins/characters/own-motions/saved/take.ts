@@ -4,7 +4,7 @@ import type { Keyframe, Layer } from "../../../../core/records";
 import type { CharMotionKey, MotionSelection } from "../../own-motions-api";
 
 const [WIDTH, HEIGHT] = [160, 120];
-const ROOM: Pair = [140, 104];
+const FIGURE_AREA_PX: Pair = [140, 104];
 const THUMBNAIL_POSES = 5;
 
 export const isMotionProp = (prop: string): boolean =>
@@ -71,7 +71,10 @@ function drawing(pen: CanvasRenderingContext2D, poses: readonly Line[][]): void 
   const points = poses.flat(2);
   const [xs, ys] = [0, 1].map((axis) => points.map((point) => point[axis]!)) as [number[], number[]];
   const [left, top, right, bottom] = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)];
-  const scale = Math.min(ROOM[0] / Math.max(1, right - left), ROOM[1] / Math.max(1, bottom - top));
+  const scale = Math.min(
+    FIGURE_AREA_PX[0] / Math.max(1, right - left),
+    FIGURE_AREA_PX[1] / Math.max(1, bottom - top),
+  );
   pen.fillStyle = "#1b1d22";
   pen.fillRect(0, 0, WIDTH, HEIGHT);
   pen.translate(WIDTH / 2, HEIGHT / 2);

@@ -118,7 +118,7 @@ function applyAt(
   return MotionStrength.capture({ run, owner: cl ?? s, amp: options.amp, name: motion.name });
 }
 
-function tell({ name }: CharMotion, { keys, skipped }: MotionApplyResult): void {
+function reportResult({ name }: CharMotion, { keys, skipped }: MotionApplyResult): void {
   const missing = skipped.length ? ` — bỏ qua xương không có: ${skipped.join(", ")}` : "";
   UI.toast(`Đã áp chuyển động “${name}” (${keys} keyframe)${missing}`, skipped.length ? "warn" : "ok");
 }
@@ -174,7 +174,7 @@ export const applying: Applying = {
       History.mergeTop(since, `Chèn “${item.name}” + ${label}`);
     }
     Renderer.request();
-    tell(motion, result);
+    reportResult(motion, result);
     return result;
   },
 

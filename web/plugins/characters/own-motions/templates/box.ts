@@ -40,7 +40,7 @@ const choice = (title: string, options: [string, string][], value: string, set: 
 };
 
 /** Keeps a label and its control on one line. */
-const named = (label: string, control: HTMLElement) => h("label", { class: "cm-named" }, label, control);
+const labelled = (label: string, control: HTMLElement) => h("label", { class: "cm-named" }, label, control);
 
 function optionsRow(): HTMLElement {
   const facing = choice(
@@ -65,10 +65,10 @@ function optionsRow(): HTMLElement {
   return h(
     "div",
     { class: "cm-foot" },
-    named("Lặp", loopsField(presetOpts, "Số lần lặp")),
-    named("Tốc độ ×", speedField(presetOpts, "Tốc độ (× 1 = tốc độ gốc)")),
-    named("Hướng mặt", facing),
-    named("Tay", arm),
+    labelled("Lặp", loopsField(presetOpts, "Số lần lặp")),
+    labelled("Tốc độ ×", speedField(presetOpts, "Tốc độ (× 1 = tốc độ gốc)")),
+    labelled("Hướng mặt", facing),
+    labelled("Tay", arm),
     ampCtl(presetOpts, "preset-amp"),
   );
 }

@@ -59,7 +59,7 @@ type Reading = [
   deviation: (value: Keyframe["v"], rest: Keyframe["v"]) => number,
 ];
 
-const at = (value: Keyframe["v"], axis: number, missing = 0): number =>
+const axisValue = (value: Keyframe["v"], axis: number, missing = 0): number =>
   Array.isArray(value) ? (value[axis] ?? missing) : missing;
 
 /**
@@ -68,10 +68,11 @@ const at = (value: Keyframe["v"], axis: number, missing = 0): number =>
  */
 function readings(prop: string, height: number, turn: number): Reading[] {
   if (prop === "rotation") return [["rotation", 3, (v, rest) => turn * (Number(v) - (Number(rest) || 0))]];
-  if (prop === "scale") return [["scaleY", 4, (v, rest) => at(v, 1, 100) / (at(rest, 1, 100) || 100) - 1]];
+  if (prop === "scale")
+    return [["scaleY", 4, (v, rest) => axisValue(v, 1, 100) / (axisValue(rest, 1, 100) || 100) - 1]];
   return [
-    ["posX", 4, (v, rest) => (at(v, 0) - at(rest, 0)) / height],
-    ["posY", 4, (v, rest) => (at(v, 1) - at(rest, 1)) / height],
+    ["posX", 4, (v, rest) => (axisValue(v, 0) - axisValue(rest, 0)) / height],
+    ["posY", 4, (v, rest) => (axisValue(v, 1) - axisValue(rest, 1)) / height],
   ];
 }
 

@@ -9,7 +9,7 @@ import { presetOpts } from "./options";
 import { loadCustomMotions, persist } from "./store";
 
 const { h } = util;
-const NAME = "Động tác của tôi";
+const DEFAULT_MOTION_NAME = "Động tác của tôi";
 
 export const saving = {
   captureCustomMotion: ({ facing } = {}) => captureMotion(facing ?? presetOpts.facing),
@@ -33,7 +33,7 @@ export const saving = {
   saveCustomMotionDialog() {
     const taken = saving.saveCustomMotion() as MotionCapture | null;
     if (!taken) return;
-    const input = h("input", { type: "text", class: "f-input wide", value: NAME });
+    const input = h("input", { type: "text", class: "f-input wide", value: DEFAULT_MOTION_NAME });
     const from = taken.selected ? "keyframe đã chọn" : "đầu phát / cụm keyframe";
     const dialog = UI.dialog({
       title: "Lưu động tác",
@@ -53,7 +53,10 @@ export const saving = {
           primary: true,
           run(close) {
             close();
-            saving.saveCustomMotion({ name: input.value.trim() || NAME, facing: taken.facing });
+            saving.saveCustomMotion({
+              name: input.value.trim() || DEFAULT_MOTION_NAME,
+              facing: taken.facing,
+            });
             refreshPresetsPaint();
           },
         },

@@ -7,7 +7,7 @@ import { groupsOf } from "./groups";
 
 const MATRIX_TOLERANCE = 1e-6;
 
-function standAlike(one: Layer, other: Layer, t: number): boolean {
+function haveSamePose(one: Layer, other: Layer, t: number): boolean {
   const { world } = Skeleton.solve(other, t);
   return Object.entries(Skeleton.solve(one, t).world).every(([id, frame]) =>
     frame.every((value, i) => Math.abs(value - world[id]![i]!) < MATRIX_TOLERANCE),
@@ -21,7 +21,7 @@ function standAlike(one: Layer, other: Layer, t: number): boolean {
 function laterClip(layer: Layer, id: string): Layer | null {
   const s = App.getLayer(id);
   const shown = s && pieceAt(s, layer.start);
-  return s && shown !== s && standAlike(s, shown!, layer.start) ? shown : null;
+  return s && shown !== s && haveSamePose(s, shown!, layer.start) ? shown : null;
 }
 
 /**

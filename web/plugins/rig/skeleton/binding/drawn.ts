@@ -9,14 +9,14 @@ import { groupsOf } from "./groups";
 import { restackSides } from "./order";
 
 /** Ids of the layers and groups that existed before an edit. */
-interface Known {
+interface ExistingIds {
   layers: Set<string>;
   groups: Set<string>;
 }
 
 const keyOf = (layer: Layer, group: string): string => `${layer.id}/${group}`;
 
-function known(): Known {
+function existingIds(): ExistingIds {
   const { layers } = App.project;
   const groups = layers.flatMap((layer) => groupsOf(layer).map(({ id }) => keyOf(layer, id)));
   return { layers: new Set(layers.map(({ id }) => id)), groups: new Set(groups) };
@@ -25,7 +25,7 @@ function known(): Known {
 const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.length && chosenSkel());
 
 /** Attaches new layers and groups of an edit to the bone `b`. Returns whether anything was attached. */
-function bindNew(layer: Layer, before: Known, s: Layer, b: string): boolean {
+function bindNew(layer: Layer, before: ExistingIds, s: Layer, b: string): boolean {
   if (!before.layers.has(layer.id)) {
     const isDrawn = layer.type === "drawing" || App.Shape?.isShape(layer) === true;
     return isDrawn && !layer.bone && Skeleton.attachRigid(layer, s, b);
@@ -44,7 +44,7 @@ let running = false;
 commitWorks.add({
   id: "skeleton",
   order: 10,
-  begin: () => (drawsOnBone() ? known() : null),
+  begin: () => (drawsOnBone() ? existingIds() : null),
   run(before) {
     const s = chosenSkel();
     const [b] = Skeleton.sel.bones;

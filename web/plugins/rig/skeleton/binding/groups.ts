@@ -19,7 +19,7 @@ import { BY } from "../figure/tables";
 import { addLayerMotion, removeLayerMotion } from "./group-motion";
 import { GroupValues } from "./group-values";
 
-const NONE: Matrix = [1, 0, 0, 1, 0, 0];
+const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
 
 export const groupsOf = (layer: Layer): ShapeGroupEntry[] => App.Shape?.groupList(layer) ?? [];
 
@@ -29,7 +29,7 @@ export const groupItem = (layer: Layer | null, id: string | null): ShapeGroupEnt
 /** Returns the matrix from the coordinate system that contains the group's transform to the composition. */
 export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
   const before = App.Shape!.groupPre(layer, group, t);
-  return mulMat(Renderer.worldMatrix(layer, t), before ?? NONE);
+  return mulMat(Renderer.worldMatrix(layer, t), before ?? IDENTITY);
 }
 
 /**

@@ -82,11 +82,11 @@ const wordsOf = (name: string): string[] =>
 const matchesWord = (written: string | undefined, word: string): boolean =>
   written === word || written === withoutAccents(word);
 
-const holds = (name: readonly string[], phrase: readonly string[]): boolean =>
+const containsPhrase = (name: readonly string[], phrase: readonly string[]): boolean =>
   name.some((_, i) => phrase.every((word, k) => matchesWord(name[i + k], word)));
 
-const found = (name: readonly string[], table: readonly Words[]): string | undefined =>
-  table.find(([, phrases]) => phrases.some((phrase) => holds(name, phrase.split(" "))))?.[0];
+const findEntry = (name: readonly string[], table: readonly Words[]): string | undefined =>
+  table.find(([, phrases]) => phrases.some((phrase) => containsPhrase(name, phrase.split(" "))))?.[0];
 
 function byStandard(name: string): string | null {
   const [, base = "", side = ""] = /^(.*?)(?:_([LR]))?$/.exec(App.CharRig?.partKey(name) ?? "") ?? [];
@@ -98,10 +98,10 @@ export const naming = {
   nameToBone(name) {
     const words = wordsOf(name.slice(name.lastIndexOf("/") + 1));
     if (words.some((word) => /^pivot(:|$)/.test(word))) return null;
-    if (MISLEADING_NAMES.some((thing) => holds(words, thing.split(" ")))) return null;
-    const part = found(words, PARTS) ?? "";
+    if (MISLEADING_NAMES.some((thing) => containsPhrase(words, thing.split(" ")))) return null;
+    const part = findEntry(words, PARTS) ?? "";
     if (BY[part]) return part;
-    const bone = part + (found(words, SIDES) ?? "");
+    const bone = part + (findEntry(words, SIDES) ?? "");
     if (BY[bone]) return bone;
     return words.every((word) => word === withoutAccents(word)) ? byStandard(name) : null;
   },

@@ -26,21 +26,21 @@ const CTRL_BONE_HIT_PX = 3;
 const REPEATED_CLICK = { px: 5, ms: 4000 };
 
 /** Ends the handling of a press that needs no drag. */
-const DONE: PressOwner = {};
+const HANDLED: PressOwner = {};
 
 /** State of repeated clicks on the same point. Each click selects the next of the bones that overlap there. */
-let series: { s: string; place: Pair; ids: string[]; index: number; time: number } | null = null;
+let clickSeries: { s: string; place: Pair; ids: string[]; index: number; time: number } | null = null;
 
-function pick(s: Layer, ids: string[], { sx, sy }: ToolEvent): string {
+function boneOfClick(s: Layer, ids: string[], { sx, sy }: ToolEvent): string {
   const time = util.inputTime();
   const again =
-    series?.s === s.id &&
-    distance(series.place, [sx, sy]) < REPEATED_CLICK.px &&
-    time - series.time < REPEATED_CLICK.ms &&
-    series.ids.join() === ids.join();
-  if (!again) series = { s: s.id, place: [sx, sy], ids, index: 0, time };
-  else Object.assign(series!, { index: (series!.index + 1) % ids.length, time });
-  return ids[series!.index]!;
+    clickSeries?.s === s.id &&
+    distance(clickSeries.place, [sx, sy]) < REPEATED_CLICK.px &&
+    time - clickSeries.time < REPEATED_CLICK.ms &&
+    clickSeries.ids.join() === ids.join();
+  if (!again) clickSeries = { s: s.id, place: [sx, sy], ids, index: 0, time };
+  else Object.assign(clickSeries!, { index: (clickSeries!.index + 1) % ids.length, time });
+  return ids[clickSeries!.index]!;
 }
 
 function boxHandleAt(s: Layer, { sx, sy, viewer }: ToolEvent) {
@@ -63,7 +63,7 @@ const layerAt = ({ x, y }: ToolEvent): Layer | null => Renderer.hitTest(x, y, Ap
 function pressBone(s: Layer, id: string, event: ToolEvent): PressOwner {
   if (event.ctrl || event.shift) {
     toggleBone(s, id);
-    return DONE;
+    return HANDLED;
   }
   const chosen = chosenBones(s);
   const many = chosen.length > 1 && chosen.includes(id);
@@ -85,7 +85,7 @@ function pressFigure(s: Layer, event: ToolEvent): PressOwner | null {
   }
   const picture = ctrl && Skeleton.sel.bones.length && layerAt(event);
   const bones = Skeleton.bonesAt(s, viewer, sx, sy, picture ? CTRL_BONE_HIT_PX : undefined);
-  if (bones.length) return pressBone(s, pick(s, bones, event), event);
+  if (bones.length) return pressBone(s, boneOfClick(s, bones, event), event);
   return !ctrl && Skeleton.handleHit(s, viewer, sx, sy) ? moveDrag(event, s) : null;
 }
 
@@ -101,7 +101,7 @@ function pressPicture(event: ToolEvent): PressOwner | null {
   if (event.ctrl && chosen && Skeleton.sel.bones.length) {
     const layer = layerAt(event);
     if (layer) Skeleton.attachSelectedTo(layer, chosen, groupAt(layer, event));
-    return DONE;
+    return HANDLED;
   }
   if (Skeleton.sel.bones.length && !event.ctrl && !event.shift) clearBones();
   return null;

@@ -11,15 +11,15 @@ const DEFAULT_HARD_ZONE = 0.15;
 
 export const isBend = (bone: BoneBinding | undefined): boolean => bone?.m === "puppet";
 
-const NONE: Matrix = [1, 0, 0, 1, 0, 0];
-const isNone = (m: Matrix): boolean =>
-  m.every((value, i) => Math.abs(value - NONE[i]!) < (i < 4 ? 1e-12 : 1e-9));
+const IDENTITY: Matrix = [1, 0, 0, 1, 0, 0];
+const isIdentity = (m: Matrix): boolean =>
+  m.every((value, i) => Math.abs(value - IDENTITY[i]!) < (i < 4 ? 1e-12 : 1e-9));
 
 /** Returns how the skeleton layer has moved since the picture was attached; null if it hasn't moved. */
 export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
   const before = isBend(layer.bone) ? layer.bone?.sw0 : undefined;
   const change = before && mulMat(Renderer.worldMatrix(s, t), invMat(before));
-  return change && !isNone(change) ? change : null;
+  return change && !isIdentity(change) ? change : null;
 }
 
 /** Sets whether the picture bends only near the joints. The sections between the joints then stay rigid. */

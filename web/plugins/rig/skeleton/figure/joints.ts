@@ -17,11 +17,13 @@ export const dataOf = (s: Layer): SkeletonData => s.data as unknown as SkeletonD
 export const isCustom = (s: Layer): boolean => Boolean(dataOf(s).drawn);
 
 /** Returns the same joint on the other side of the body. Joints in the middle are returned unchanged. */
-const twin = (joint: string): string => joint.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
+const oppositeJoint = (joint: string): string => joint.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
 
 /** Exchanges the positions of left and right joints. */
 export const mirrored = (joints: Joints): Joints =>
-  Object.fromEntries(Object.entries(joints).map(([joint]) => [joint, joints[twin(joint)] ?? joints[joint]!]));
+  Object.fromEntries(
+    Object.entries(joints).map(([joint]) => [joint, joints[oppositeJoint(joint)] ?? joints[joint]!]),
+  );
 
 /** Cache of scaled presets. They are read for every bone in every frame, and only few different ones exist. */
 const scaled = new Map<string, Joints>();

@@ -46,7 +46,7 @@ function lineOf({ a, z }: ScreenBone): Line {
   return { length, u: [dx / length, dy / length], n: [-dy / length, dx / length] };
 }
 
-function blade(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void {
+function boneShape(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void {
   const w = halfWidth(length);
   const [x, y] = [a[0] + 0.18 * length * u[0], a[1] + 0.18 * length * u[1]];
   ctx.beginPath();
@@ -60,7 +60,7 @@ function blade(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void {
 function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: BindingMark): void {
   const line = lineOf(bone);
   ctx.globalAlpha = BONE_OPACITIES[bone.d]!;
-  blade(ctx, bone, line);
+  boneShape(ctx, bone, line);
   ctx.fillStyle = chosen ? SELECTED_COLOR : BONE_FILLS[bone.d]!;
   ctx.fill();
   ctx.lineJoin = "round";

@@ -47,7 +47,7 @@ export const isPickable = (s: Layer, bone: string): boolean =>
 export const stageOf = (viewer: ViewerApi, [x, y]: Pair): Pair => pairOf(viewer.compToScreen(x, y));
 
 /** Widens a range to at least one unit around its centre. */
-const widened = (from: number, to: number): Pair =>
+const atLeastOneUnit = (from: number, to: number): Pair =>
   to - from < 1 ? [(from + to - 1) / 2, (from + to + 1) / 2] : [from, to];
 
 /**
@@ -106,7 +106,7 @@ export const places = {
     if (!used.length) return null;
     const span = (axis: 0 | 1) => {
       const values = used.map((place) => place[axis]);
-      return widened(Math.min(...values), Math.max(...values));
+      return atLeastOneUnit(Math.min(...values), Math.max(...values));
     };
     const [[x0, x1], [y0, y1]] = [span(0), span(1)];
     return { x0, y0, x1, y1 };
