@@ -16,7 +16,7 @@ import {
 } from "mediabunny";
 import { remux } from "../tests/remux";
 import { App } from "../web/core/app";
-import { frameBegins, memoryHolders } from "../web/core/memory";
+import { beginFrame, memoryHolders } from "../web/core/memory";
 import { previewAt, requestPreview } from "../web/engine/glimpses";
 import { defaultComp } from "../web/model/comp";
 import type { Bench } from "./bench";
@@ -118,7 +118,7 @@ export default [
     goal: 100,
     prepare() {
       // What the last frame has shown stays.
-      frameBegins();
+      beginFrame();
       memoryHolders.get("glimpses")!.free!(false);
     },
     run: dragOn,

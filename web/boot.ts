@@ -1,6 +1,7 @@
 /**
- * The only place that fixes the load order: what shows a failing load, core, then the folders in the order of ARCHITECTURE.md,
- * and last the start-up. Features load by themselves: deleting a feature's folder removes it.
+ * Loads everything in the required order: first the display of loading errors, then the core, the folders as listed
+ * in ARCHITECTURE.md, and finally the start-up. Plugins are found automatically, so deleting a plugin's folder
+ * removes it.
  */
 import "./ui/error-bar";
 import "./core/util";
@@ -21,7 +22,7 @@ import { reasonOf } from "./core/reasons";
 
 declare global {
   interface Window {
-    /** For plugins and the console. */
+    /** For plugins and the browser console. */
     App: typeof App;
   }
 }

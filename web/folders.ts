@@ -1,4 +1,7 @@
-/** A folder imports only from itself and from folders before it; later ones are reached through `App`. */
+/**
+ * All folders in load order. A folder may only import from itself and from earlier ones. Later ones are reached
+ * through `App`.
+ */
 export const FOLDERS = [
   "core",
   "ui",

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { App } from "./app";
-import { frameBegins, type Lack, MemoryCache, makeRoom, memoryHolders } from "./memory";
+import { beginFrame, MemoryCache, type Missing, makeRoom, memoryHolders } from "./memory";
 
 const LIMIT = 100;
 const freed: string[] = [];
@@ -13,7 +13,7 @@ function cacheOf(id: string, until: (clear: () => void) => void = () => {}) {
 
 async function drawFrames(count: number, draw = () => {}): Promise<void> {
   for (let i = 0; i < count; i++) {
-    frameBegins();
+    beginFrame();
     draw();
     await Promise.resolve();
   }
@@ -54,7 +54,7 @@ test("nothing that is on show goes, and whoever can do without more memory learn
 });
 
 test("only what still looks the same and lacks nothing now is given back", () => {
-  const suffices = vi.fn((lack: Lack) => lack === "detail");
+  const suffices = vi.fn((lack: Missing) => lack === "detail");
   App.Renderer = { suffices } as never;
   const version = {};
   pictures.keep("whole", 1, "nothing", version, 5);

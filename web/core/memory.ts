@@ -3,11 +3,11 @@ import { type Ordered, OrderedList } from "./ordered";
 
 export type MemoryKind = "drawing" | "media" | "history" | "buffers";
 
-/** Somebody who keeps much in memory, and can tell how much. */
+/** A module that keeps much data in memory and knows its size. */
 export interface MemoryHolder extends Ordered {
   kind: MemoryKind;
   bytes(): number;
-  /** Gives back what can be made anew. `hard`: the user asked for it, also old undo steps may go. */
+  /** Frees data that can be made again. `hard`: the user has requested it, so old undo steps may be deleted too. */
   free?(hard: boolean): void;
 }
 
@@ -16,43 +16,50 @@ export const memoryHolders = new OrderedList<MemoryHolder>("Bộ nhớ");
 export const canvasBytes = ({ width, height }: { width: number; height: number }): number =>
   width * height * 4;
 
-/** What a drawn picture lacks: nothing, fineness that only lasting pictures need, or something still on its way. */
-export type Lack = "nothing" | "detail" | "part";
+/**
+ * How complete a drawn picture is: nothing is missing, only fine detail is missing (good enough for the viewer), or a
+ * part is still loading.
+ */
+export type Missing = "nothing" | "detail" | "part";
 
 const GIB = 2 ** 30;
-/** Gigabytes of a computer whose browser doesn't tell how many there are. */
-const LIKELY_MEMORY = 4;
-/** What a computer has beyond so many gigabytes is left to others. */
-const MOST_MEMORY = 8;
-/** All caches together take this part of the memory. Tablets end pages that take much more. */
-const SHARE = { computer: 1 / 5, tablet: 1 / 12 };
-/** What was drawn in one of so many frames is on show: pictures may change each other quickly. */
-export const FRAMES_ON_SHOW = 10;
+/** Assumed memory in gigabytes if the browser doesn't tell. */
+const DEFAULT_MEMORY_GB = 4;
+/** Memory above this many gigabytes isn't counted: other programs need some too. */
+const MAX_MEMORY_GB = 8;
+/** Fraction of the memory that all caches together may use. Tablets close pages that use much more. */
+const CACHE_SHARE = { computer: 1 / 5, tablet: 1 / 12 };
+/**
+ * A picture counts as visible if one of this many last frames has used it, because pictures may alternate quickly.
+ */
+export const VISIBLE_FRAMES = 10;
 
 interface Entry {
   readonly cache: { forget(key: unknown): void };
   readonly key: unknown;
   readonly bytes: number;
-  /** The last frame that needed it. */
+  /** Number of the last frame that used the entry. */
   frame: number;
 }
 
-/** The things of all caches, those that were used longest ago first. */
+/** Entries of all caches, the least recently used first. */
 const entries = new Set<Entry>();
-let held = 0;
+let usedBytes = 0;
 let frame = 0;
 let isInFrame = false;
 
 function limit(): number {
-  const { deviceMemory = LIKELY_MEMORY } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
-  return Math.min(MOST_MEMORY, deviceMemory) * GIB * (App.Touch?.on ? SHARE.tablet : SHARE.computer);
+  const { deviceMemory = DEFAULT_MEMORY_GB } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
+  return (
+    Math.min(MAX_MEMORY_GB, deviceMemory) * GIB * (App.Touch?.on ? CACHE_SHARE.tablet : CACHE_SHARE.computer)
+  );
 }
 
-/** The number of the frame that was begun last. */
+/** Returns the number of the current or last frame. */
 export const frameNumber = (): number => frame;
 
-/** Called by whoever begins to draw. All drawing until the running code ends belongs to one frame. */
-export function frameBegins(): void {
+/** Call this before drawing. All drawing in the same script task belongs to one frame. */
+export function beginFrame(): void {
   if (isInFrame) return;
   isInFrame = true;
   frame++;
@@ -68,43 +75,46 @@ function use(entry: Entry): void {
 }
 
 /**
- * Frees the things that were not needed for the longest time, whoever made them, until there is room for so many bytes.
- * False: all that is left is on show. Whoever can do without more memory asks here first.
+ * Frees the least recently used entries of all caches until `bytes` more fit into the memory limit. Returns false if
+ * only visible pictures are left; the caller should then use less memory if possible.
  */
 export function makeRoom(bytes: number): boolean {
   const most = limit() - bytes;
   for (const { cache, key, frame: last } of entries) {
-    if (held <= most || frame - last < FRAMES_ON_SHOW) break;
+    if (usedBytes <= most || frame - last < VISIBLE_FRAMES) break;
     cache.forget(key);
   }
-  return held <= most;
+  return usedBytes <= most;
 }
 
 export interface CacheDef<Key, Thing> {
   id: string;
   kind: MemoryKind;
   bytes(thing: Thing, key: Key): number;
-  /** Gives back what the browser would keep for longer. */
+  /** Frees resources that the browser would otherwise keep for longer. */
   free?(thing: Thing, key: Key): void;
-  /** Calls `clear` whenever none of the things may be shown any more. */
+  /** Registers `clear` to be called whenever all entries become invalid. */
   until(clear: () => void): void;
-  /** The things count in the limit, but somebody else already tells the user of their memory. */
+  /**
+   * Whether the memory overview for the user already counts this data elsewhere. It still counts for the memory
+   * limit.
+   */
   isToldElsewhere?: boolean;
 }
 
-/** For `until`: the things are made of layers and media, which another project doesn't have. */
+/** For `until`: clears the cache when another project is opened. */
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 
 interface Kept<Thing> extends Entry {
   readonly thing: Thing;
-  readonly lack: Lack;
+  readonly missing: Missing;
   readonly look: readonly unknown[];
 }
 
 /**
- * Keeps things that can be made anew, such as drawn and decoded pictures. All caches share one limit: beyond it, the
- * things go that were not needed for the longest time, but nothing that is on show.
+ * A cache for things that can be made again, such as drawn or decoded pictures. All caches share one memory limit.
+ * Above it, the least recently used entries are freed, but never visible ones.
  */
 export class MemoryCache<Key, Thing> {
   readonly #kept = new Map<Key, Kept<Thing>>();
@@ -129,16 +139,16 @@ export class MemoryCache<Key, Thing> {
     return this.#kept.size;
   }
 
-  /** The thing as it was kept, whether or not it may be shown. */
+  /** Returns an entry even if it is outdated. */
   at(key: Key): Thing | undefined {
     return this.#kept.get(key)?.thing;
   }
 
-  /** The thing, if it may be shown now: it was kept with this look and lacks nothing that is needed. */
+  /** Returns an entry if it can be shown now: it was stored with the same `look`, and is complete enough. */
   get(key: Key, ...look: readonly unknown[]): Thing | undefined {
     const kept = this.#kept.get(key);
     if (!kept?.look.every((value, i) => value === look[i])) return undefined;
-    if (kept.lack !== "nothing" && !App.Renderer.suffices(kept.lack)) return undefined;
+    if (kept.missing !== "nothing" && !App.Renderer.isGoodEnough(kept.missing)) return undefined;
     use(kept);
     return kept.thing;
   }
@@ -147,28 +157,28 @@ export class MemoryCache<Key, Thing> {
     return [...this.#kept.keys()];
   }
 
-  /** How many frames have begun since one has needed the thing; infinite where there is none. */
+  /** Returns the number of frames since the entry was last used; infinite if there is none. */
   age(key: Key): number {
     return frame - (this.#kept.get(key)?.frame ?? Number.NEGATIVE_INFINITY);
   }
 
-  /** Notes that the thing is on show or soon will be, also where it isn't drawn for that. False: there is none. */
-  nowShown(key: Key): boolean {
+  /** Marks the entry as visible, even if it isn't drawn now. Returns false if there is no such entry. */
+  markVisible(key: Key): boolean {
     const kept = this.#kept.get(key);
     if (kept) use(kept);
     return kept !== undefined;
   }
 
   /**
-   * Keeps a thing in the place of the one before, and makes room for it. `lack` is what `Renderer.lackOf` has told of its
-   * drawing, `look` all that decides how it looks, beside the key.
+   * Stores a thing and frees the previous one with the same key. `missing` is the result of `Renderer.missingAfter`; `look`
+   * contains all values, besides the key, on which the thing's look depends.
    */
-  keep(key: Key, thing: Thing, lack: Lack, ...look: readonly unknown[]): Thing {
+  keep(key: Key, thing: Thing, missing: Missing, ...look: readonly unknown[]): Thing {
     const { def } = this;
     const before = this.#remove(key);
     if (before && before.thing !== thing) def.free?.(before.thing, key);
     const cache = this as { forget(key: unknown): void };
-    const kept = { cache, key, thing, lack, look, bytes: def.bytes(thing, key), frame };
+    const kept = { cache, key, thing, missing, look, bytes: def.bytes(thing, key), frame };
     this.#kept.set(key, kept);
     entries.add(kept);
     this.#count(kept.bytes);
@@ -176,7 +186,7 @@ export class MemoryCache<Key, Thing> {
     return thing;
   }
 
-  /** Hands the thing over: whoever takes it frees it or keeps it again. */
+  /** Removes an entry without freeing it. The caller must free it or store it again. */
   take(key: Key): Thing | undefined {
     return this.#remove(key)?.thing;
   }
@@ -201,10 +211,10 @@ export class MemoryCache<Key, Thing> {
 
   #count(bytes: number): void {
     this.#bytes += bytes;
-    held += bytes;
+    usedBytes += bytes;
   }
 
-  /** What the last frame has shown would only be made anew for the next one. */
+  /** Frees all entries except those that the last frame has used. */
   #freeUnseen(): void {
     for (const key of this.keys()) if (this.age(key)) this.forget(key);
   }

@@ -1,6 +1,6 @@
-import { canvasBytes, FRAMES_ON_SHOW, frameNumber, MemoryCache, makeRoom, untilReset } from "../core/memory";
+import { canvasBytes, frameNumber, MemoryCache, makeRoom, untilReset, VISIBLE_FRAMES } from "../core/memory";
 import { Renderer } from "../engine/renderer/api";
-import { isPassing } from "../engine/renderer/lacks";
+import { isForViewer } from "../engine/renderer/missing";
 
 /**
  * A picture of an image layer, decoded in advance.
@@ -40,7 +40,7 @@ const entries = new MemoryCache<Blob, Entry>({
   isToldElsewhere: true,
 });
 
-const isOnShow = (file: Blob): boolean => entries.age(file) < FRAMES_ON_SHOW;
+const isOnShow = (file: Blob): boolean => entries.age(file) < VISIBLE_FRAMES;
 
 const sum = (some: readonly Entry[]): number => some.reduce((bytes, entry) => bytes + entry.bytes, 0);
 
@@ -104,15 +104,15 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
   if (!file) return picture;
   const known = entries.at(file);
   const entry = known && (known.bitmap !== undefined || isOnShow(file)) ? known : addEntry(file, picture);
-  entries.nowShown(file);
+  entries.markVisible(file);
   const { bitmap, reduced } = entry;
   const isWhole = reduced === 1;
-  if (!isPassing()) return bitmap && isWhole ? bitmap : picture;
+  if (!isForViewer()) return bitmap && isWhole ? bitmap : picture;
   if (bitmap === undefined) return picture;
-  if (!bitmap) Renderer.lacks("part");
-  else if (!isWhole) Renderer.lacks("detail");
+  if (!bitmap) Renderer.reportMissing("part");
+  else if (!isWhole) Renderer.reportMissing("detail");
   return bitmap;
 }
 
 /** Keeps a picture decoded that is needed soon but not drawn at the moment. */
-export const staysDecoded = (file: Blob | null | undefined): void => void (file && entries.nowShown(file));
+export const staysDecoded = (file: Blob | null | undefined): void => void (file && entries.markVisible(file));

@@ -6,9 +6,9 @@ import { Media } from "../engine/media/api";
 import { Renderer } from "../engine/renderer/api";
 import { decoded, staysDecoded } from "./decoded";
 import { isLoaded, pictureAt } from "./images";
-import type { PaintedPart } from "./sheet-worker";
-import { knownPart, shownPart } from "./sheets";
 import { fillPicture, importedItem, mediaSize } from "./source";
+import type { PaintedPart } from "./sparse-picture-worker";
+import { knownPart, shownPart } from "./sparse-pictures";
 
 declare module "../core/records" {
   interface LayerRuntime {
@@ -75,7 +75,7 @@ layerTypes.add({
       if (shown) ctx.drawImage(shown, -w / 2, -h / 2, w, h);
       return;
     }
-    if (!Media.get(layer.data.mediaId)?.missing) Renderer.lacks("part");
+    if (!Media.get(layer.data.mediaId)?.missing) Renderer.reportMissing("part");
     ctx.fillStyle = "#2a2a2a";
     ctx.fillRect(-w / 2, -h / 2, w, h);
   },

@@ -14,7 +14,10 @@ const SNAP = 12;
 interface AnchorDrag {
   layer: Layer;
   tx: HistoryTx;
-  /** As at the press: the position changes with the anchor, the picture must not. */
+  /**
+   * Inverse transform of the layer at the start of the drag. Moving the anchor point changes the position too, but
+   * not the picture.
+   */
   inverse: Matrix;
   size: LayerSize;
 }
@@ -22,7 +25,9 @@ interface AnchorDrag {
 let drag: AnchorDrag | null = null;
 
 export const PanBehind = {
-  /** Moves the anchor to a point of the layer without moving its picture. Only an anchor with keyframes gets another one. */
+  /**
+   * Moves the anchor point without moving the layer's picture. If the anchor point is animated, this sets a keyframe.
+   */
   setAnchor(layer: Layer, anchor: [number, number], time: number): void {
     if (!Anim.hasKeys(layer, "anchor")) {
       moveAnchor(layer, anchor, time);
@@ -49,7 +54,7 @@ App.PanBehind = PanBehind;
 
 const movable = (layer: Layer | null): layer is Layer => !!layer && !layer.locked && hasSize(layer);
 
-/** The only selected layer, else the one under the pointer. */
+/** Returns the selected layer if there is only one, otherwise the layer under the pointer. */
 function target(event: ToolEvent): Layer | null {
   const selected = App.getSelectedLayers();
   if (selected.length === 1 && movable(selected[0])) return selected[0];
@@ -58,7 +63,7 @@ function target(event: ToolEvent): Layer | null {
   return movable(hit) ? hit : null;
 }
 
-/** The last of an edge, the middle and the other edge that lies within reach. */
+/** Snaps a coordinate to an edge or the centre of the layer if one is within reach. */
 function snapped(value: number, center: number, size: number, reach: number): number {
   const places = [center - size / 2, center, center + size / 2];
   return places.filter((place) => Math.abs(place - value) < reach).at(-1) ?? value;

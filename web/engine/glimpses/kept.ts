@@ -37,7 +37,7 @@ export function nearestPreview(url: string, time: number): Preview | null {
   for (const glimpse of films.get(url) ?? []) {
     if (!best || distance(glimpse.time, time) < distance(best.time, time)) best = glimpse;
   }
-  if (best) previewCache.nowShown(best);
+  if (best) previewCache.markVisible(best);
   return best;
 }
 

@@ -30,10 +30,10 @@ interface Texture {
   height: number;
 }
 
-/** What lies on the card, and is gone when that was lost. */
+/** Data on the graphics card. It is lost when the card is reset. */
 interface Stored {
   places: WebGLBuffer;
-  /** What never changes of a mesh. */
+  /** Data that never changes, by mesh. */
   meshes: WeakMap<Mesh, { rest: WebGLBuffer; triangles: WebGLBuffer }>;
 }
 let stored: Stored | null = null;
@@ -47,12 +47,12 @@ const painter = gpuPainter("Lưới ảnh", {
   attributes: ["place", "rest"],
   textures: ["picture"],
   prepare(gl) {
-    // Where a picture is folded over itself, its empty parts hide nothing.
+    // Blend, so that empty parts of a folded picture don't hide what is behind them.
     gl.enable(gl.BLEND);
     gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
     stored = { places: gl.createBuffer()!, meshes: new WeakMap() };
     textures.clear();
-    // To delete what was lost with the card counts as an error.
+    // Deleting textures after the card was reset causes an error, which is cleared here.
     gl.getError();
   },
 });
@@ -87,7 +87,7 @@ function bindMesh(gl: WebGLRenderingContext, { meshes }: Stored, mesh: Mesh): vo
   gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.triangles);
 }
 
-/** Draws on the graphics card; false when that is not possible now. */
+/** Draws a mesh on the graphics card. Returns false if that isn't possible at the moment. */
 export function drawOnGpu(
   ctx: CanvasRenderingContext2D,
   mesh: Mesh,
@@ -99,7 +99,7 @@ export function drawOnGpu(
   const gpu = painter();
   if (!gpu?.isReady() || !stored) return false;
   const { gl } = gpu;
-  // First the picture: meshes may be drawn on the way.
+  // Create the texture first, because that may draw other meshes.
   const { made, scale } = textures.of(picture, seen);
   if (!gpu.begin(width, height)) return false;
   gl.bindTexture(gl.TEXTURE_2D, made.texture);

@@ -37,8 +37,9 @@ function drawOnProcessor(
 }
 
 /**
- * Draws a picture through a mesh whose corners lie at `now`, two numbers each in units of the context. Each pixel is
- * drawn once, with the context's alpha; only where the picture is folded, the later triangles cover the earlier.
+ * Draws a picture that is deformed by a mesh. `now` contains x and y of each corner in units of the context. Each
+ * pixel is drawn once, with the context's alpha. Where the picture is folded over itself, later triangles cover
+ * earlier ones.
  */
 export function drawMesh(
   ctx: Ctx,
@@ -56,14 +57,14 @@ export function drawMesh(
   if (!drawn) drawOnProcessor(ctx, mesh, places, picture, seen, box);
 }
 
-/** By what the picture of a layer is kept; nothing while it moves. */
+/** Returns the key for caching the layer's picture; undefined if the picture may change with each frame. */
 export function stillOf(layer: Layer, t: number): MeshPicture["still"] {
   const type = App.layerType(layer);
   const version = type?.isStill?.(layer) && type.picture?.(layer, t);
   return version ? { owner: layer.rt, version } : undefined;
 }
 
-/** The owner's picture has changed. */
+/** Call this when the owner's picture has changed. */
 export function forgetPicture(owner: object): void {
   texels.forget(owner);
   forgetTexture(owner);

@@ -1,6 +1,6 @@
 import "../../ui";
 import { expect, test, vi } from "vitest";
-import type { Lack } from "../../core/memory";
+import type { Missing } from "../../core/memory";
 import { imitateCard, made } from "../gpu-test-kit";
 import { type Purpose, Renderer } from "../renderer/api";
 import "../renderer/test-kit";
@@ -118,8 +118,8 @@ test.each([true, false])(
   (useCard) => {
     const { mesh, now } = grid((x, y) => [x, y + 5]);
     const still = { owner: {}, version: 1 };
-    let lack: Lack = "part";
-    const draw = vi.fn(() => Renderer.lacks(lack));
+    let lack: Missing = "part";
+    const draw = vi.fn(() => Renderer.reportMissing(lack));
     const drawnFor = (purpose: Purpose) => {
       draw.mockClear();
       Renderer.within({ purpose }, () => drawMesh(target(), mesh, now, { ...faded, draw, still }, useCard));

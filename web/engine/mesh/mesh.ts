@@ -1,27 +1,27 @@
 import type { Matrix } from "../../core/records";
 
-/** Units around a picture that belong to its mesh too: its edge fades into them. */
+/** Width of the transparent area around a picture that belongs to its mesh, for smooth edges. */
 const MARGIN = 8;
 
-/** Empty pixels around a picture. It is never drawn larger than one pixel to a unit. */
+/** Number of transparent pixels around a picture. Pictures are drawn with at most one pixel per unit. */
 export const BORDER = MARGIN + 2;
 
-/** An edge of the mesh on the rim of the picture, with the strip that is added outside. */
+/** A strip outside an edge of the mesh, which adds the transparent area. */
 interface Strip {
   from: number;
   to: number;
-  /** The third corner of its triangle, opposite to `foot` of the way along the edge. */
+  /** The third corner of the edge's triangle. `foot` is the position of this corner along the edge, from 0 to 1. */
   inner: number;
   foot: number;
-  /** The width of the strip in heights of the triangle. */
+  /** Width of the strip, relative to the height of the triangle. */
   width: number;
 }
 
-/** Triangles over a picture, which may be pulled out of shape. Corners are given by two numbers each. */
+/** A mesh of triangles that deforms a picture. Corners are stored as two numbers each. */
 export class Mesh {
-  /** Where the corners are in the picture, in its units from the top left one. */
+  /** Original positions of the corners in the picture, measured from its top left corner. */
   readonly rest: Float32Array;
-  /** Three corners for each triangle. */
+  /** Indices of the three corners of each triangle. */
   readonly triangles: Uint16Array;
   readonly #strips: Strip[];
 
@@ -43,7 +43,7 @@ export class Mesh {
     this.#widen(this.rest);
   }
 
-  /** Where the corners are on a target, when they lie at `now` in the units of `matrix`. */
+  /** Converts the corner positions `now` by a matrix and adds the corners of the outer strips. */
   placesOf(now: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Float32Array {
     const places = new Float32Array(this.rest.length);
     for (let i = 0; i < this.rest.length - 4 * this.#strips.length; i += 2) {
@@ -55,7 +55,7 @@ export class Mesh {
     return places;
   }
 
-  /** Adds the corners of the strips: each goes on as its triangle does. */
+  /** Computes the corners of the strips, which continue the plane of their triangles. */
   #widen(corners: Float32Array): void {
     let at = corners.length - 4 * this.#strips.length;
     for (const { from, to, inner, foot, width } of this.#strips) {
@@ -95,7 +95,7 @@ function stripsOf(
   return strips;
 }
 
-/** How many pixels of the target a unit of the picture becomes where it is stretched most. */
+/** Returns the largest scale of the picture: pixels of the target per unit where it is stretched most. */
 export function stretchOf({ rest, triangles }: Mesh, places: Float32Array): number {
   let most = 0;
   const square = (list: Float32Array, p: number, q: number) =>
@@ -116,7 +116,7 @@ export interface Box {
   height: number;
 }
 
-/** The part of a target that the corners enclose; null when it lies outside. */
+/** Returns the area of the target that the corners enclose; null if it is outside. */
 export function boxOf(places: Float32Array, target: { width: number; height: number }): Box | null {
   const reach = (axis: number, length: number): [number, number] => {
     let [least, most] = [length, 0];

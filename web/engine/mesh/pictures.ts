@@ -4,32 +4,37 @@ import { BORDER } from "./mesh";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** What is drawn through a mesh. */
+/** A picture to be drawn through a mesh. */
 export interface MeshPicture {
-  /** Its size in units of the context that it is drawn to. */
+  /** Size in units of the context to which the picture is drawn. */
   width: number;
   height: number;
-  /** No side of it takes more pixels. */
+  /** Maximum side length in pixels. */
   longest: number;
-  /** Draws it with its top left corner at the origin. */
+  /** Draws the picture with its top left corner at the origin. */
   draw(ctx: Ctx): void;
-  /** It looks the same as long as `version` does; absent: it is drawn anew each time. */
+  /**
+   * Allows caching: the picture looks the same while `version` is the same object. If omitted, it is drawn each time.
+   */
   still?: { owner: object; version: unknown };
 }
 
-/** Stands for the owner of every picture that is not needed after it was drawn. */
-const PASSING = {};
-/** Sizes that change slowly stay the same for a while: a picture has so many. */
-const SIZES = 8;
+/** Owner of all pictures that needn't be cached. */
+const NOT_CACHED = {};
+/**
+ * Number of steps into which the size of a picture is rounded, so that a slowly changing size doesn't need a new
+ * picture for each frame.
+ */
+const SIZE_STEPS = 8;
 
 interface Made<T> {
-  /** Pixels to a unit. */
+  /** Pixels per unit. */
   scale: number;
   made: T;
   bytes: number;
 }
 
-/** Makes something of pictures, and keeps it while they look the same. */
+/** Converts pictures to another form, such as a texture, and caches the results while the pictures are unchanged. */
 export class Pictures<T> {
   readonly #kept: MemoryCache<object, Made<T>>;
 
@@ -48,25 +53,25 @@ export class Pictures<T> {
     });
   }
 
-  /** The picture for a target on which a unit takes so many pixels at most. */
+  /** Returns the result for a picture. `seen` is the number of target pixels per unit. */
   of(picture: MeshPicture, seen: number): Made<T> {
     const { width, height, longest, still } = picture;
-    const owner = still?.owner ?? PASSING;
+    const owner = still?.owner ?? NOT_CACHED;
     const look = [still?.version, width, height];
-    // A picture much larger than what is seen of it would flicker.
-    const wanted = Math.max(1, Math.min(SIZES, Math.ceil(seen * SIZES))) / SIZES;
+    // Choose a size close to the displayed one. A much larger picture would flicker.
+    const wanted = Math.max(1, Math.min(SIZE_STEPS, Math.ceil(seen * SIZE_STEPS))) / SIZE_STEPS;
     const scale = Math.min(wanted, longest / Math.max(width, height));
     const known = still && this.#kept.get(owner, ...look);
     if (known && known.scale >= scale && known.scale <= 2 * scale) return known;
     let pen!: Ctx;
-    const lack = Renderer.lackOf(() => {
+    const missing = Renderer.missingAfter(() => {
       pen = this.#drawn(picture, scale);
     });
-    // Until all of it is there, the picture in another size is better than a gap.
-    if (lack === "part" && known && known === this.#kept.at(owner)) return known;
+    // While parts are still loading, the old picture in another size is better than a gap.
+    if (missing === "part" && known && known === this.#kept.at(owner)) return known;
     const bytes = canvasBytes(pen.canvas);
     const made = this.make(pen, this.#kept.take(owner)?.made);
-    return this.#kept.keep(makeRoom(bytes) ? owner : PASSING, { scale, made, bytes }, lack, ...look);
+    return this.#kept.keep(makeRoom(bytes) ? owner : NOT_CACHED, { scale, made, bytes }, missing, ...look);
   }
 
   forget(owner: object): void {

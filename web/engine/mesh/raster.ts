@@ -1,15 +1,16 @@
 import type { Box } from "./mesh";
 
-/** The first and the third byte of a pixel; the others are taken with them after a shift. */
-const EVEN = 0x00ff00ff;
-const HALF = 0x00800080;
+/** Selects the first and third byte of a pixel. The other two are processed in the same way after a shift. */
+const EVEN_BYTES = 0x00ff00ff;
+const EVEN_HALVES = 0x00800080;
 
 const isBlended = (alpha: number) => alpha > 0 && alpha < 255;
 
-/** Divides two products of a byte and a byte by 255, rounded. */
-const by255 = (pair: number): number => ((pair + HALF + (((pair + HALF) >>> 8) & EVEN)) >>> 8) & EVEN;
+/** Divides two products of bytes by 255 at once, with rounding. */
+const by255 = (pair: number): number =>
+  ((pair + EVEN_HALVES + (((pair + EVEN_HALVES) >>> 8) & EVEN_BYTES)) >>> 8) & EVEN_BYTES;
 
-/** Pixels whose colours weigh as much as they cover: otherwise the colour of empty ones would shine through. */
+/** Pixels with premultiplied alpha. Otherwise the colour of transparent pixels would appear at smooth edges. */
 export interface Texels {
   pixels: Int32Array;
   stride: number;
@@ -22,21 +23,23 @@ export function texelsOf({ data, width }: ImageData): Texels {
     const alpha = pixel >>> 24;
     if (!isBlended(alpha)) continue;
     const green = by255(Math.imul((pixel >>> 8) & 255, alpha)) << 8;
-    pixels[i] = (alpha << 24) | green | by255(Math.imul(pixel & EVEN, alpha));
+    pixels[i] = (alpha << 24) | green | by255(Math.imul(pixel & EVEN_BYTES, alpha));
   }
   return { pixels, stride: width };
 }
 
-/** 255 / alpha, in parts of 65536. */
-const PARTS = Int32Array.from({ length: 256 }, (_, alpha) => (alpha ? Math.ceil((255 * 65_536) / alpha) : 0));
+/** 255 / alpha for each alpha value, as a fraction of 65536. */
+const ALPHA_FACTORS = Int32Array.from({ length: 256 }, (_, alpha) =>
+  alpha ? Math.ceil((255 * 65_536) / alpha) : 0,
+);
 
 function restored(pixels: Int32Array): void {
   for (let i = 0; i < pixels.length; i++) {
     const pixel = pixels[i]!;
     const alpha = pixel >>> 24;
     if (!isBlended(alpha)) continue;
-    const factor = PARTS[alpha]!;
-    // Rounding may have left a colour a little above its alpha.
+    const factor = ALPHA_FACTORS[alpha]!;
+    // Because of rounding, a colour may be slightly larger than its alpha.
     const red = Math.min(255, (Math.imul(pixel & 255, factor) + 32_768) >> 16);
     const green = Math.min(255, (Math.imul((pixel >>> 8) & 255, factor) + 32_768) >> 16);
     const blue = Math.min(255, (Math.imul((pixel >>> 16) & 255, factor) + 32_768) >> 16);
@@ -44,22 +47,25 @@ function restored(pixels: Int32Array): void {
   }
 }
 
-/** One pixel over another; both weigh as much as they cover. */
+/** Draws one pixel over another. Both have premultiplied alpha. */
 function over(pixel: number, under: number): number {
   const rest = 255 - (pixel >>> 24);
-  const odd = by255(Math.imul((under >>> 8) & EVEN, rest)) << 8;
-  return pixel + (odd | by255(Math.imul(under & EVEN, rest)));
+  const odd = by255(Math.imul((under >>> 8) & EVEN_BYTES, rest)) << 8;
+  return pixel + (odd | by255(Math.imul(under & EVEN_BYTES, rest)));
 }
 
 const ONE = 65_536;
-/** Half of the finest step between two pixels. */
-const NEAR = ONE / 32;
+/** Half of the finest interpolation step between two pixels. */
+const HALF_STEP = ONE / 32;
 
-/** Where an edge crosses a line. Both triangles at it get the same answer: no pixel is missed or met twice. */
+/**
+ * Returns the x at which an edge crosses a line. Both triangles of the edge use the same result, so no pixel is
+ * missed or drawn twice.
+ */
 const crossing = (ax: number, ay: number, bx: number, by: number, y: number): number =>
   ax + ((y - ay) * (bx - ax)) / (by - ay);
 
-/** Draws the triangle of three corners, from the top one down; each pixel whose centre it covers is drawn once. */
+/** Draws one triangle from top to bottom. Each pixel whose centre is inside the triangle is drawn once. */
 function fill(
   out: Int32Array,
   { left, top, width, height }: Box,
@@ -89,16 +95,16 @@ function fill(
     const short = y < by ? crossing(ax, ay, bx, by, y) : crossing(bx, by, cx, cy, y);
     const first = Math.max(0, Math.ceil(Math.min(long, short) - 0.5));
     const end = row * width + Math.min(width, Math.ceil(Math.max(long, short) - 0.5));
-    // Two statements: a pair would be new memory for every row.
+    // Separate statements, because a destructured pair would allocate memory for each row.
     const dx = first + 0.5 - ax;
     const dy = y - ay;
-    const u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + NEAR) | 0;
-    const v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + NEAR) | 0;
+    const u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + HALF_STEP) | 0;
+    const v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + HALF_STEP) | 0;
     line(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
   }
 }
 
-/** A run of pixels. Whole numbers all the way: what the browser makes of this is several times faster. */
+/** Draws a row of pixels. Browsers run this several times faster because it uses only integers. */
 function fillLine(
   out: Int32Array,
   first: number,
@@ -119,7 +125,7 @@ function fillLine(
     const below = pixels[at + stride]!;
     const across = pixels[at + stride + 1]!;
     if (pixel !== right || pixel !== below || pixel !== across) {
-      // In sixteenths of a pixel, so that the four weights make 256.
+      // Weights are in sixteenths of a pixel, so that all four add up to 256.
       const f = (u >> 12) & 15;
       const g = (v >> 12) & 15;
       const w3 = Math.imul(f, g);
@@ -127,12 +133,12 @@ function fillLine(
       const w2 = ((g << 4) - w3) | 0;
       const w0 = (256 - (f << 4) - w2) | 0;
       const even =
-        ((Math.imul(pixel & EVEN, w0) + Math.imul(right & EVEN, w1)) | 0) +
-        ((Math.imul(below & EVEN, w2) + Math.imul(across & EVEN, w3)) | 0);
+        ((Math.imul(pixel & EVEN_BYTES, w0) + Math.imul(right & EVEN_BYTES, w1)) | 0) +
+        ((Math.imul(below & EVEN_BYTES, w2) + Math.imul(across & EVEN_BYTES, w3)) | 0);
       const odd =
-        ((Math.imul((pixel >>> 8) & EVEN, w0) + Math.imul((right >>> 8) & EVEN, w1)) | 0) +
-        ((Math.imul((below >>> 8) & EVEN, w2) + Math.imul((across >>> 8) & EVEN, w3)) | 0);
-      pixel = ((even >>> 8) & EVEN) | (odd & ~EVEN);
+        ((Math.imul((pixel >>> 8) & EVEN_BYTES, w0) + Math.imul((right >>> 8) & EVEN_BYTES, w1)) | 0) +
+        ((Math.imul((below >>> 8) & EVEN_BYTES, w2) + Math.imul((across >>> 8) & EVEN_BYTES, w3)) | 0);
+      pixel = ((even >>> 8) & EVEN_BYTES) | (odd & ~EVEN_BYTES);
     }
     if (pixel >>> 24 === 255) out[i] = pixel;
     else if (pixel) out[i] = out[i] ? over(pixel, out[i]!) : pixel;
@@ -141,7 +147,7 @@ function fillLine(
   }
 }
 
-/** The same with the nearest pixel alone, in a fraction of the time. */
+/** Like `fillLine`, but much faster: uses only the nearest pixel instead of blending four. */
 function copyLine(
   out: Int32Array,
   first: number,
@@ -166,7 +172,9 @@ function copyLine(
 
 let memory = new Uint8ClampedArray(0);
 
-/** An empty picture; only valid until the next one, as new memory costs more than drawing a part of it. */
+/**
+ * Returns an empty image, which is only valid until the next call. Reusing the memory is faster than allocating it.
+ */
 function emptyImage(width: number, height: number): ImageData {
   const length = 4 * width * height;
   if (memory.length < length) memory = new Uint8ClampedArray(length);
@@ -175,8 +183,8 @@ function emptyImage(width: number, height: number): ImageData {
 }
 
 /**
- * Draws triangles of a picture into the box: `places` are its corners on the target, `at` those in the picture. The
- * answer is only valid until the next call. A rough one is made of the nearest pixels, without blending them.
+ * Draws triangles of a picture into the box. `places` contains the corners on the target, `at` those in the picture.
+ * The result is only valid until the next call. With `rough`, pixels aren't blended.
  */
 export function drawTriangles(
   triangles: Uint16Array,

@@ -223,13 +223,13 @@ export const transport = {
         if (!change.goesOn) wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
         return;
       }
-      // After a partial redraw `isWhole` stays as it was, since other parts may still lack pictures.
+      // After a partial redraw `isWhole` stays as it was, since other parts may still missing pictures.
       Engine.isWhole = true;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     };
-    const lack = Renderer.lackOf(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));
-    if (lack === "part") Engine.isWhole = false;
+    const missing = Renderer.missingAfter(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));
+    if (missing === "part") Engine.isWhole = false;
     App.emit("frame:rendered", { t });
   },
 

@@ -2,181 +2,216 @@ import { App } from "../../core/app";
 import type { Box as PixelBox } from "../../core/box";
 import type { LayerState } from "../../core/defs";
 import type { Point } from "../../core/geometry";
-import type { Lack } from "../../core/memory";
+import type { Missing } from "../../core/memory";
 import { type Ordered, OrderedList } from "../../core/ordered";
 import type { CompData, Composition, Layer, LayerSize, Matrix } from "../../core/records";
 import type { Box } from "../mesh/mesh";
 
 export interface RenderOptions {
   scale?: number;
-  /** Clears instead of filling with the composition's background. */
+  /** Leaves the background transparent instead of filling it with the composition's background colour. */
   transparent?: boolean;
-  /** The canvas holds only a part of the picture, which begins at this pixel. */
+  /** Pixel at which the canvas begins, if it shows only a part of the picture. */
   at?: Point;
 }
 
-/** A layer's picture changes in one place, and nothing else does: only what shows that place is drawn anew. */
+/**
+ * Reports that only a part of one layer's picture has changed, so that only this part of the frame is drawn again.
+ */
 export interface PictureChange {
   readonly layer: Layer;
-  /** More will follow soon: the whole picture is drawn anew only after that. */
+  /**
+   * Whether more changes will follow soon, as during a brush stroke. The complete frame is drawn after the last one.
+   */
   goesOn: boolean;
-  /** What has changed since it was last asked, in pixels of the layer's picture. */
+  /** Returns the area that has changed since the last call, in pixels of the layer's picture. */
   take(): PixelBox | null;
 }
 
-/** Layers stand elsewhere, are turned or scaled, and nothing else of the picture has changed. */
+/** Reports that layers were only moved, rotated or scaled. */
 export const MOVED = "moved";
 
-/** What a frame has to show anew: nothing, all, or what is told. */
+/** What must be drawn again: nothing (false), everything (true), or only the reported change. */
 export type FrameChange = boolean | PictureChange | typeof MOVED;
 
-/** A composition layer whose child composition is being drawn. */
+/** A layer whose nested composition is being drawn. */
 export interface NestEntry {
   layer: Layer;
   compId: string;
 }
 
 /**
- * What a frame is drawn for.
- * - `show`: the viewer. It may be completed in the next frames.
- * - `light`: the same as a light preview. What moves may be drawn more roughly than its size allows.
- * - `whole`: thumbnails, files and whatever else is drawn once, from the pictures that are there.
- * - `film`: frame by frame, from exactly the pictures that were prepared.
+ * The purpose of a drawing:
+ *
+ * - `show`: the viewer. Missing parts may appear in the next frames.
+ *
+ * - `light`: the viewer with a light preview. Moving parts may be drawn at a lower quality.
+ *
+ * - `whole`: thumbnails, files and other single pictures, drawn from the media that are loaded.
+ *
+ * - `film`: exports, drawn from media pictures that were decoded exactly for each frame.
  */
 export type Purpose = "show" | "light" | "whole" | "film";
 
-/** Where drawing stands. `within` changes it for the length of one call. */
+/** State of the current drawing. `within` changes it for the duration of one call. */
 export interface DrawScope {
-  /** The composition being drawn or evaluated when it is not the open one. */
+  /** The composition being drawn or evaluated; null for the open one. */
   cur: CompData | null;
-  /** Nested compositions being drawn. */
+  /** Nesting depth of the composition being drawn. */
   _depth: number;
-  /** The layers through which the composition being drawn was reached, outermost first. */
+  /** The layers that lead to the composition being drawn, the outermost first. */
   compStack: readonly NestEntry[];
-  /** Matted draws in progress. */
+  /** Number of nested mattes being drawn. */
   _mdepth: number;
   purpose: Purpose;
-  /** Only a piece of the picture is drawn, the next time another one: what is kept from frame to frame stays as it is. */
+  /**
+   * Whether only a piece of the picture is being drawn. Pictures that are cached from frame to frame must not be
+   * replaced then.
+   */
   isPiece: boolean;
-  /** Since the last frame layers have only been moved, turned or scaled. What stands still around them is kept. */
+  /**
+   * Whether layers have only been moved, rotated or scaled since the last frame. Pictures of all other layers are
+   * reused.
+   */
   isMoving: boolean;
-  /** How the composition being drawn is put together; null outside of one. */
+  /** Drawing plan of the current composition; null if none is being drawn. */
   plan: CompPlan | null;
 }
 
-/** Draws a layer, or what takes its place, onto all that lies below it. `draw` draws the layer with its matte. */
+/** Draws a layer, or something in its place, onto the layers below it. `draw` draws the layer with its matte. */
 export type LayerPass = (
   ctx: CanvasRenderingContext2D,
   draw: (ctx: CanvasRenderingContext2D) => void,
 ) => void;
 
-/** How one composition at one time is put together; made anew each time it is drawn. */
+/** Tells how the layers of a composition are drawn at one time. Created for each drawing. */
 export interface CompPlan {
   readonly comp: Composition;
-  /** The top layer first. */
+  /** All layers, the top one first. */
   readonly layers: Layer[];
   readonly t: number;
-  /** Layers that are not drawn at all. */
+  /** Layers that are not drawn. */
   readonly hidden: Set<Layer>;
-  /** Puts a pass around the drawing of a layer and around the passes that it has already. */
+  /** Adds a function around the drawing of a layer. It runs outside of those added before. */
   around(layer: Layer, pass: LayerPass): void;
-  /** Something changes all that lies beneath it: that must be nothing but this composition. */
+  /**
+   * Whether a layer changes everything below it. The composition is then drawn into its own canvas, so that only its
+   * own layers are affected.
+   */
   isApart: boolean;
-  /** What is seen of the compositions in it, which many ask for; by composition and time. */
+  /** Cached visible parts of nested compositions, by composition and time. */
   readonly seen: Map<string, SeenPart>;
 }
 
-/** What of a composition is seen where it stands in another one. */
+/** The part of a nested composition that is visible in the outer one. */
 export interface SeenPart {
-  /** In its own units; null: nothing. */
+  /** Box of the visible part in the composition's pixels; null if nothing is visible. */
   box: PixelBox | null;
-  /** Its frame cuts something off. */
+  /** Whether the composition's frame cuts off a part of its content. */
   isCut: boolean;
 }
 
-/** Tells of compositions that are not cut at their frame where they stand in another one. */
+/** Defines nested compositions whose content is also visible outside their frame. */
 export interface OpenFrame extends Ordered {
   isOpen(child: CompData): boolean;
 }
 
-/** Takes part in the plan of every composition that is drawn. */
+/** Can change the drawing plan of every composition. */
 export interface Planner extends Ordered {
   plan(plan: CompPlan): void;
 }
 
 export interface CanvasOptions {
-  /** Its pixels will be read: it lies in main memory. */
+  /** Whether the canvas's pixels will be read. Such a canvas is kept in main memory. */
   read?: boolean;
-  /** It may be larger than asked for. For sizes that change from frame to frame. */
+  /** Whether the canvas may be larger than requested. Use this if the size changes with each frame. */
   larger?: boolean;
 }
 
-/** One layer on its way through the stages. What it answers is computed when it is first asked for. */
+/** One layer while it is being drawn. The values are computed when they are first needed. */
 export interface LayerDraw {
   readonly layer: Layer;
   readonly t: number;
   readonly state: LayerState;
   readonly size: LayerSize;
-  /** The part of the size beyond which the layer's own picture is empty. */
+  /** Size of the area outside which the layer's own picture is empty. */
   readonly filled: LayerSize;
   readonly world: Matrix;
 }
 
 /**
- * A stage in the drawing of one layer, outermost first. It draws what lies inside it with `next`, into the
- * same context or into one of its own (`Renderer.canvas`) that it then pastes; not calling `next` leaves the
- * layer out. Up to order 30 the context's transform takes composition units to pixels, after it layer units, and
- * its alpha is then the layer's opacity: what is pasted there gets it.
+ * A step in drawing a layer, such as masks or colour correction. The step with the lowest order is the outermost. It
+ * calls `next` to draw everything inside it, either into the same context or into a canvas of its own
+ * (`Renderer.canvas`) that it then draws. Without a call of `next`, the layer isn't drawn.
+ *
+ * For steps up to order 30, the context's transform converts composition units to pixels; for later ones, layer units
+ * to pixels. For later steps the context's alpha is the layer's opacity.
  */
 export interface LayerStage extends Ordered {
   order: number;
-  /** False passes the layer by; absent: it is always run. */
+  /** Returns false if this layer doesn't need the step. If omitted, the step always runs. */
   needed?(draw: LayerDraw): boolean;
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
-  /** All values of the layer that its result depends on, beside place and size. Absent: it may differ in each frame. */
+  /**
+   * Returns all values of the layer that affect the result, besides its position and size. If omitted, the result may
+   * differ in each frame and is never cached.
+   */
   look?(draw: LayerDraw): unknown;
-  /** The pixels of a canvas beyond which it leaves nothing of the layer. The matrix takes layer units to them. */
+  /**
+   * Returns the area of the canvas outside which the step leaves nothing of the layer. `matrix` converts layer units
+   * to pixels of the canvas.
+   */
   reach?(draw: LayerDraw, canvas: HTMLCanvasElement, matrix: Matrix): Box;
 }
 
-/** Paints in layer units what stands in for a layer's own content. */
+/** Draws something in place of a layer's own picture, in layer units. */
 export type ContentPainter = (ctx: CanvasRenderingContext2D, size: LayerSize) => void;
 
-/** Answers a hit test before the layers are asked: a layer, null for "nothing there", undefined for no opinion. */
+/**
+ * Can answer a hit test before the layers are tested. Returns a layer, null for "no layer here", or undefined to
+ * continue with the normal test.
+ */
 export interface HitSource extends Ordered {
   hit(x: number, y: number, t: number): Layer | null | undefined;
 }
 
 export interface RendererApi extends DrawScope {
-  /** Runs `work` with a changed scope and puts the previous one back, also after a failure. */
+  /** Runs `work` with a changed drawing state, and always restores the previous state. */
   within<T>(change: Partial<DrawScope>, work: () => T): T;
-  /** Runs `work` as the drawing of the layer's child composition; null where nesting is too deep. */
+  /**
+   * Runs `work` while the layer's nested composition counts as being drawn. Returns null if the nesting is too deep.
+   */
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
-  /** Asks for a redraw on the next animation frame, of all or of what one change has touched. */
+  /** Requests a new frame. `change` limits it to what has changed. */
   request(change?: PictureChange | typeof MOVED): void;
   isActive(layer: Layer, t: number): boolean;
   layerState(layer: Layer, t: number): LayerState;
   layerSize(layer: Layer, t?: number): LayerSize;
-  /** The layer origin seen from the top left corner of the layer's box. */
+  /** Returns the position of the layer's origin, measured from the top left corner of its box. */
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
-  /** No stage between these and the content has to do with the layer: by default neither masks nor distortion. */
+  /**
+   * Whether no drawing step after order `after` applies to the layer. Default: neither masks nor distortion apply.
+   */
   isPlain(layer: Layer, t: number, after?: number): boolean;
-  /** What the stages between these and the content tell of their looks; null when one of them tells nothing. */
+  /**
+   * Returns all values on which the drawing steps after order `after` depend; null if one of them may give a
+   * different result in each frame.
+   */
   looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
-  /** Told by whoever draws less than there is to draw. */
-  lacks(what: Lack): void;
-  /** Whoever keeps a drawn picture for later draws it through this: it answers what the picture lacks. */
-  lackOf(draw: () => void): Lack;
-  /** A kept picture that lacks this may be shown now, which is asked each time; otherwise it is drawn anew. */
-  suffices(lack: Lack): boolean;
-  /** Something else may be drawn in the place of what the layer's type draws. */
+  /** Reports that a part of the picture couldn't be drawn, because media are still loading. */
+  reportMissing(what: Missing): void;
+  /** Runs `draw` and returns what couldn't be drawn. Use this when the drawn picture is cached. */
+  missingAfter(draw: () => void): Missing;
+  /** Whether a cached picture with these missing parts is good enough now. If not, it must be drawn again. */
+  isGoodEnough(missing: Missing): boolean;
+  /** Whether another module may draw something in place of the layer's own picture. */
   isHooked(layer: Layer): boolean;
-  /** The layer's picture alone, in layer coordinates: no transform, opacity, masks or deformation. */
+  /** Draws the layer's own picture in layer coordinates, without transform, opacity, masks or deformation. */
   drawContent(ctx: CanvasRenderingContext2D, layer: Layer, t: number, size?: LayerSize): void;
   /** Draws the displayed composition. */
   render(ctx: CanvasRenderingContext2D, t: number, options?: RenderOptions): void;
-  /** Draws any composition at its local time: the one function behind preview, thumbnails and exports. */
+  /** Draws any composition at its local time. Preview, thumbnails and exports all use this function. */
   renderComp(
     ctx: CanvasRenderingContext2D,
     comp: Composition,
@@ -191,30 +226,31 @@ export interface RendererApi extends DrawScope {
     t: number,
     options: RenderOptions,
   ): void;
-  /** Draws a composition onto what is there, in units of the context and with its alpha. */
+  /** Draws a nested composition with the transform and alpha of the context, without clearing it. */
   drawNested(ctx: CanvasRenderingContext2D, child: CompData, t: number): void;
   seenOf(child: CompData, t: number): SeenPart;
-  /** Also what lies beyond its frame is seen where the composition stands in another one. */
+  /** Whether content outside the composition's frame is visible when it is nested in another one. */
   isOpenFrame(child: CompData): boolean;
   curLayers(): Layer[];
   curComp(): Composition;
   /**
-   * The layer's frame in white, with its place, opacity, masks and deformation: how much of each pixel it covers. `content`
-   * paints something else in place of the frame.
+   * Draws the layer's frame in white, with its transform, opacity, masks and deformation. The alpha tells how much of
+   * each pixel the layer covers. `content` can draw another shape instead of the frame.
    */
   drawCoverage(ctx: CanvasRenderingContext2D, layer: Layer, t: number, content?: ContentPainter): void;
   /**
-   * Lends an empty canvas from the pool that all drawing shares. It goes back when the drawing of the layer or
-   * composition ends in which it was taken, also after a failure, and outside of drawing when the running code ends.
+   * Returns an empty canvas from the pool that all drawing shares. The canvas goes back to the pool automatically:
+   * when the drawing of the current layer or composition ends, or else when the running script ends.
    */
   canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
-  /** Lends a canvas of the target's size and transform: what is drawn there lies in the same place. */
+  /** Returns a canvas from the pool with the size and transform of the target. */
   canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
-  /** Runs `work`, which may draw to the target, and takes back the canvases lent to it. */
+  /** Runs `work` and then returns its canvases to the pool. `work` may draw to the target. */
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /**
-   * Gives all that `draw` paints the target's alpha once, also where it paints over itself. `reach` is the place in the
-   * target's units beyond which it paints nothing. `isApart`: it gets a canvas of its own, by default only for that.
+   * Applies the target's alpha to everything that `draw` paints as a whole, so that overlapping parts don't shine
+   * through. Nothing is painted outside of `reach` (in the target's units). `isApart` tells whether to use a separate
+   * canvas; default: only if the alpha requires it.
    */
   asOne(
     target: CanvasRenderingContext2D,
@@ -222,14 +258,14 @@ export interface RendererApi extends DrawScope {
     reach?: LayerSize,
     isApart?: boolean,
   ): void;
-  /** Draws a lent canvas pixel on pixel, with the target's alpha. */
+  /** Draws a canvas from the pool at its original size, with the target's alpha. */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   /**
-   * The layers that the film shows in their own place while they are on: their eye is open, and they don't serve
-   * another one instead, as a hand that draws. Whoever writes single layers down asks here.
+   * Returns the layers that are visible in the film by themselves at time `t`. Layers that only serve another one,
+   * such as a drawing hand, are not included. Use this when exporting single layers.
    */
   shownIn(comp: Composition, layers: Layer[], t: number): ReadonlySet<Layer>;
-  /** The clip that cuts the layer out at a time. */
+  /** Returns the clip that is the layer's matte at time `t`. */
   matteSource(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined;
   drawMatted(
     ctx: CanvasRenderingContext2D,
@@ -237,63 +273,72 @@ export interface RendererApi extends DrawScope {
     layers: Layer[],
     layer: Layer,
     t: number,
-    /** Draws the layer itself, without its matte. */
+    /** Draws the layer without its matte. */
     draw?: (ctx: CanvasRenderingContext2D, layer: Layer, t: number) => void,
   ): void;
   parentOf(layer: Layer, t?: number): Layer | null;
   /**
-   * All that a layer comes along with: its parents up to the top, the layer on whose frame the top hangs, that one's
-   * parents and so on. Ends where it would begin anew.
+   * Returns everything that moves the layer: its parents, the owner of the bone to which the topmost parent is
+   * attached, that owner's parents, and so on. Stops at a loop.
    */
   carriersOf(layer: Layer, t: number): Layer[];
-  /** Layer coordinates to parent coordinates. */
+  /** Returns the transform from layer coordinates to the coordinates of the parent. */
   localMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
-  /** m · n: n applies first. */
+  /** Returns m · n, which applies n first. */
   mulMat(m: Matrix, n: Matrix): Matrix;
   invMat(m: Matrix): Matrix;
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
-  /** What the layer's own transform stands in. Bones and the like stand as at `carriedAt`, the same time unless given. */
+  /**
+   * Returns the transform of everything to which the layer is attached. `carriedAt` is the time for bones and similar
+   * things; default: `t`.
+   */
   parentMatrix(layer: Layer, t: number, carriedAt?: number): Matrix;
-  /** What the children of a layer stand in: its own coordinates, but for what `childShift` takes back. */
+  /**
+   * Returns the transform that applies to children of the layer. It is the layer's own one, corrected by
+   * `childShift`.
+   */
   childMatrix(layer: Layer, t: number): Matrix;
-  /** The same for any other matrix that leads out of the layer. */
+  /** Corrects another transform from layer coordinates by `childShift` in the same way. */
   forChildren(layer: Layer, own: Matrix): Matrix;
   anchorWorld(layer: Layer, t: number): Point;
   toLocal(layer: Layer, t: number, x: number, y: number): Point;
   toComp(layer: Layer, t: number, lx: number, ly: number): Point;
-  /** Top-left, top-right, bottom-right, bottom-left in composition coordinates. */
+  /** Returns the corners in composition coordinates: top left, top right, bottom right, bottom left. */
   corners(layer: Layer, t: number): Point[];
-  /** The pixels that a layer may touch or cover; null: it lies beside the canvas. Without an answer it may be anywhere. */
+  /**
+   * Returns the area of the canvas that the layer may touch; null if it is outside the canvas, undefined if it may be
+   * anywhere.
+   */
   boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number): Box | null | undefined;
   /**
-   * What a press at a point of the edited composition is about, of the layers that `takes` accepts: the topmost that
-   * is painted there, else the topmost in whose frame it lies.
+   * Returns the layer at a point of the edited composition: the topmost one with a visible pixel there, else the
+   * topmost one whose frame contains the point. `takes` can exclude layers.
    */
   hitTest(x: number, y: number, t: number, takes?: (layer: Layer) => boolean): Layer | null;
-  /** Whether a press there would find any layer; quick enough for each move of the pointer. */
+  /** Whether any layer is at this point. Fast enough for each move of the pointer. */
   isOver(x: number, y: number, t: number): boolean;
-  /** Bytes held by pooled canvases, and their release. */
+  /** Returns the memory in bytes of all canvases in the pool. `release` frees unused ones. */
   memory(): number;
   release(): void;
 }
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** The frame to show while the layer's picture is larger for the time of an edit. */
+    /** Size of the layer's frame while its picture is temporarily larger because of a running edit. */
     frame?: LayerSize;
   }
 }
 
-/** Lies around the drawing of each layer. */
+/** The steps in drawing each layer. */
 export const drawStages = new OrderedList<LayerStage>("Renderer");
 
-/** The place of the masks in `drawStages`. Masks only take away; what comes after them may also reach farther. */
-export const MASKS = 40;
+/** Order of the masks in `drawStages`. Masks only remove parts of a layer; later steps may also extend it. */
+export const MASKS_ORDER = 40;
 
-/** Decides once per composition and frame what is left out or drawn together. */
+/** Modules that decide, for each drawing of a composition, which layers are left out or drawn in another way. */
 export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
 
-/** Frames that cut nothing off, such as those of characters, whose hands may rise above them. */
+/** Compositions without visible frame, such as those of characters, whose raised hands must not be cut off. */
 export const openFrames = new OrderedList<OpenFrame>("Khung mở");
 
 export const hitSources = new OrderedList<HitSource>("Chạm");
@@ -304,6 +349,6 @@ declare module "../../core/app" {
   }
 }
 
-/** The compositor; implemented by the files of `engine/renderer/`. */
+/** Draws layers and compositions. The files of `engine/renderer/` add the functions. */
 export const Renderer = {} as RendererApi;
 App.Renderer = Renderer;

@@ -1,39 +1,42 @@
-import { canvasBytes, frameBegins, memoryHolders } from "../../core/memory";
+import { beginFrame, canvasBytes, memoryHolders } from "../../core/memory";
 import type { LayerSize } from "../../core/records";
 import { hasCard } from "../gpu";
 import { type CanvasOptions, Renderer, type RendererApi } from "./api";
-import { frameOn } from "./frame-box";
+import { areaOnCanvas } from "./frame-box";
 
 type Ctx = CanvasRenderingContext2D;
 
 interface Pooled extends Required<CanvasOptions> {
   ctx: Ctx;
-  lent: boolean;
-  /** When it was last lent. */
+  isLent: boolean;
+  /** When the canvas was last used, in milliseconds. */
   at: number;
 }
 
 const pool: Pooled[] = [];
 const lent: Pooled[] = [];
-/** Drawings under way, one inside the other. */
-let borrowers = 0;
+/** Number of nested drawings that are running. */
+let runningDrawings = 0;
 
-/** Takes back all canvases but those lent first. */
-function takeBack(count: number): void {
-  for (const entry of lent.splice(count)) entry.lent = false;
+/** Returns canvases to the pool, except for the `count` that were taken first. */
+function returnToPool(count: number): void {
+  for (const entry of lent.splice(count)) entry.isLent = false;
 }
 
-/** A canvas that nobody has needed for so many milliseconds may take another size. */
-const IDLE = 1000;
-/** Canvases that may be larger grow in steps, so that a growing layer does not need a new size in every frame. */
-const STEP = 256;
+/** A canvas that was unused for this many milliseconds may be resized for another use. */
+const IDLE_MS = 1000;
+/**
+ * Canvases that may be larger than requested grow in steps of this many pixels. Otherwise a growing layer would need
+ * a new size with each frame.
+ */
+const SIZE_STEP = 256;
 
-const stepped = (length: number) => Math.ceil(length / STEP) * STEP;
+const stepped = (length: number) => Math.ceil(length / SIZE_STEP) * SIZE_STEP;
 
 function created(options: Required<CanvasOptions>): Pooled {
   const ctx = document.createElement("canvas").getContext("2d", { willReadFrequently: options.read })!;
   ctx.canvas.width = ctx.canvas.height = 1;
-  const entry = { ...options, ctx, lent: false, at: 0 };
+  const entry = { ...options, ctx, isLent: false, at: 0 };
   pool.push(entry);
   return entry;
 }
@@ -49,7 +52,7 @@ function exact(free: Pooled[], width: number, height: number, read: boolean): Po
   const fits = own.find(({ ctx }) => ctx.canvas.width === width && ctx.canvas.height === height);
   if (fits) return fits;
   const now = performance.now();
-  const idle = own.find(({ ctx, at }) => ctx.canvas.width === 1 || now - at > IDLE);
+  const idle = own.find(({ ctx, at }) => ctx.canvas.width === 1 || now - at > IDLE_MS);
   return resized(idle ?? created({ read, larger: false }), width, height);
 }
 
@@ -65,8 +68,9 @@ function roomy(free: Pooled[], width: number, height: number, read: boolean): Po
 let probe: Ctx | undefined;
 
 /**
- * Browsers only note down what is drawn. A canvas that changes before its picture was needed is copied, and without a
- * graphics card that takes longer than the drawing: looking at the target lets it be drawn now.
+ * Makes the browser finish drawing a canvas. Browsers delay drawing; if a canvas is changed before that, they copy it
+ * first, which takes longer than the drawing itself without a graphics card. Drawing a canvas onto another one forces
+ * it.
  */
 function finishDrawing({ canvas }: Ctx): void {
   if (!canvas.width || !canvas.height || hasCard()) return;
@@ -83,17 +87,17 @@ memoryHolders.add({
 });
 
 /**
- * The offscreen canvases of all drawing. A canvas has one borrower at a time, so drawings inside each other never
- * share one, and a frame like the one before finds every canvas it needs.
+ * The pool of offscreen canvases. Each canvas has only one user at a time, so nested drawings never share one. Two
+ * similar frames use the same canvases.
  */
 export const canvases = {
   canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {
-    // After the graphics process has ended, some come back later than others.
-    const free = pool.filter((one) => !one.lent && one.read === read && !one.ctx.isContextLost());
+    // After the browser's graphics process has restarted, some canvases work again later than others.
+    const free = pool.filter((one) => !one.isLent && one.read === read && !one.ctx.isContextLost());
     const entry = (larger ? roomy : exact)(free, Math.max(1, width), Math.max(1, height), read);
-    // Outside of all drawing nobody else would take it back.
-    if (!borrowers) queueMicrotask(() => takeBack(0));
-    entry.lent = true;
+    // Outside of a drawing nothing else would return the canvas to the pool.
+    if (!runningDrawings) queueMicrotask(() => returnToPool(0));
+    entry.isLent = true;
     entry.at = performance.now();
     lent.push(entry);
     entry.ctx.reset();
@@ -109,14 +113,14 @@ export const canvases = {
 
   borrowing<T>(work: () => T, target?: Ctx): T {
     const before = lent.length;
-    if (!borrowers) frameBegins();
-    borrowers++;
+    if (!runningDrawings) beginFrame();
+    runningDrawings++;
     try {
       return work();
     } finally {
-      borrowers--;
+      runningDrawings--;
       if (target && lent.length > before) finishDrawing(target);
-      takeBack(before);
+      returnToPool(before);
     }
   },
 
@@ -128,7 +132,7 @@ export const canvases = {
     const { width, height } = target.canvas;
     const { a, b, c, d, e, f } = target.getTransform();
     const box = reach
-      ? frameOn(target.canvas, [a, b, c, d, e, f], reach)
+      ? areaOnCanvas(target.canvas, [a, b, c, d, e, f], reach)
       : { left: 0, top: 0, width, height };
     if (!box) return;
     const whole = Renderer.canvas(box.width, box.height, { larger: true });
@@ -153,6 +157,6 @@ export const canvases = {
   },
 
   release(): void {
-    for (const entry of pool) if (!entry.lent) resized(entry, 1, 1);
+    for (const entry of pool) if (!entry.isLent) resized(entry, 1, 1);
   },
 } satisfies Partial<RendererApi>;

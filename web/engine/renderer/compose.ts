@@ -8,7 +8,7 @@ import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The drawing of whole compositions. */
+/** Draws whole compositions. */
 export const composing = {
   request(change): void {
     if (!change) forgetMoved();
@@ -40,7 +40,7 @@ export const composing = {
       ctx.setTransform(scale, 0, 0, scale, -at.x, -at.y);
       ctx.globalAlpha = 1;
       ctx.globalCompositeOperation = "source-over";
-      // Pictures drawn at less than half their size would flicker with the default.
+      // With the default quality, pictures that are drawn at less than half their size would flicker.
       ctx.imageSmoothingQuality = "medium";
       ctx.fillStyle = comp.bg;
       if (options.transparent) ctx.clearRect(0, 0, comp.width, comp.height);

@@ -2,11 +2,14 @@ import { pointAt } from "../../core/geometry";
 import type { LayerSize, Matrix } from "../../core/records";
 import { type Box, boxOf } from "../mesh/mesh";
 
-/** A smooth edge reaches so many pixels beyond it. */
-const EDGE = 1;
+/** Pixels by which smooth edges extend beyond the frame. */
+const SMOOTH_EDGE = 1;
 
-/** The pixels of a canvas that a layer's content may touch; null when it lies outside. The matrix takes layer units to them. */
-export function frameOn(
+/**
+ * Returns the area of a canvas that the layer's content may touch; null if it is outside. `matrix` converts layer
+ * units to pixels of the canvas.
+ */
+export function areaOnCanvas(
   canvas: { width: number; height: number },
   matrix: Matrix,
   { w, h, cx = 0, cy = 0, bleed = 0 }: LayerSize,
@@ -14,7 +17,7 @@ export function frameOn(
   const places = [-1, 1].flatMap((i) =>
     [-1, 1].flatMap((k) => {
       const { x, y } = pointAt(matrix, cx + i * (w / 2 + bleed), cy + k * (h / 2 + bleed));
-      return [x - EDGE, y - EDGE, x + EDGE, y + EDGE];
+      return [x - SMOOTH_EDGE, y - SMOOTH_EDGE, x + SMOOTH_EDGE, y + SMOOTH_EDGE];
     }),
   );
   return boxOf(Float32Array.from(places), canvas);

@@ -7,8 +7,8 @@ import { frameSources } from "../../model/project/api";
 import { inheritedAt } from "../../model/project/inherited";
 import { Tracks } from "../../model/tracks/api";
 import type { Box } from "../mesh/mesh";
-import { drawStages, MASKS, Renderer, type RendererApi } from "./api";
-import { frameOn } from "./frame-box";
+import { drawStages, MASKS_ORDER, Renderer, type RendererApi } from "./api";
+import { areaOnCanvas } from "./frame-box";
 import { Draw } from "./stages";
 
 const MAX_PARENTS = 40;
@@ -20,12 +20,15 @@ function overlap(a: Box, b: Box): Box | null {
   return width > 0 && height > 0 ? { left, top, width, height } : null;
 }
 
-/** Where layers stand: matrices, parents and the way between composition and layer coordinates. */
+/** Computes transforms and parents of layers, and converts coordinates. */
 export const geometry = {
   mulMat,
   invMat,
 
-  /** Rotation, scale and flips act about the anchor, and the anchor lands on the position. */
+  /**
+   * Returns the layer's own transform. Rotation, scale and flips are around the anchor point, which is placed at the
+   * layer's position.
+   */
   localMatrix(layer: Layer, t: number, state = Renderer.layerState(layer, t)): Matrix {
     const angle = (state.rot * Math.PI) / 180;
     const sx = (state.scale[0] / 100) * (layer.flipH ? -1 : 1);
@@ -41,7 +44,9 @@ export const geometry = {
     return mulMat(own, [1, 0, 0, 1, -ax, -ay]);
   },
 
-  /** The row's parent goes before the clip's own. */
+  /**
+   * Returns the layer's parent at time `t`. The parent of its timeline row takes precedence over the layer's own one.
+   */
   parentOf(layer: Layer, t: number = App.state.time): Layer | null {
     const layers = Renderer.curLayers();
     const clip = layer.row && Tracks.rowParentAt(layer, t, layers, Renderer.curComp());
@@ -115,13 +120,13 @@ export const geometry = {
 
   boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number) {
     const fillsFrame = changesBelow(layer) || (App.layerType(layer)?.picture && !Renderer.isHooked(layer));
-    if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS)) return undefined;
+    if (!fillsFrame || !Renderer.isPlain(layer, t, MASKS_ORDER)) return undefined;
     const draw = new Draw(layer, t);
     const { a, b, c, d, e, f } = ctx.getTransform();
     const matrix = mulMat([a, b, c, d, e, f], draw.world);
-    // Not the frame that is shown during an edit: the picture may be larger.
+    // Use the size of the real picture. During an edit, it may be larger than the displayed frame.
     const { filled } = draw;
-    let box = filled.w && filled.h ? frameOn(ctx.canvas, matrix, filled) : null;
+    let box = filled.w && filled.h ? areaOnCanvas(ctx.canvas, matrix, filled) : null;
     for (const stage of drawStages.sorted()) {
       if (!box) break;
       if (stage.reach && stage.needed?.(draw) !== false)

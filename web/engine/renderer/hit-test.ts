@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Point } from "../../core/geometry";
 import type { CompData, Layer } from "../../core/records";
 import { compIn, timeInside } from "../../model/project/within";
-import { hitSources, MASKS, Renderer, type RendererApi } from "./api";
+import { hitSources, MASKS_ORDER, Renderer, type RendererApi } from "./api";
 import { Plan } from "./plan";
 import { guarded, reportOnce } from "./report";
 
@@ -98,7 +98,8 @@ function paintsInside(ctx: Ctx, host: Layer, child: CompData, t: number): boolea
 }
 
 /** What the layer paints is seen elsewhere: its type can't tell what is hit. */
-const isMoved = (layer: Layer, t: number) => Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS);
+const isMoved = (layer: Layer, t: number) =>
+  Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER);
 
 /** Whether the layer alone leaves paint under the pointer. */
 function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {

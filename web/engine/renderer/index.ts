@@ -5,8 +5,8 @@ import { canvases } from "./canvases";
 import { composing } from "./compose";
 import { geometry } from "./geometry";
 import { picking } from "./hit-test";
-import { lacking } from "./lacks";
 import { mattes } from "./mattes";
+import { completeness } from "./missing";
 import { nesting } from "./nested";
 import { scope } from "./scope";
 import { layerDrawing } from "./stages";
@@ -17,7 +17,7 @@ const members: Omit<RendererApi, "cur"> = {
   ...states,
   ...geometry,
   ...layerDrawing,
-  ...lacking,
+  ...completeness,
   ...canvases,
   ...mattes,
   ...composing,
@@ -26,7 +26,7 @@ const members: Omit<RendererApi, "cur"> = {
 };
 Object.assign(Renderer, members);
 
-// One pointer for the whole program: the document holds it.
+// The document stores which composition is being evaluated, so this is only an alias.
 Object.defineProperty(Renderer, "cur", {
   get: (): CompData | null => App.project.evaluated,
   set: (data: CompData | null) => {

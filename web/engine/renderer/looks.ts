@@ -4,9 +4,9 @@ import type { Layer, LayerSize, Matrix } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import type { Box } from "../mesh/mesh";
-import { type CompPlan, MASKS, Renderer } from "./api";
-import { frameOn } from "./frame-box";
-import { Draw, isWorkedOn } from "./stages";
+import { type CompPlan, MASKS_ORDER, Renderer } from "./api";
+import { areaOnCanvas } from "./frame-box";
+import { Draw, hasEffects } from "./stages";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -16,13 +16,14 @@ export interface LayerSource extends CompPlan {
   drawOne(ctx: Ctx, layer: Layer): void;
 }
 
-/** A layer that looks as it did, and the pixels that it takes. */
-export interface Still {
+/** A layer that looks the same as in the last frame, and the area that it covers. */
+export interface UnchangedLayer {
+  /** Describes the complete look of the layer, as a text to compare. */
   look: string;
-  /** The same but for where it stands. */
+  /** Like `look`, but without the layer's position. */
   shape: string;
   box: Box | null;
-  /** Its drawing against the mere copying of its pixels. */
+  /** Cost of drawing the layer, compared with copying its pixels. */
   effort: number;
 }
 
@@ -30,20 +31,20 @@ export const COPIED = 1;
 const TURNED = 2;
 export const WORKED_ON = 4;
 
-const numbers = new WeakMap<object, number>();
+const objectNumbers = new WeakMap<object, number>();
 let latest = 0;
 
-/** The same object has the same number. */
+/** Returns a number that identifies the object. */
 function numberOf(version: object): number {
-  if (!numbers.has(version)) numbers.set(version, ++latest);
-  return numbers.get(version)!;
+  if (!objectNumbers.has(version)) objectNumbers.set(version, ++latest);
+  return objectNumbers.get(version)!;
 }
 
-/** An expression can look into any composition. */
+/** Whether an expression of the layer refers to compositions, and so may depend on any layer. */
 const looksAround = ({ expr }: Layer): boolean =>
   Object.values(expr ?? {}).some(({ text }) => /\bcomp\b/.test(text ?? ""));
 
-/** Nothing that moves in the open composition changes what the layer shows. */
+/** Whether nothing that moves in the open composition can change what the layer shows. */
 function staysInside(layer: Layer): boolean {
   if (Object.keys(layer.expr ?? {}).length) return false;
   const hosted = hostedComp(layer);
@@ -51,15 +52,15 @@ function staysInside(layer: Layer): boolean {
   return !Project.compUses(hosted, App.project.comp.id) && !Project.allLayers().some(looksAround);
 }
 
-/** What the layer shows, as an object that another one replaces when that changes; null when nothing tells of it. */
+/** Returns an object that is replaced whenever the layer's picture changes; null if that can't be detected. */
 function contentOf(layer: Layer, t: number): object | null {
   const type = App.layerType(layer);
   if (type?.isStill?.(layer)) return type.picture ? (type.picture(layer, t) as object | null) : layer.data;
   return Renderer.isMoving && staysInside(layer) ? layer.rt : null;
 }
 
-/** All that the layer's look depends on; null when it may be another in the next frame, whatever its values are. */
-function lookOf(plan: LayerSource, layer: Layer, through = 0): unknown[] | null {
+/** Returns all values on which the layer's look depends; null if it may look different in the next frame anyway. */
+function valuesOfLook(plan: LayerSource, layer: Layer, through = 0): unknown[] | null {
   const { t, comp, layers } = plan;
   if (plan.hasPass(layer) || Renderer.isHooked(layer)) return null;
   const version = contentOf(layer, t);
@@ -71,11 +72,11 @@ function lookOf(plan: LayerSource, layer: Layer, through = 0): unknown[] | null 
   if (!layer.matte?.src) return own;
   const source = Renderer.matteSource(comp, layers, layer, t);
   if (!source || through) return null;
-  const cut = Renderer.isActive(source, t) ? lookOf(plan, source, through + 1) : [];
+  const cut = Renderer.isActive(source, t) ? valuesOfLook(plan, source, through + 1) : [];
   return cut && [...own, layer.matte.mode, cut];
 }
 
-/** Layers may look otherwise from then on: pictures that were kept of them are out of date. */
+/** Calls `forget` when layers may look different, so that cached pictures of them are outdated. */
 export function whenLooksChange(forget: () => void): void {
   const events = [
     "layer:pixels",
@@ -89,43 +90,50 @@ export function whenLooksChange(forget: () => void): void {
 
 const withoutPlace = (key: string, value: unknown) => (key === "place" ? undefined : value);
 
-/** The picture's pixels fall on those of the canvas. */
+/** Whether the picture's pixels coincide with those of the canvas, so that they are simply copied. */
 function isCopied([a, b, , d, x, y]: Matrix, { w, h, cx = 0, cy = 0 }: LayerSize): boolean {
   return a === 1 && !b && d === 1 && Number.isInteger(x + cx - w / 2) && Number.isInteger(y + cy - h / 2);
 }
 
-/** From the layer's own units to pixels of the canvas. */
+/** Returns the transform from layer units to pixels of the canvas. */
 function matrixOn(ctx: Ctx, world: Matrix): Matrix {
   const { a, b, c, d, e, f } = ctx.getTransform();
   return mulMat([a, b, c, d, e, f], world);
 }
 
-export function stillOf(ctx: Ctx, plan: LayerSource, layer: Layer): Still | null {
-  const look = lookOf(plan, layer);
+export function unchangedLayer(ctx: Ctx, plan: LayerSource, layer: Layer): UnchangedLayer | null {
+  const look = valuesOfLook(plan, layer);
   if (!look) return null;
   const { t } = plan;
   const { width, height } = ctx.canvas;
   const draw = new Draw(layer, t);
   const matrix = matrixOn(ctx, draw.world);
-  const isCostly = Boolean(layer.matte?.src || hostedComp(layer)) || isWorkedOn(draw);
+  const isCostly = Boolean(layer.matte?.src || hostedComp(layer)) || hasEffects(draw);
   return {
     look: JSON.stringify(look),
     shape: JSON.stringify(look, withoutPlace),
-    box: Renderer.isPlain(layer, t, MASKS)
-      ? frameOn(ctx.canvas, matrix, draw.filled)
+    box: Renderer.isPlain(layer, t, MASKS_ORDER)
+      ? areaOnCanvas(ctx.canvas, matrix, draw.filled)
       : { left: 0, top: 0, width, height },
     effort: isCostly ? WORKED_ON : isCopied(matrix, draw.filled) ? COPIED : TURNED,
   };
 }
 
-/** Farther than any canvas reaches. */
-const FAR = 20_000;
+/** A distance in pixels that is larger than any canvas. */
+const BEYOND_CANVAS = 20_000;
 
-/** All pixels that a layer may touch, also beside the canvas, and where it stands among them; null: nobody knows. */
+/**
+ * Returns the whole area that a layer covers, even outside the canvas, and the layer's position; null if the area is
+ * unknown.
+ */
 export function wholeBox(ctx: Ctx, layer: Layer, t: number): { box: Box; x: number; y: number } | null {
-  if (!Renderer.isPlain(layer, t, MASKS)) return null;
+  if (!Renderer.isPlain(layer, t, MASKS_ORDER)) return null;
   const { filled, world } = new Draw(layer, t);
   const [a, b, c, d, x, y] = matrixOn(ctx, world);
-  const box = frameOn({ width: 2 * FAR, height: 2 * FAR }, [a, b, c, d, x + FAR, y + FAR], filled);
-  return box && { box: { ...box, left: box.left - FAR, top: box.top - FAR }, x, y };
+  const box = areaOnCanvas(
+    { width: 2 * BEYOND_CANVAS, height: 2 * BEYOND_CANVAS },
+    [a, b, c, d, x + BEYOND_CANVAS, y + BEYOND_CANVAS],
+    filled,
+  );
+  return box && { box: { ...box, left: box.left - BEYOND_CANVAS, top: box.top - BEYOND_CANVAS }, x, y };
 }

@@ -7,12 +7,12 @@ import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** How many mattes that have mattes of their own are followed. */
+/** Maximum depth of mattes that have mattes themselves. */
 const MAX_LEVELS = 4;
 
 const readsPixels = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
 
-/** Leaves the alpha that takes away what the picture's brightness over black doesn't let through. */
+/** Converts a matte's brightness to an alpha that erases where the matte is dark (or bright, if `inverted`). */
 function lumaToHole(image: ImageData, inverted: boolean): void {
   const pixels = new Uint32Array(image.data.buffer);
   for (let i = 0; i < pixels.length; i++) {
@@ -25,8 +25,8 @@ function lumaToHole(image: ImageData, inverted: boolean): void {
 }
 
 /**
- * Leaves of the picture what the matte lets through. The picture is cut by taking away: to keep what another
- * canvas covers takes browsers many times longer.
+ * Keeps only the part of the picture that the matte lets through. This erases the rest, because the browser's
+ * operation for keeping a part is many times slower.
  */
 function cut(picture: Ctx, matte: Ctx, mode: string, { left, top, width, height }: Box): void {
   matte.setTransform(1, 0, 0, 1, 0, 0);
@@ -69,7 +69,7 @@ function drawThrough(
   Renderer.paste(ctx, picture);
 }
 
-/** Track mattes. */
+/** Draws layers with mattes. */
 export const mattes = {
   matteSource(comp: Composition, layers: Layer[], layer: Layer, t: number): Layer | undefined {
     const rows = comp.rows ? comp : Renderer.curComp();

@@ -6,65 +6,68 @@ import { dragNumber } from "../../ui/drag";
 import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { MOVED, Renderer } from "./api";
-import { COPIED, type LayerSource, type Still, stillOf, wholeBox } from "./looks";
-import { giveBack, paste, type Sheet, SheetCache, sheetOf } from "./sheets";
-import { around, isWorth, keyOf, targetOf } from "./still";
+import { type CachedPicture, drawCached, giveBack, PictureCache, paste } from "./cached-pictures";
+import { COPIED, type LayerSource, type UnchangedLayer, unchangedLayer, wholeBox } from "./looks";
+import { around, isWorthCaching, keyOf, targetOf } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Layers that follow each other and rest, as one picture. */
-interface Run extends Sheet {
+/** Consecutive layers that don't move, cached as one picture. */
+interface LayerGroup extends CachedPicture {
   layers: readonly Layer[];
 }
 
-/** The picture of one layer that moves, and where the layer stood then. */
-interface Own extends Sheet {
+/** Cached picture of one moving layer, and the layer's position in it. */
+interface MovingLayer extends CachedPicture {
   shape: string;
   x: number;
   y: number;
 }
 
-/** A composition as it was drawn last. */
-interface Held {
+/** Cached pictures of a composition from its last drawing. */
+interface DrawnComp {
   target: string;
-  stills: ReadonlyMap<Layer, Still | null>;
-  runs: Run[];
-  own: Map<Layer, Own>;
+  stills: ReadonlyMap<Layer, UnchangedLayer | null>;
+  runs: LayerGroup[];
+  own: Map<Layer, MovingLayer>;
 }
 
-/** Milliseconds after which a hand that has moved something will hardly do so again. */
-const IDLE = 10_000;
-/** Screens show a canvas of so many pixels at less than half its size. */
-const LARGE = 4_000_000;
+/** Milliseconds without a movement after which the pictures are freed. */
+const IDLE_MS = 10_000;
+/** Number of pixels from which on screens show a canvas at less than half its size. */
+const LARGE_CANVAS_PIXELS = 4_000_000;
 
-/** While the hand moves on, the picture need not be as fine as in the end. */
-const isHurried = (): boolean => History.open > 0 || dragNumber() > 0;
+/** Whether the user is still dragging, so that a lower quality is enough. */
+const isDragging = (): boolean => History.open > 0 || dragNumber() > 0;
 
-/** Something else than places has changed, or may have. */
-function whenMoreChanges(forget: () => void): void {
+/** Calls `forget` if anything other than the position of layers may have changed. */
+function whenMoreThanPlacesChanges(forget: () => void): void {
   App.on("project:changed", ({ places }) => places || forget());
   for (const event of ["layer:pixels", "graphics:lost", "graphics:restored"] as const) App.on(event, forget);
 }
 
-const held = new SheetCache<Held>(({ runs, own }) => [...runs, ...own.values()], {
+const drawnComps = new PictureCache<DrawnComp>(({ runs, own }) => [...runs, ...own.values()], {
   id: "moving",
-  until: whenMoreChanges,
+  until: whenMoreThanPlacesChanges,
 });
 
-/** A composition in which layers have only been moved since it was drawn last: what rests comes from pictures. */
+/**
+ * Draws a composition in which layers have only been moved since the last frame. All other layers are drawn from
+ * cached pictures.
+ */
 class MovedFrame {
-  readonly now: Held;
-  readonly #before: Held | undefined;
+  readonly now: DrawnComp;
+  readonly #before: DrawnComp | undefined;
 
   constructor(
     readonly key: object,
     readonly ctx: Ctx,
     readonly plan: LayerSource,
     readonly shown: readonly Layer[],
-    last?: Held,
+    last?: DrawnComp,
   ) {
     const target = `${targetOf(ctx)} ${plan.t}`;
-    const stills = new Map(shown.map((layer) => [layer, stillOf(ctx, plan, layer)]));
+    const stills = new Map(shown.map((layer) => [layer, unchangedLayer(ctx, plan, layer)]));
     this.now = { target, stills, runs: [], own: new Map() };
     this.#before = last?.target === target ? last : undefined;
   }
@@ -73,7 +76,7 @@ class MovedFrame {
     const { ctx, shown, now } = this;
     const before = this.#before;
     const isMoved = (layer: Layer) => this.now.stills.get(layer) && !this.#rests(layer);
-    // What is inside a layer that moves lies elsewhere in each frame.
+    // Inside a moving layer everything changes its place with each frame, so caching is useless there.
     const isInside = !before && Renderer.compStack.length > 0;
     if (isInside || !shown.some(isMoved)) {
       if (before) Object.assign(now, { runs: before.runs, own: before.own });
@@ -92,8 +95,8 @@ class MovedFrame {
   #drawMoving(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
-    if (!isHurried() || hasCard() || plan.hasPass(layer)) plan.drawOne(ctx, layer);
-    else if (width * height > LARGE) this.#drawHalved(layer);
+    if (!isDragging() || hasCard() || plan.hasPass(layer)) plan.drawOne(ctx, layer);
+    else if (width * height > LARGE_CANVAS_PIXELS) this.#drawHalved(layer);
     else {
       ctx.save();
       ctx.imageSmoothingQuality = "low";
@@ -102,7 +105,7 @@ class MovedFrame {
     }
   }
 
-  /** At half its size the layer has a quarter of the pixels to be turned, masked and graded. */
+  /** Draws the layer at half its size. Effects then only have to process a quarter of the pixels. */
   #drawHalved(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
@@ -123,23 +126,23 @@ class MovedFrame {
     const look = layer && this.now.stills.get(layer)?.look;
     if (!look) return false;
     if (this.#before) return this.#before.stills.get(layer)?.look === look;
-    // In the first frame nothing is known yet but what the hand holds.
+    // In the first frame, assume that only the selected layers will move.
     const moving = [layer, ...Renderer.carriersOf(layer, this.plan.t)];
     return !moving.some(({ id }) => App.state.selection.includes(id));
   }
 
-  /** What this frame keeps so far takes its place in memory. */
+  /** Updates the memory size of the cached pictures. */
   count(): void {
-    // Whoever draws may have asked for a whole new frame.
-    if (held.at(this.key) === this.now) held.hold(this.key, this.now);
+    // Drawing may have cleared the cache.
+    if (drawnComps.at(this.key) === this.now) drawnComps.hold(this.key, this.now);
   }
 
-  #sheet(box: Box, draw: (to: Ctx) => void): Sheet | null {
+  #sheet(box: Box, draw: (to: Ctx) => void): CachedPicture | null {
     this.count();
-    return sheetOf(this.ctx, box, draw);
+    return drawCached(this.ctx, box, draw);
   }
 
-  /** Draws layers that rest, as far as possible from the pictures that there are of some of them. */
+  /** Draws layers that don't move, using cached pictures where possible. */
   #drawParts(to: Ctx, layers: readonly Layer[]): void {
     const [x, y] = [
       to.getTransform().e - this.ctx.getTransform().e,
@@ -156,12 +159,12 @@ class MovedFrame {
   }
 
   #drawRun(layers: readonly Layer[]): void {
-    const isSame = (one: Run) =>
+    const isSame = (one: LayerGroup) =>
       one.layers.length === layers.length && one.layers.every((layer, i) => layer === layers[i]);
     let run = this.#before?.runs.find(isSame);
     const stills = layers.map((layer) => this.now.stills.get(layer)!);
     const box = !run && around(stills);
-    if (box && isWorth(stills, box)) {
+    if (box && isWorthCaching(stills, box)) {
       const sheet = this.#sheet(box, (to) => this.#drawParts(to, layers));
       if (sheet) run = { ...sheet, layers };
     }
@@ -171,11 +174,14 @@ class MovedFrame {
     } else this.#drawParts(this.ctx, layers);
   }
 
-  /** A layer that was only shifted shows the pixels that it had, on whole ones: to mix them takes ten times longer. */
+  /**
+   * Draws a layer that was only shifted from its cached picture, rounded to whole pixels. Blending between pixels
+   * would take ten times longer.
+   */
   #drawShifted(layer: Layer): boolean {
     const { shape, effort } = this.now.stills.get(layer) ?? {};
     const isShifted = shape && shape === this.#before?.stills.get(layer)?.shape;
-    if (!isShifted || effort === COPIED || layer.matte?.src || !isHurried()) return false;
+    if (!isShifted || effort === COPIED || layer.matte?.src || !isDragging()) return false;
     const place = wholeBox(this.ctx, layer, this.plan.t);
     if (!place) return false;
     let own = this.#before.own.get(layer);
@@ -190,19 +196,19 @@ class MovedFrame {
   }
 }
 
-export const forgetMoved = (): void => held.clear();
+export const forgetMoved = (): void => drawnComps.clear();
 
-const forgetLater = util.debounce(forgetMoved, IDLE);
+const forgetLater = util.debounce(forgetMoved, IDLE_MS);
 
 export function drawMoved(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): void {
   const key = keyOf(plan);
-  const last = held.get(key) && held.take(key);
+  const last = drawnComps.get(key) && drawnComps.take(key);
   const frame = new MovedFrame(key, ctx, plan, shown, last);
-  held.hold(key, frame.now);
+  drawnComps.hold(key, frame.now);
   frame.draw();
   frame.count();
-  if (last) giveBack(held.sheetsOf(last), held.sheetsOf(frame.now));
+  if (last) giveBack(drawnComps.picturesOf(last), drawnComps.picturesOf(frame.now));
   forgetLater();
 }
 
-App.on("drag:ended", () => held.size && Renderer.request(MOVED));
+App.on("drag:ended", () => drawnComps.size && Renderer.request(MOVED));

@@ -2,19 +2,19 @@ import { App } from "../../core/app";
 import { type Box, overlap, union } from "../../core/box";
 import { pointAt } from "../../core/geometry";
 import type { CompData, Layer, LayerSize } from "../../core/records";
-import { MASKS, openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
+import { MASKS_ORDER, openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
 import { WORKED_ON } from "./looks";
 import { Plan } from "./plan";
-import { Draw, isWorkedOn } from "./stages";
+import { Draw, hasEffects } from "./stages";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** What ends on the edge of the frame by mere rounding doesn't reach beyond it. */
-const EDGE = 0.01;
+/** Tolerance in pixels: content that extends beyond the frame by less is a rounding error. */
+const EDGE_TOLERANCE = 0.01;
 
-/** Where in its composition a layer may paint; null: nowhere, undefined: anywhere. */
+/** Returns the area of its composition in which a layer may paint; null if nowhere, undefined if anywhere. */
 function reachOf(layer: Layer, t: number): Box | null | undefined {
-  if (Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS)) return undefined;
+  if (Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER)) return undefined;
   const { filled, world } = new Draw(layer, t);
   const { w, h, cx = 0, cy = 0, bleed = 0 } = filled;
   if (!w || !h) return null;
@@ -25,7 +25,10 @@ function reachOf(layer: Layer, t: number): Box | null | undefined {
   return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
 }
 
-/** Where the layers of a composition may paint, its frame left aside; null: nowhere, undefined: anywhere. */
+/**
+ * Returns the area in which the layers of a composition may paint, even outside its frame; null if nowhere, undefined
+ * if anywhere.
+ */
 function reachOfAll({ layers }: CompData, t: number): Box | null | undefined {
   let all: Box | null = null;
   for (const layer of layers) {
@@ -37,8 +40,8 @@ function reachOfAll({ layers }: CompData, t: number): Box | null | undefined {
   return all;
 }
 
-/** What lies in an open frame may be anywhere: so many frames to each side are looked at. */
-const FAR = 1;
+/** Content outside an open frame is drawn up to this many frame sizes away. */
+const OPEN_FRAME_REACH = 1;
 
 const frameOf = ({ comp: { width, height } }: CompData, beyond = 0): Box => ({
   x0: -beyond * width,
@@ -48,10 +51,10 @@ const frameOf = ({ comp: { width, height } }: CompData, beyond = 0): Box => ({
 });
 
 const isWithin = (box: Box, frame: Box): boolean =>
-  box.x0 >= frame.x0 - EDGE &&
-  box.y0 >= frame.y0 - EDGE &&
-  box.x1 <= frame.x1 + EDGE &&
-  box.y1 <= frame.y1 + EDGE;
+  box.x0 >= frame.x0 - EDGE_TOLERANCE &&
+  box.y0 >= frame.y0 - EDGE_TOLERANCE &&
+  box.x1 <= frame.x1 + EDGE_TOLERANCE &&
+  box.y1 <= frame.y1 + EDGE_TOLERANCE;
 
 const sizeOf = ({ x0, y0, x1, y1 }: Box): LayerSize => ({
   w: x1 - x0,
@@ -63,8 +66,11 @@ const sizeOf = ({ x0, y0, x1, y1 }: Box): LayerSize => ({
 const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
-/** Still pictures that fill a frame so many times are put together in its own size first, and move as one. */
-const SCENE = 1.5;
+/**
+ * If the area of still pictures is this many times that of the frame, they are first drawn into one picture, which is
+ * then moved as a whole.
+ */
+const MIN_SCENE_AREA = 1.5;
 
 function isScene({ comp, layers }: CompData, t: number): boolean {
   let area = 0;
@@ -73,12 +79,15 @@ function isScene({ comp, layers }: CompData, t: number): boolean {
     const draw = new Draw(layer, t);
     const { w, h } = draw.filled;
     const scale = Math.abs(layer.scale[0] * layer.scale[1]) / 1e4;
-    area += w * h * scale * (isWorkedOn(draw) ? WORKED_ON : 1);
+    area += w * h * scale * (hasEffects(draw) ? WORKED_ON : 1);
   }
-  return area >= SCENE * comp.width * comp.height;
+  return area >= MIN_SCENE_AREA * comp.width * comp.height;
 }
 
-/** Pixels fall on pixels: it makes no difference in which of two pictures something is drawn. */
+/**
+ * Whether pixels of a canvas with this transform coincide with those of the target, so that drawing through another
+ * canvas makes no difference.
+ */
 function isOnPixels(ctx: Ctx): boolean {
   const { a, b, c, d, e, f } = ctx.getTransform();
   return a === 1 && !b && !c && d === 1 && Number.isInteger(e) && Number.isInteger(f);
@@ -88,12 +97,12 @@ function partOf(child: CompData, t: number): SeenPart {
   const frame = frameOf(child);
   const reach = inScope(child, () => reachOfAll(child, t));
   if (Renderer.isOpenFrame(child))
-    return { box: reach === undefined ? frameOf(child, FAR) : reach, isCut: false };
+    return { box: reach === undefined ? frameOf(child, OPEN_FRAME_REACH) : reach, isCut: false };
   if (reach === null || (reach && isWithin(reach, frame))) return { box: reach, isCut: false };
   return { box: reach ? overlap(reach, frame) : frame, isCut: true };
 }
 
-/** Compositions as parts of another one's picture. */
+/** Draws nested compositions. */
 export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),
 
@@ -121,7 +130,7 @@ export const nesting = {
       }
       const draw = (whole: Ctx) => {
         whole.save();
-        // Pictures drawn at less than half their size would flicker with the default.
+        // With the default quality, pictures that are drawn at less than half their size would flicker.
         whole.imageSmoothingQuality = "medium";
         if (isCut) {
           whole.beginPath();

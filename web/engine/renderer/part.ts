@@ -3,16 +3,16 @@ import { mulMat, pointAt } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { reusableSize, Spares } from "../../core/spares";
 import { Inplace } from "../../model/inplace/api";
-import { MASKS, type PictureChange, Renderer } from "./api";
+import { MASKS_ORDER, type PictureChange, Renderer } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Smoothing mixes neighbours, those of the picture and those on the canvas. */
-const EDGE = 2;
-/** More than this part of the picture is drawn in one go. */
-const MOST = 0.5;
+/** Extra pixels around the changed area, because smoothing blends neighbouring pixels. */
+const SMOOTH_EDGE = 2;
+/** If more than this fraction of the picture has changed, all of it is drawn again. */
+const MAX_CHANGED_SHARE = 0.5;
 
-/** Opaque like the canvas on show, which decides how letters are smoothed. */
+/** Opaque canvases, like the one in the viewer: this affects how browsers smooth letters. */
 const canvases = new Spares("changed-pieces", (width, height) => {
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   canvas.getContext("2d", { alpha: false });
@@ -22,15 +22,18 @@ const canvases = new Spares("changed-pieces", (width, height) => {
 let part: HTMLCanvasElement | undefined;
 let piece = { width: 0, height: 0 };
 
-/** How much of a canvas is looked at: the one for pieces is mostly larger than its piece. */
+/** Returns the size of the used part of a canvas. Canvases for pieces are often larger than the piece. */
 export const shownOf = ({ canvas }: Ctx) => (canvas === part ? piece : canvas);
 
-/** Its picture is bent, or something else may be drawn in its place. */
+/** Whether the layer may be deformed or replaced, so that a changed pixel can appear anywhere. */
 const isBent = (layer: Layer, t: number): boolean =>
-  Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS);
+  Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER);
 
-/** From the edited composition to the one on show; null where what is between them can bend it. */
-function wayOut(t: number): Matrix | null {
+/**
+ * Returns the transform from the edited to the displayed composition; null if a layer between them may deform the
+ * picture.
+ */
+function toDisplayedComp(t: number): Matrix | null {
   const { st } = Inplace;
   if (!st) return [1, 0, 0, 1, 0, 0];
   const links = Inplace.resolve(st.hostId, st.chain)?.links;
@@ -40,9 +43,9 @@ function wayOut(t: number): Matrix | null {
   return bent ? null : (Inplace.matrix()?.m ?? null);
 }
 
-/** The pixels of the picture on show that the change may have touched; null where they can be anywhere. */
+/** Returns the area of the displayed picture that a change may have touched; null if it can be anywhere. */
 function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
-  const way = isBent(layer, t) ? null : wayOut(t);
+  const way = isBent(layer, t) ? null : toDisplayedComp(t);
   if (!way) return null;
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const world = mulMat(way, Renderer.worldMatrix(layer, t));
@@ -58,18 +61,18 @@ function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number)
   return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
 }
 
-/** Brings the picture on show up to date where a layer's picture has changed; false: it has to be drawn whole. */
+/** Draws only the part of the displayed picture that has changed. Returns false if everything must be drawn. */
 export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: number): boolean {
   const changed = change.take();
   if (!changed) return true;
   const { width, height } = ctx.canvas;
   const touched = boxOf(change, changed, t, scale);
   if (!touched) return false;
-  const box = wholePixels(touched, width, height, EDGE);
+  const box = wholePixels(touched, width, height, SMOOTH_EDGE);
   if (!box) return true;
   const { x0, y0 } = box;
   const [w, h] = [box.x1 - x0, box.y1 - y0];
-  if (w * h > MOST * width * height) return false;
+  if (w * h > MAX_CHANGED_SHARE * width * height) return false;
   part = canvases.lend(...reusableSize(w, h, ctx.canvas));
   piece = { width: w, height: h };
   const own = part.getContext("2d")!;

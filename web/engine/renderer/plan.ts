@@ -3,7 +3,7 @@ import { type LayerPass, planners, Renderer, type SeenPart } from "./api";
 import type { LayerSource } from "./looks";
 import { drawMoved } from "./moving";
 import { guarded } from "./report";
-import { drawGround } from "./still";
+import { drawLowestLayers } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -32,7 +32,7 @@ export class Plan implements LayerSource {
     const { layers, t } = this;
     const shown = layers.filter((layer) => layer.visible && Renderer.isActive(layer, t)).reverse();
     if (Renderer.isMoving) drawMoved(ctx, this, shown);
-    else for (const layer of shown.slice(drawGround(ctx, this, shown))) this.drawOne(ctx, layer);
+    else for (const layer of shown.slice(drawLowestLayers(ctx, this, shown))) this.drawOne(ctx, layer);
   }
 
   drawOne(ctx: Ctx, layer: Layer): void {

@@ -26,7 +26,7 @@ test("draws from the bottom of the list to its top, over the background, at the 
 });
 
 test("whoever keeps a picture hears what it lacks, also where others keep parts of it", () => {
-  const { lacks, lackOf, suffices } = Renderer;
+  const { reportMissing: lacks, missingAfter: lackOf, isGoodEnough: suffices } = Renderer;
   let inside = "";
   const around = lackOf(() => {
     lacks("part");

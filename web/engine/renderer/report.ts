@@ -3,24 +3,25 @@ import { Renderer } from "./api";
 
 const reported = new Set<string>();
 
-/** Logs a failure once for each key: a broken layer must not flood the log at the frame rate. */
+/** Logs an error only once for each key. A broken layer would otherwise fill the log with each frame. */
 export function reportOnce(key: string, what: string, error: unknown): void {
   if (reported.has(key)) return;
   reported.add(key);
   console.error(`[Renderer] ${what}`, error);
 }
 
-const MARK = "rgba(1, 2, 3, 0)";
+const MARKING_COLOR = "rgba(1, 2, 3, 0)";
 const MAX_SAVED = 200;
 
 /**
- * Runs the drawing of a layer; a failing one is logged and the frame goes on without it. Drawing may fail
- * between its own save and restore, and a canvas can't tell how many states it holds: an invisible shadow
- * colour marks ours, so that the layers after it find the transform and the clip they need.
+ * Runs the drawing of a layer. If it fails, the error is logged and the frame continues without the layer.
+ *
+ * Failed code may leave extra states on the context's stack of saved states. An invisible shadow colour marks the
+ * state saved here, so that it can be found and restored.
  */
 export function guarded(ctx: CanvasRenderingContext2D, layer: Layer, work: () => void): void {
   const shadow = ctx.shadowColor;
-  ctx.shadowColor = MARK;
+  ctx.shadowColor = MARKING_COLOR;
   ctx.save();
   ctx.shadowColor = shadow;
   try {
@@ -28,6 +29,6 @@ export function guarded(ctx: CanvasRenderingContext2D, layer: Layer, work: () =>
   } catch (error) {
     reportOnce(`layer:${layer.id}`, `Lỗi khi vẽ lớp "${layer.name}":`, error);
   }
-  for (let i = 0; i < MAX_SAVED && ctx.shadowColor !== MARK; i++) ctx.restore();
+  for (let i = 0; i < MAX_SAVED && ctx.shadowColor !== MARKING_COLOR; i++) ctx.restore();
   ctx.shadowColor = shadow;
 }

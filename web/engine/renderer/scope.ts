@@ -3,7 +3,7 @@ import type { Composition, Layer } from "../../core/records";
 import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
 
-/** Which composition is being drawn, and through which layers it was reached. */
+/** The current composition being drawn, and the layers that lead to it. */
 export const scope = {
   _depth: 0,
   compStack: [],

@@ -14,8 +14,8 @@ import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
 
-const PLACE = 30;
-const CONTENT = 60;
+const PLACE_ORDER = 30;
+const CONTENT_ORDER = 60;
 
 export class Draw implements LayerDraw {
   #state?: LayerState;
@@ -25,7 +25,7 @@ export class Draw implements LayerDraw {
   constructor(
     readonly layer: Layer,
     readonly t: number,
-    /** Stands in for the layer's own content. */
+    /** Drawn in place of the layer's own picture. */
     readonly content?: ContentPainter,
   ) {}
 
@@ -54,20 +54,20 @@ export class Draw implements LayerDraw {
   }
 }
 
-/** Down to half their size pictures don't flicker with the simplest smoothing, which takes a fraction of the time. */
-const LEAST = 0.499;
+/** Below this scale, pictures flicker with the fastest smoothing. */
+const MIN_FAST_SCALE = 0.499;
 
 function smoothing(ctx: Ctx): ImageSmoothingQuality {
   const { a, b, c, d } = ctx.getTransform();
-  return Math.min(Math.hypot(a, b), Math.hypot(c, d)) < LEAST ? "medium" : "low";
+  return Math.min(Math.hypot(a, b), Math.hypot(c, d)) < MIN_FAST_SCALE ? "medium" : "low";
 }
 
 drawStages.add({
   id: "place",
-  order: PLACE,
+  order: PLACE_ORDER,
   run(ctx, { state, world }, next) {
     ctx.save();
-    // A layer that shows another one fades it too.
+    // Multiply, because an outer layer may already have reduced the alpha.
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
     if (Renderer.purpose === "light") ctx.imageSmoothingQuality = smoothing(ctx);
@@ -84,7 +84,7 @@ function paintsOnce(layer: Layer, t: number): boolean {
 
 drawStages.add({
   id: "content",
-  order: CONTENT,
+  order: CONTENT_ORDER,
   run(ctx, draw) {
     const { layer, t, size } = draw;
     const { content } = draw as Draw;
@@ -117,13 +117,13 @@ function whiteBox(ctx: Ctx, { w, h, cx = 0, cy = 0 }: LayerSize): void {
 const neededAfter = (after: number, draw: Draw): LayerStage[] =>
   drawStages
     .sorted()
-    .filter((one) => one.order > after && one.order < CONTENT && one.needed?.(draw) !== false);
+    .filter((one) => one.order > after && one.order < CONTENT_ORDER && one.needed?.(draw) !== false);
 
-/** Masks, colours, bends and the like act on the layer's picture. */
-export const isWorkedOn = (draw: LayerDraw): boolean =>
+/** Whether masks, colour correction, deformation or other steps apply to the layer's picture. */
+export const hasEffects = (draw: LayerDraw): boolean =>
   drawStages.sorted().some(({ needed }) => needed?.(draw));
 
-/** The drawing of one layer. */
+/** Draws single layers. */
 export const layerDrawing = {
   drawLayer(ctx: Ctx, layer: Layer, t: number): void {
     if (!App.layerType(layer)?.draw || Renderer.plan?.hidden.has(layer)) return;
@@ -131,13 +131,13 @@ export const layerDrawing = {
   },
 
   drawCoverage(ctx: Ctx, layer: Layer, t: number, content: ContentPainter = whiteBox): void {
-    run(ctx, new Draw(layer, t, content), PLACE);
+    run(ctx, new Draw(layer, t, content), PLACE_ORDER);
   },
 
-  isPlain: (layer: Layer, t: number, after = PLACE): boolean =>
+  isPlain: (layer: Layer, t: number, after = PLACE_ORDER): boolean =>
     !neededAfter(after, new Draw(layer, t)).length,
 
-  looksOf(layer: Layer, t: number, after = PLACE): unknown[] | null {
+  looksOf(layer: Layer, t: number, after = PLACE_ORDER): unknown[] | null {
     const draw = new Draw(layer, t);
     const needed = neededAfter(after, draw);
     return needed.every(({ look }) => look) ? needed.map((stage) => stage.look!(draw)) : null;

@@ -11,7 +11,10 @@ const EPS = 1e-6;
 
 const clamp01 = (v: number) => util.clamp(v, 0, 1);
 
-/** How much of a layer shows and sounds while it fades in or out, from 0 to 1. */
+/**
+ * Returns the strength of a layer at time `t` during its fade-in and fade-out, from 0 to 1. Applies to picture and
+ * sound.
+ */
 export function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): number {
   const left = start + dur - t;
   let fade = 1;
@@ -20,13 +23,13 @@ export function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): numbe
   return clamp01(fade);
 }
 
-/** A list of its own, because modifiers change the state in place. Damaged keyframes may hold anything. */
+/** Returns a new array, because other modules modify the state. Damaged keyframes may contain invalid values. */
 function pair(layer: Layer, prop: string, t: number): [number, number] {
   const value = Anim.value(layer, prop, t);
   return Array.isArray(value) ? [value[0]!, value[1]!] : [0, 0];
 }
 
-/** What a layer is at a time, before any drawing. */
+/** Computes the state of a layer at a given time. */
 export const states = {
   isActive(layer: Layer, t: number): boolean {
     return layer.start - EPS <= t && t < layer.start + layer.dur - EPS;

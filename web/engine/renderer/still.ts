@@ -2,33 +2,33 @@ import type { Layer } from "../../core/records";
 import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { Renderer } from "./api";
-import { type LayerSource, type Still, stillOf, whenLooksChange } from "./looks";
-import { giveBack, paste, type Sheet, SheetCache, sheetOf } from "./sheets";
+import { type CachedPicture, drawCached, giveBack, PictureCache, paste } from "./cached-pictures";
+import { type LayerSource, type UnchangedLayer, unchangedLayer, whenLooksChange } from "./looks";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The lowest layers of a composition where it was drawn last. */
-interface Ground {
-  sheet: Sheet | null;
+/** Cached picture of the lowest layers of a composition, which often don't change. */
+interface LowestLayers {
+  sheet: CachedPicture | null;
   looks: string[];
-  /** So many of them are in the picture. */
+  /** Number of layers in the picture. */
   count: number;
-  /** Frames since more of them might have been kept. */
+  /** Number of frames in which more layers could have been included. */
   waited: number;
 }
 
-/** To draw the layers takes so many times longer than their picture, or it is not worth its memory. */
-const WORTH = 1.5;
-/** What rests only now and then is drawn: its picture would have to be made again and again. */
-const PATIENCE = 10;
+/** A picture is only cached if drawing its layers takes this many times longer than drawing the picture. */
+const MIN_SAVING = 1.5;
+/** Number of frames for which layers must be unchanged before they are cached. */
+const MIN_UNCHANGED_FRAMES = 10;
 
-const grounds = new SheetCache<Ground>(({ sheet }) => (sheet ? [sheet] : []), {
+const lowestLayers = new PictureCache<LowestLayers>(({ sheet }) => (sheet ? [sheet] : []), {
   id: "grounds",
   until: whenLooksChange,
 });
 
-/** The place of all of them. */
-export function around(stills: readonly Still[]): Box | null {
+/** Returns a box around all layers. */
+export function around(stills: readonly UnchangedLayer[]): Box | null {
   const boxes = stills.flatMap(({ box }) => box ?? []);
   if (!boxes.length) return null;
   const left = Math.min(...boxes.map((box) => box.left));
@@ -38,67 +38,75 @@ export function around(stills: readonly Still[]): Box | null {
   return { left, top, width: right - left, height: bottom - top };
 }
 
-/** To draw them takes enough longer than their picture would. */
-export function isWorth(stills: readonly Still[], { width, height }: Box): boolean {
+/** Whether drawing the layers takes so much longer than drawing a cached picture that caching is worthwhile. */
+export function isWorthCaching(stills: readonly UnchangedLayer[], { width, height }: Box): boolean {
   const effort = stills.reduce(
     (sum, one) => sum + one.effort * (one.box ? one.box.width * one.box.height : 0),
     0,
   );
-  return effort >= WORTH * width * height;
+  return effort >= MIN_SAVING * width * height;
 }
 
-/** Makes one picture of the lowest layers. */
-function keep(ctx: Ctx, ground: Ground, stills: readonly Still[], draw: (to: Ctx) => void): void {
+/** Replaces the cached picture by a new one of these layers. */
+function keep(
+  ctx: Ctx,
+  ground: LowestLayers,
+  stills: readonly UnchangedLayer[],
+  draw: (to: Ctx) => void,
+): void {
   if (ground.sheet) giveBack([ground.sheet]);
   Object.assign(ground, { count: 0, waited: 0, sheet: null });
   const box = around(stills);
-  if (!box || !isWorth(stills, box)) return;
-  ground.sheet = sheetOf(ctx, box, draw);
+  if (!box || !isWorthCaching(stills, box)) return;
+  ground.sheet = drawCached(ctx, box, draw);
   if (ground.sheet) ground.count = stills.length;
 }
 
-/** The lowest layers that are still, up to the first one that moves. */
-function stillsOf(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): Still[] {
-  const stills: Still[] = [];
+/** Returns the lowest layers that haven't changed, up to the first one that may have. */
+function stillsOf(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): UnchangedLayer[] {
+  const stills: UnchangedLayer[] = [];
   for (const layer of shown) {
-    const still = stillOf(ctx, plan, layer);
+    const still = unchangedLayer(ctx, plan, layer);
     if (!still) break;
     stills.push(still);
   }
   return stills;
 }
 
-/** What is drawn looks otherwise on another canvas. */
+/** Returns a text that describes the canvas and its transform. Cached pictures are only valid for the same ones. */
 export function targetOf(ctx: Ctx): string {
   const { a, b, c, d, e, f } = ctx.getTransform();
   const { width, height } = ctx.canvas;
   return [Renderer.purpose, width, height, ctx.imageSmoothingQuality, a, b, c, d, e, f].join();
 }
 
-/** The layer through which the composition is seen, or itself. */
+/**
+ * Returns the object under which the composition's pictures are cached: the layer that shows the composition, or the
+ * composition itself.
+ */
 export const keyOf = ({ comp }: LayerSource): object => Renderer.compStack.at(-1)?.layer.rt ?? comp;
 
-/** Where the lowest layers look as in the frame before, they are drawn as one picture. Answers how many they are. */
-export function drawGround(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
+/** Draws the lowest unchanged layers from a cached picture. Returns the number of layers drawn. */
+export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
   const { purpose, isPiece } = Renderer;
-  // A graphics card draws pictures faster than it is given new ones.
+  // With a graphics card, drawing layers is faster than uploading a cached picture.
   if (purpose === "whole" || isPiece || hasCard()) return 0;
   const stills = stillsOf(ctx, plan, shown);
   const target = targetOf(ctx);
   const looks = stills.map(({ look }) => target + look);
 
   const key = keyOf(plan);
-  const ground = grounds.get(key) ?? { sheet: null, looks: [], count: 0, waited: 0 };
+  const ground = lowestLayers.get(key) ?? { sheet: null, looks: [], count: 0, waited: 0 };
   const differs = looks.findIndex((look, i) => look !== ground.looks[i]);
   const same = differs < 0 ? looks.length : differs;
   ground.looks = looks;
-  const isMore = same > ground.count && (!ground.count || ++ground.waited > PATIENCE);
+  const isMore = same > ground.count && (!ground.count || ++ground.waited > MIN_UNCHANGED_FRAMES);
   if (same < ground.count || isMore) {
     keep(ctx, ground, stills.slice(0, same), (to) => {
       for (const layer of shown.slice(0, same)) plan.drawOne(to, layer);
     });
   }
-  grounds.hold(key, ground);
+  lowestLayers.hold(key, ground);
   if (ground.sheet) paste(ctx, ground.sheet);
   return ground.count;
 }

@@ -23,7 +23,7 @@ function keepDecoded(cache: ReverseFrameCache, frame: number, bitmap: ImageBitma
   if (before && before !== bitmap) decoded.forget(before);
   cache.bmp.delete(frame);
   cache.bmp.set(frame, bitmap);
-  if (!decoded.nowShown(bitmap)) decoded.keep(bitmap, { cache, frame }, "nothing");
+  if (!decoded.markVisible(bitmap)) decoded.keep(bitmap, { cache, frame }, "nothing");
   for (const oldest of [...cache.bmp.values()].slice(0, -MAX_DECODED_FRAMES)) decoded.forget(oldest);
   return bitmap;
 }
@@ -57,7 +57,7 @@ function decodeAround(cache: ReverseFrameCache, next: number, steps: readonly nu
     const known = cache.bmp.get(next + step);
     // A decoded frame that waits for its turn counts as shown. Otherwise the clips would push each other's frames out
     // of memory.
-    if (known) decoded.nowShown(known);
+    if (known) decoded.markVisible(known);
     else if (cache.pending.has(next + step) || cache.pending.size > MAX_PENDING_FRAMES) continue;
     else if (!step || makeRoom(bytes)) decodeSoon(cache, next + step);
   }
@@ -77,7 +77,7 @@ export const pictures = {
     decodeAround(cache, next, playing ? PLAYING_OFFSETS : SCRUBBING_OFFSETS);
     if (exact) return keepDecoded(cache, wanted, exact);
     const near = SUBSTITUTE_OFFSETS.map((step) => cache.bmp.get(wanted + step)).find(Boolean);
-    if (near) decoded.nowShown(near);
+    if (near) decoded.markVisible(near);
     return near ?? null;
   },
 

@@ -132,7 +132,7 @@ layerTypes.add({
 
   draw(ctx, layer, _t, { w, h }) {
     const { canvas, stroke, loading } = layer.rt;
-    if (loading) Renderer.lacks("part");
+    if (loading) Renderer.reportMissing("part");
     const part = shownPart(layer);
     if (part) part.draw(ctx, canvas!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);

@@ -9,7 +9,7 @@ import { fileUrlOf, loadNow } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
-import { isPassing } from "../../engine/renderer/lacks";
+import { isForViewer } from "../../engine/renderer/missing";
 import { notAtPlayhead, playheadMotion } from "../../engine/seeking";
 import { shownLength } from "../../model/media-item";
 import { noteNeeded } from "../on-show";
@@ -50,12 +50,12 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
 /** Returns a small stored picture for a quickly moving playhead, or for a film whose file is missing. */
 function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   const { video } = layer.rt;
-  if (!video || !isPassing()) return null;
+  if (!video || !isForViewer()) return null;
   const isGone = taintsCanvas(video);
   if (!isGone && !notAtPlayhead.has(video)) return null;
   const picture = previewAt(fileUrlOf(video), previewTime(layer, App.mediaTimeAt(layer, t)));
   // If the film's file is missing, no better picture will arrive.
-  if (picture) Renderer.lacks(isGone ? "detail" : "part");
+  if (picture) Renderer.reportMissing(isGone ? "detail" : "part");
   return picture || null;
 }
 
@@ -135,7 +135,7 @@ layerTypes.add({
     } else {
       if (layer.rt.video && playheadMotion.isStill) loadNow(layer.rt.video);
       const isGone = Media.get(layer.data.mediaId)?.missing || layer.rt.video?.error;
-      if (!isGone) Renderer.lacks("part");
+      if (!isGone) Renderer.reportMissing("part");
       drawNotice(ctx, layer, size);
     }
   },

@@ -62,7 +62,7 @@ function marginAround(layer: Layer, child: CompData, t: number): number {
 function drawItem(ctx: Ctx, layer: Layer, index: number): void {
   const { mediaId, dx = 0, dy = 0, k } = switchData(layer).items[index]!;
   const img = imageOf(layer, mediaId);
-  if (img?.complete === false) Renderer.lacks("part");
+  if (img?.complete === false) Renderer.reportMissing("part");
   if (!isLoaded(img)) return;
   const { width, height } = Media.get(mediaId)!;
   const [w, h] = [width * (k || 1), height * (k || 1)];

@@ -5,11 +5,11 @@ import { type AEEffect, Color, type EffectValue } from "../grade-api";
 import type { GradeId } from "./formula";
 
 const TINY = 1e-6;
-/** Colour balance of the midtones comes near to temperature and tint at this strength. */
-const MIDTONES = 0.7;
+/** Factor with which the midtone colour balance of After Effects is similar to temperature and tint. */
+const MIDTONE_FACTOR = 0.7;
 
 interface Mapping extends Omit<AEEffect, "props"> {
-  /** Match name, display name, parameter and what its values are multiplied by. */
+  /** Match name, display name and parameter of each property, and the factor for its values. */
   props: [match: string, alt: string, id: GradeId, factor?: number][];
 }
 
@@ -41,9 +41,9 @@ const EFFECTS: Mapping[] = [
     name: "Color Balance",
     note: "Nhiệt độ màu / Tint được xấp xỉ bằng Color Balance (midtones).",
     props: [
-      ["ADBE Color Balance-0004", "Midtones Red", "temperature", MIDTONES],
-      ["ADBE Color Balance-0006", "Midtones Blue", "temperature", -MIDTONES],
-      ["ADBE Color Balance-0005", "Midtones Green", "tint", MIDTONES],
+      ["ADBE Color Balance-0004", "Midtones Red", "temperature", MIDTONE_FACTOR],
+      ["ADBE Color Balance-0006", "Midtones Blue", "temperature", -MIDTONE_FACTOR],
+      ["ADBE Color Balance-0005", "Midtones Green", "tint", MIDTONE_FACTOR],
     ],
   },
 ];
@@ -54,13 +54,13 @@ const isUsed = (value: EffectValue): boolean =>
   "keys" in value ? value.keys.some(({ v }) => Math.abs(v) > TINY) : Math.abs(value.v) > TINY;
 
 function times(value: EffectValue, factor: number): EffectValue {
-  // Adding zero turns a negative zero into a plain one.
+  // Adding 0 converts a negative zero to 0.
   const scaled = (v: number) => v * factor + 0;
   if (!("keys" in value)) return { v: scaled(value.v) };
   return { keys: value.keys.map((key) => ({ ...key, v: scaled(key.v) })) };
 }
 
-/** What a grade becomes in After Effects. */
+/** Converts a colour correction to effects of After Effects. */
 export const afterEffects = {
   keyOrVal(layer: Layer, id: GradeId): EffectValue {
     if (!Anim.hasKeys(layer, id)) return { v: finite(Anim.getStatic(layer, id)) };

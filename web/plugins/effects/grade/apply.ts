@@ -7,7 +7,7 @@ import { gradeOnGpu, painter } from "./gpu";
 const pixelsOf = (ctx: CanvasRenderingContext2D, { left, top, width, height }: Box): ImageData =>
   ctx.getImageData(left, top, width, height);
 
-/** Applies grades to canvases, on the graphics card or pixel by pixel. */
+/** Applies colour corrections to canvases, on the graphics card or pixel by pixel. */
 export const applying = {
   forcePerPixel: false,
   lastBackend: "pixel",

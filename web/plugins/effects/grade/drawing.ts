@@ -3,7 +3,7 @@ import { type CompPlan, drawStages, planners, Renderer } from "../../../engine/r
 import { frameSources } from "../../../model/project/api";
 import type { ColorApi } from "../grade-api";
 import { AdjLayer, Color } from "../grade-api";
-import { keepPicture, keptPicture, lookOf } from "./kept";
+import { keepPicture, keptPicture, lookValuesOf } from "./kept";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -13,7 +13,7 @@ const SCALED = 1e-2;
 const MOVED = 0.6;
 const RESIZED = 1;
 
-/** A canvas that can be graded where grades are made. */
+/** Creates a canvas that is fast to colour-correct: in main memory if the processor does it. */
 const gradedCanvas = (like: Ctx): Ctx => Renderer.canvasLike(like, { read: Color.backend() === "pixel" });
 
 drawStages.add({
@@ -25,20 +25,20 @@ drawStages.add({
     const box = Renderer.boxOn(ctx, layer, t);
     if (box === null) return;
     const grade = Color.gradeAt(layer, t);
-    const look = Color.backend() === "pixel" && !Renderer.isPiece ? lookOf(ctx, draw, grade) : null;
+    const look = Color.backend() === "pixel" && !Renderer.isPiece ? lookValuesOf(ctx, draw, grade) : null;
     const known = look && keptPicture(layer, look);
     const graded = known ?? gradedCanvas(ctx);
     if (!known) {
-      const lack = Renderer.lackOf(() => next(graded));
+      const missing = Renderer.missingAfter(() => next(graded));
       Color.applyCanvas(graded, grade, { box });
-      if (look) keepPicture(layer, look, graded, lack);
+      if (look) keepPicture(layer, look, graded, missing);
     }
     Renderer.paste(ctx, graded);
   },
   look: ({ layer, t }) => Color.gradeAt(layer, t),
 });
 
-/** Grades only what the layer covers, each pixel as far as it does. */
+/** Corrects the colours below an adjustment layer, as strongly as the layer covers each pixel. */
 function gradeUnder(ctx: Ctx, layer: Layer, t: number, comp: Composition): void {
   const grade = Color.gradeAt(layer, t);
   const box = Renderer.boxOn(ctx, layer, t);
@@ -55,7 +55,10 @@ function gradeUnder(ctx: Ctx, layer: Layer, t: number, comp: Composition): void 
 const effective = (layer: Layer, t: number): boolean =>
   Color.needed(layer, t) && Renderer.layerState(layer, t).opacity > 0;
 
-/** Which adjustment layers grade each ticked layer; the nearest one above it comes first. */
+/**
+ * Finds the adjustment layers for each layer that was chosen as their target. The nearest adjustment layer above it
+ * comes first.
+ */
 function targeted({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<Layer, Layer[]> {
   const found = new Map<Layer, Layer[]>();
   for (const one of adjustments) {

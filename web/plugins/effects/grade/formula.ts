@@ -1,11 +1,13 @@
 export type GradeId = "brightness" | "contrast" | "exposure" | "saturation" | "hue" | "temperature" | "tint";
 
-/** Exposure in stops, hue in degrees, the others in per cent of their full effect. */
+/** Strength of each correction: exposure in stops, hue in degrees, the others in percent. */
 export type Grade = Record<GradeId, number>;
 
 type Rgb = [number, number, number];
 
-/** The steps of a grade in their order. No value is clamped between them, so all of them together are affine. */
+/**
+ * Applies all corrections in order. Values are not clamped in between, so the whole correction is an affine function.
+ */
 function graded([red, green, blue]: Rgb, grade: Grade): Rgb {
   const warm = grade.temperature / 100;
   const tint = grade.tint / 100;
@@ -24,7 +26,7 @@ function graded([red, green, blue]: Rgb, grade: Grade): Rgb {
 
 const lumaOf = ([r, g, b]: Rgb): number => 0.299 * r + 0.587 * g + 0.114 * b;
 
-/** Turns the hue in the YIQ colour space of NTSC. */
+/** Rotates the hue in the YIQ colour space of NTSC. */
 function turned([r, g, b]: Rgb, angle: number): Rgb {
   const y = lumaOf([r, g, b]);
   const i = 0.596 * r - 0.274 * g - 0.322 * b;
@@ -40,7 +42,10 @@ export function applyRGB(r: number, g: number, b: number, grade: Grade): Rgb {
   return graded([r, g, b], grade).map(clamped) as Rgb;
 }
 
-/** A grade as one step: each new channel is r·m[0] + g·m[1] + b·m[2] + offset, for red, green and blue in turn. */
+/**
+ * A colour correction as a matrix. Each new channel is r·m[0] + g·m[1] + b·m[2] + offset, where m is the channel's
+ * row.
+ */
 export interface GradeMatrix {
   rows: [Rgb, Rgb, Rgb];
   offset: Rgb;
@@ -53,12 +58,12 @@ export function matrixOf(grade: Grade): GradeMatrix {
   return { rows: [row(0), row(1), row(2)], offset };
 }
 
-/** A byte: halves are rounded upward. */
+/** Rounds to a byte. */
 const byte = (x: number): number => (x <= 0 ? 0 : x >= 255 ? 255 : (x + 0.5) | 0);
 
 /**
- * Grades the pixels of an image, which are not premultiplied. The alpha of a mask is the strength in each pixel;
- * without one, what is transparent stays as it is.
+ * Corrects the colours of an image whose alpha isn't premultiplied. The alpha of `mask` is the strength for each
+ * pixel. Without a mask, transparent pixels stay unchanged.
  */
 export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8ClampedArray | null): void {
   const { rows, offset } = matrixOf(grade);
@@ -73,7 +78,7 @@ export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8C
     const pixel = pixels[i]!;
     const weight = weights ? weights[i]! >>> 24 : pixel >>> 24 && 255;
     if (!weight) continue;
-    // Neighbours often have one colour.
+    // Neighbouring pixels often have the same colour, so reuse the last result.
     if (!known || pixel !== last || weight < 255) {
       const r = pixel & 255;
       const g = (pixel >>> 8) & 255;

@@ -9,7 +9,7 @@ void main() {
   gl_Position = vec4(corner, 0.0, 1.0);
 }`;
 
-/** Pictures come in without premultiplication, and leave with it: so the page's canvases hold them. */
+/** The input has no premultiplied alpha, but the output has, as the browser's canvases expect. */
 const FRAGMENT = `
 precision highp float;
 varying vec2 place;
@@ -40,7 +40,10 @@ export const painter = gpuPainter("Chỉnh màu", {
   },
 });
 
-/** Grades a canvas on the graphics card. False when that is not possible now: the picture then is as it was. */
+/**
+ * Corrects the colours of a canvas on the graphics card. Returns false if that isn't possible at the moment; the
+ * canvas is unchanged then.
+ */
 export function gradeOnGpu(
   ctx: CanvasRenderingContext2D,
   { rows, offset }: GradeMatrix,

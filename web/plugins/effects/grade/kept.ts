@@ -1,4 +1,4 @@
-import { canvasBytes, type Lack, MemoryCache, makeRoom } from "../../../core/memory";
+import { canvasBytes, MemoryCache, type Missing, makeRoom } from "../../../core/memory";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { stillOf } from "../../../engine/mesh";
 import { type LayerDraw, Renderer } from "../../../engine/renderer/api";
@@ -7,22 +7,28 @@ import type { Grade } from "./formula";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** All that a graded picture depends on. */
-type Look = readonly unknown[];
+/** All values on which a colour-corrected picture depends. */
+type LookValues = readonly unknown[];
 
 /**
- * Without a graphics card a grade takes long: still layers keep theirs from frame to frame. Null stands for a picture
- * that is made when a second frame looks the same.
+ * Cached pictures of layers that don't change. Without a graphics card, colour correction is slow. Null means that
+ * the picture will be cached if the next frame looks the same.
  */
-const kept = new MemoryCache<LayerRuntime, Ctx | null>({
+const gradedPictures = new MemoryCache<LayerRuntime, Ctx | null>({
   id: "graded-layers",
   kind: "buffers",
   bytes: (picture) => (picture ? canvasBytes(picture.canvas) : 0),
   until: whenLooksChange,
 });
 
-/** Null for a layer that may look different in the next frame, whatever its values are. */
-export function lookOf(ctx: Ctx, { layer, t, state, size, world }: LayerDraw, grade: Grade): Look | null {
+/**
+ * Returns all values on which the layer's picture depends; null if it may look different in the next frame anyway.
+ */
+export function lookValuesOf(
+  ctx: Ctx,
+  { layer, t, state, size, world }: LayerDraw,
+  grade: Grade,
+): LookValues | null {
   const still = Renderer.isHooked(layer) ? undefined : stillOf(layer, t);
   const looks = still && Renderer.looksOf(layer, t);
   if (!looks) return null;
@@ -32,7 +38,8 @@ export function lookOf(ctx: Ctx, { layer, t, state, size, world }: LayerDraw, gr
   return [still.version, JSON.stringify(values)];
 }
 
-export const keptPicture = ({ rt }: Layer, look: Look): Ctx | null => kept.get(rt, ...look) ?? null;
+export const keptPicture = ({ rt }: Layer, look: LookValues): Ctx | null =>
+  gradedPictures.get(rt, ...look) ?? null;
 
 function copyOf(canvas: HTMLCanvasElement): Ctx {
   const copy = document.createElement("canvas");
@@ -43,10 +50,13 @@ function copyOf(canvas: HTMLCanvasElement): Ctx {
   return picture;
 }
 
-/** Notes how the layer looks now; its picture is only kept when it looked the same before and nothing is missing. */
-export function keepPicture({ rt }: Layer, look: Look, { canvas }: Ctx, lack: Lack): void {
-  const isSame = kept.get(rt, ...look) !== undefined;
-  if (isSame && lack !== "part" && makeRoom(canvasBytes(canvas)))
-    kept.keep(rt, copyOf(canvas), lack, ...look);
-  else if (!isSame) kept.keep(rt, null, "nothing", ...look);
+/**
+ * Remembers the layer's current look. Its picture is only cached if the last frame looked the same and nothing is
+ * missing.
+ */
+export function keepPicture({ rt }: Layer, look: LookValues, { canvas }: Ctx, missing: Missing): void {
+  const isSame = gradedPictures.get(rt, ...look) !== undefined;
+  if (isSame && missing !== "part" && makeRoom(canvasBytes(canvas)))
+    gradedPictures.keep(rt, copyOf(canvas), missing, ...look);
+  else if (!isSame) gradedPictures.keep(rt, null, "nothing", ...look);
 }

@@ -7,7 +7,7 @@ import { AdjLayer } from "../grade-api";
 const LABEL = "Lớp điều chỉnh";
 const COLOR = "#7a6ad4";
 const OUTLINE = "#b8a6ff";
-const SHORTEST = 0.5;
+const MIN_DURATION = 0.5;
 const RADIUS = 8;
 
 App.registerIcon(
@@ -15,7 +15,7 @@ App.registerIcon(
   '<circle cx="12" cy="12" r="8"/><path d="M12 4v16"/><path d="M12 4a8 8 0 0 0 0 16z" fill="currentColor" fill-opacity=".85" stroke="none"/>',
 );
 
-/** The first one has no number and counts as 1. */
+/** Returns the number in an automatic layer name. The first layer has no number and counts as 1. */
 function numberOf(name: string): number {
   const found = /^Lớp điều chỉnh(?: (\d+))?$/.exec(name);
   return found ? Number(found[1] ?? 1) : 0;
@@ -44,7 +44,7 @@ layerTypes.add({
     layer.name = highest ? `${LABEL} ${highest + 1}` : LABEL;
     layer.data = {};
     layer.colorOn = true;
-    layer.dur = Math.max(SHORTEST, (comp.duration || 5) - layer.start);
+    layer.dur = Math.max(MIN_DURATION, (comp.duration || 5) - layer.start);
   },
 
   getSize() {
@@ -61,7 +61,7 @@ layerTypes.add({
     ctx.save();
     ctx.lineWidth = 1.5;
     ctx.strokeStyle = OUTLINE;
-    // Only an outline: anything over the picture would falsify the colours that are being judged.
+    // Draw only an outline. A filling would change how the corrected colours look.
     traced(ctx, corners);
     ctx.setLineDash([6, 4]);
     ctx.stroke();

@@ -12,15 +12,15 @@ const TINY = 1e-6;
 const finite = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
 const isGradeId = (prop: string): prop is GradeId => Object.hasOwn(PROPS, prop);
 
-/** The parameters that have keyframes or a value. */
+/** Returns the parameters that have keyframes or a value. */
 export const usedParams = (layer: Layer): GradeId[] =>
   NAMES.filter((id) => layer.keys[id]?.length || Math.abs(layer[id] ?? 0) > TINY);
 
-/** A layer that never had a grade is asked in every frame. */
+/** A quick test for layers without colour correction, because it runs with each frame. */
 const touched = (layer: Layer): boolean =>
   NAMES.some((id) => layer[id] || layer.keys[id]?.length || layer.expr?.[id]);
 
-/** The grade of a layer: seven animated numbers beside its other properties. */
+/** Colour correction of a layer, which consists of seven properties that can be animated. */
 export const layerGrades = {
   PROPS,
   NAMES,

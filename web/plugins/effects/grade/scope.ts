@@ -6,7 +6,7 @@ import { AdjLayer, type AdjLayerApi } from "../grade-api";
 
 const placeOf = (id: string): number => App.project.layers.findIndex((layer) => layer.id === id);
 
-/** Which layers an adjustment layer grades. */
+/** Decides which layers an adjustment layer affects. */
 export const scopes: AdjLayerApi = {
   mode: ({ adj }) => (adj?.mode === "sel" ? "sel" : "all"),
 
@@ -32,7 +32,7 @@ export const scopes: AdjLayerApi = {
   },
 };
 
-/** The layers under the adjustment layer that it grades. */
+/** Returns the layers below the adjustment layer that it affects. */
 function graded(layer: Layer, layers: readonly Layer[]): Layer[] {
   const targets = new Set(AdjLayer.targets(layer));
   return layers.slice(layers.indexOf(layer) + 1).filter(({ id }) => targets.has(id));
@@ -42,10 +42,13 @@ const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
   layer.adj = { mode: "sel", targets: targets.map(({ id }) => id) };
 };
 
-/** Layers that were graded go on being graded, and no others, whichever of them go into a composition of their own. */
+/**
+ * Called after layers have moved into a nested composition. Copies adjustment layers where needed, so that the same
+ * layers are affected as before.
+ */
 function nest({ moved, host, before, copy }: NestedLayers): void {
   const inside = new Set(moved);
-  // From the lowest one on: their copies then lie in the same order.
+  // Start with the lowest adjustment layer, so that the copies are in the same order.
   for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
     const all = graded(layer, before);

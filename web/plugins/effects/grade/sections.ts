@@ -65,7 +65,7 @@ sections.add({
 });
 
 function setMode(port: SectionPort, mode: AdjScope["mode"]): void {
-  // The list of layers comes or goes.
+  // Rebuild the panel, because the list of layers appears or disappears.
   port.restructure("Lớp điều chỉnh: áp cho", (layer) => AdjLayer.setMode(layer, mode));
 }
 

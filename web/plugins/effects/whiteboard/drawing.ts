@@ -70,7 +70,7 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
     return true;
   }
   const plan = Whiteboard.plan(layer, t);
-  if (isSearching(layer)) Renderer.lacks("part");
+  if (isSearching(layer)) Renderer.reportMissing("part");
   if (!plan && isSearching(layer)) {
     drawEmpty(ctx, layer, size);
     return true;

@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { drawStages, MASKS, Renderer } from "../../../engine/renderer/api";
+import { drawStages, MASKS_ORDER, Renderer } from "../../../engine/renderer/api";
 import { trace } from "../../../model/path/bezier";
 import { type MaskNow, Masks } from "../masks-api";
 import { cuts } from "./list";
@@ -141,7 +141,7 @@ const scaleOf = ({ a, b, c, d }: DOMMatrix): number => (Math.hypot(a, b) + Math.
 
 drawStages.add({
   id: "masks",
-  order: MASKS,
+  order: MASKS_ORDER,
   needed: ({ layer }) => Masks.active(layer),
   look: ({ layer, t }) => masksNow(layer, t),
   reach({ layer, t, filled }, canvas, matrix) {
@@ -153,7 +153,7 @@ drawStages.add({
     const masks = masksNow(layer, t);
     const m = ctx.getTransform();
     const scale = scaleOf(m);
-    const isFramed = Renderer.isPlain(layer, t, MASKS) && !Renderer.isHooked(layer);
+    const isFramed = Renderer.isPlain(layer, t, MASKS_ORDER) && !Renderer.isHooked(layer);
     const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? filled : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
     if (!(w > 0 && h > 0 && w <= MAX_SIDE_PX && h <= MAX_SIDE_PX)) return;

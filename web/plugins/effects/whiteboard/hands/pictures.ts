@@ -48,7 +48,7 @@ function pictureOf(mediaId: string | undefined): Loaded | undefined {
 
 function drawPictureHand(ctx: Ctx, { media, tip: [u, v] = [0, 0] }: PictureHand): void {
   const picture = pictureOf(media)?.picture;
-  if (picture && !picture.complete) Renderer.lacks("part");
+  if (picture && !picture.complete) Renderer.reportMissing("part");
   if (!picture?.complete || !picture.naturalWidth) return;
   const { naturalWidth, naturalHeight } = picture;
   const scale = HAND_HEIGHT / naturalHeight;

@@ -3,7 +3,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Draw, isWorkedOn } from "../../../../engine/renderer/stages";
+import { Draw, hasEffects } from "../../../../engine/renderer/stages";
 import { changesBelow, hasPicture } from "../../../../model/layer";
 import { Project } from "../../../../model/project/api";
 import { openableComp } from "../../../../model/project/nesting";
@@ -85,7 +85,7 @@ class Writer {
   #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
     const child = Project.getCompData(openableComp(layer));
     const matte = Renderer.matteSource(comp, layers, layer, t);
-    if (!child || matte || Renderer.isHooked(layer) || isWorkedOn(new Draw(layer, t))) return null;
+    if (!child || matte || Renderer.isHooked(layer) || hasEffects(new Draw(layer, t))) return null;
     const { w, h } = Renderer.layerSize(layer, t);
     const world = Renderer.mulMat(matrix, Renderer.worldMatrix(layer, t));
     const inside: Place = {

@@ -6,8 +6,8 @@ import { mayRead } from "../engine/exchange";
 import { readiness } from "../engine/frame-step/api";
 import { Media } from "../engine/media/api";
 import { currentFile } from "../engine/media/moved";
-import type { PaintedPart, PaintedPartAnswer, PaintedPartRequest } from "./sheet-worker";
-import SheetWorker from "./sheet-worker?worker&inline";
+import type { PaintedPart, PaintedPartAnswer, PaintedPartRequest } from "./sparse-picture-worker";
+import SparsePictureWorker from "./sparse-picture-worker?worker&inline";
 
 /**
  * Finds the painted part of large, mostly transparent pictures, to draw only that part. Characters often consist of
@@ -43,7 +43,7 @@ function end(): void {
 }
 
 function startWorker(): Worker {
-  const started = new SheetWorker();
+  const started = new SparsePictureWorker();
   started.onmessage = ({ data: { id, part } }: MessageEvent<PaintedPartAnswer>) => {
     pendingRequests.get(id)?.(part);
     pendingRequests.delete(id);
@@ -114,7 +114,7 @@ class SparsePicture {
   /** Call this when the picture is shown. If its copy was deleted to free memory, the copy is made again. */
   use(): void {
     const file = this.#file.deref();
-    if (!copies.nowShown(this) && this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
+    if (!copies.markVisible(this) && this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
   }
 
   #look(file: Blob): Promise<void> {

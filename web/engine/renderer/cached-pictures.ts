@@ -1,0 +1,89 @@
+import { type CacheDef, canvasBytes, MemoryCache, type Missing, makeRoom } from "../../core/memory";
+import { Spares } from "../../core/spares";
+import type { Box } from "../mesh/mesh";
+import { Renderer } from "./api";
+
+type Ctx = CanvasRenderingContext2D;
+
+/** A cached picture of several layers, with its position on the canvas. */
+export interface CachedPicture {
+  picture: Ctx;
+  box: Box;
+  missing: Missing;
+}
+
+/**
+ * Canvases of cached pictures are rounded up to multiples of this many pixels, so that they can be reused for
+ * pictures of other sizes.
+ */
+const SIZE_STEP = 256;
+
+/**
+ * Canvases to be reused, because allocating one takes longer than drawing a few layers. They must be page canvases
+ * like that of the viewer: on offscreen canvases, browsers draw jagged edges where compositions are cut off.
+ */
+const spares = new Spares("pictures", (width, height) =>
+  Object.assign(document.createElement("canvas"), { width, height }),
+);
+const canvasOf = ({ picture }: CachedPicture) => picture.canvas;
+
+/** Returns the length of a canvas side for a picture. A picture inside the canvas never needs a larger one. */
+const roomFor = (length: number, whole: number): number => {
+  const stepped = Math.ceil(length / SIZE_STEP) * SIZE_STEP;
+  return length > whole ? stepped : Math.min(whole, stepped);
+};
+
+/** Makes the canvases of cached pictures available again, except for those in `used`. */
+export function giveBack(pictures: readonly CachedPicture[], used: readonly CachedPicture[] = []): void {
+  const inUse = new Set(used.map(canvasOf));
+  for (const canvas of new Set(pictures.map(canvasOf))) if (!inUse.has(canvas)) spares.giveBack(canvas);
+}
+
+/** Cache of drawn compositions with their cached pictures. */
+export class PictureCache<Drawn> extends MemoryCache<object, Drawn> {
+  constructor(
+    readonly picturesOf: (drawn: Drawn) => readonly CachedPicture[],
+    def: Pick<CacheDef<object, Drawn>, "id" | "until">,
+  ) {
+    const bytes = (drawn: Drawn) =>
+      [...new Set(picturesOf(drawn).map(canvasOf))].reduce((sum, canvas) => sum + canvasBytes(canvas), 0);
+    super({ ...def, kind: "buffers", bytes, free: (drawn) => giveBack(picturesOf(drawn)) });
+  }
+
+  /** Stores a drawn composition. Call this again when its pictures change. */
+  hold(key: object, drawn: Drawn): void {
+    const isRough = this.picturesOf(drawn).some(({ missing }) => missing !== "nothing");
+    this.keep(key, drawn, isRough ? "detail" : "nothing");
+  }
+}
+
+/**
+ * Draws an area of the canvas into a cached picture. Returns null if there isn't enough memory or a part couldn't be
+ * drawn.
+ */
+export function drawCached(ctx: Ctx, box: Box, draw: (to: Ctx) => void): CachedPicture | null {
+  const { width, height } = ctx.canvas;
+  const size = { width: roomFor(box.width, width), height: roomFor(box.height, height) };
+  if (!makeRoom(canvasBytes(size))) return null;
+  const canvas = spares.lend(size.width, size.height);
+  const picture = canvas.getContext("2d")!;
+  const { a, b, c, d, e, f } = ctx.getTransform();
+  picture.setTransform(a, b, c, d, e - box.left, f - box.top);
+  picture.imageSmoothingQuality = ctx.imageSmoothingQuality;
+  const missing = Renderer.missingAfter(() => Renderer.borrowing(() => draw(picture), picture));
+  if (Renderer.isGoodEnough(missing)) return { picture, box, missing };
+  spares.giveBack(canvas);
+  return null;
+}
+
+/** Draws a cached picture at its position, shifted by `dx` and `dy`. */
+export function paste(to: Ctx, { picture, box, missing }: CachedPicture, dx = 0, dy = 0): void {
+  Renderer.reportMissing(missing);
+  const { left, top, width, height } = box;
+  to.save();
+  to.setTransform(1, 0, 0, 1, 0, 0);
+  // Without smoothing, browsers copy the pixels quickly.
+  to.imageSmoothingEnabled = false;
+  to.drawImage(picture.canvas, 0, 0, width, height, left + dx, top + dy, width, height);
+  to.restore();
+}

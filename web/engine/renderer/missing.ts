@@ -1,0 +1,39 @@
+import type { Missing } from "../../core/memory";
+import { Renderer, type RendererApi } from "./api";
+
+/** All values, from complete to worst. */
+const WORST_LAST: readonly Missing[] = ["nothing", "detail", "part"];
+
+const worse = (one: Missing, other: Missing): Missing =>
+  WORST_LAST.indexOf(one) > WORST_LAST.indexOf(other) ? one : other;
+
+/** What is missing so far in the picture being drawn. */
+let missingSoFar: Missing = "nothing";
+
+/** Whether the picture is drawn for the viewer, so that missing parts may appear in the next frames. */
+export const isForViewer = (): boolean => Renderer.purpose === "show" || Renderer.purpose === "light";
+
+/** Keeps track of parts that couldn't be drawn yet, so that incomplete pictures aren't cached as complete ones. */
+export const completeness = {
+  reportMissing(what: Missing): void {
+    missingSoFar = worse(missingSoFar, what);
+  },
+
+  missingAfter(draw: () => void): Missing {
+    const around = missingSoFar;
+    missingSoFar = "nothing";
+    try {
+      draw();
+      return missingSoFar;
+    } finally {
+      // If the inner picture is incomplete, the outer one is too.
+      missingSoFar = worse(around, missingSoFar);
+    }
+  },
+
+  isGoodEnough(missing: Missing): boolean {
+    const isEnough = missing === "nothing" || (missing === "detail" && isForViewer());
+    if (isEnough) Renderer.reportMissing(missing);
+    return isEnough;
+  },
+} satisfies Partial<RendererApi>;
