@@ -5,7 +5,7 @@ export interface EncodeOrder {
   picture: Picture;
   w: number;
   h: number;
-  /** Omit `type` for JPEG, which is used for pictures that no project stores. */
+  /** Image format. If this is missing, the picture becomes a JPEG, which is good enough for temporary pictures. */
   type?: "image/png";
 }
 
@@ -29,7 +29,7 @@ async function encode({ picture, w, h, type }: EncodeOrder): Promise<Blob> {
   return canvas.convertToBlob({ type: type ?? "image/jpeg", quality: QUALITY });
 }
 
-// A failure is answered with null, or the caller would wait forever.
+// A failure is answered with null. Without an answer, the page would wait forever.
 addEventListener("message", async ({ data }: MessageEvent<EncodeOrder>) => {
   postMessage(await encode(data).catch(() => null));
 });

@@ -4,8 +4,8 @@ import type { Picture } from "./encode-worker";
 import { showPicture } from "./exact-picture";
 
 /**
- * Delivers pictures of a video file at rising times. The caller closes each picture; null means that the picture
- * can't be read.
+ * Delivers pictures of a video file. The requested times must rise. The caller closes each picture; null means that
+ * the picture can't be read.
  */
 export interface Film {
   at(fileTime: number): Promise<Picture | null>;

@@ -20,7 +20,7 @@ function isImitated(gl: WebGLRenderingContext): boolean {
 }
 
 /**
- * The canvas is shared by pictures of changing sizes. It grows in steps of this many pixels, so that it is rarely
+ * Pictures of changing sizes share one canvas. The canvas grows in steps of this many pixels, so that it is rarely
  * resized.
  */
 const CANVAS_STEP = 256;

@@ -28,7 +28,7 @@ test("of many open films those used longest ago give their file back, until they
   const films = Array.from({ length: 60 }, film);
   for (const [i, one] of films.entries()) loadInTurn(one, `data:video/mp4;base64,${i}`);
   films.forEach(loadNow);
-  // All are on show.
+  // All films are in use, so none is closed.
   expect(films.every(({ src }) => src)).toBe(true);
   now.mockReturnValue(start + 10_000);
   loadNow(films[0]!);

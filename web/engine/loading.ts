@@ -47,9 +47,9 @@ const IN_USE_MS = 5000;
 /** A clip counts as near if it is less than this many seconds from the playhead. */
 const NEAR_SECONDS = 5;
 
-/** Milliseconds between opening two files, so that the page can respond to the user. */
+/** Milliseconds to wait between opening two files, so that the page can respond to the user. */
 const PAUSE_MS = 30;
-/** Milliseconds after which the next file opens, even if this one has reported neither a picture nor an error. */
+/** Milliseconds to wait for a film that reports neither a picture nor an error. Then the next film opens. */
 const OPEN_TIMEOUT_MS = 3000;
 
 /**
@@ -77,8 +77,8 @@ function opened(element: HTMLMediaElement): Promise<void> {
 const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
 
 /**
- * Returns the waiting element nearest to the playhead. Returns null if none waits, or if the element isn't near and
- * there is no memory left for its film.
+ * Returns the waiting element that is nearest to the playhead. If this element isn't near and there is no memory left
+ * for its film, returns null.
  */
 function nextInTurn(): HTMLMediaElement | null {
   let next: HTMLMediaElement | null = null;

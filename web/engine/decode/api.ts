@@ -15,7 +15,7 @@ export interface FrameSource {
   readonly _lastUs?: number;
   /** How often decoding has restarted at a keyframe. */
   readonly _resets: number;
-  /** Whether a part of the film can't be decoded. During that part, the last picture before it stays. */
+  /** Whether a part of the film can't be decoded. During this part, the last picture before the damage stays. */
   readonly damaged: boolean;
   /**
    * Returns the frame shown at a file time in seconds, or the last one after the file's end. The source owns the

@@ -15,6 +15,7 @@ export interface CopyAnswer {
   pixels: Pixels | null;
 }
 
+/** Selects every second byte of a pixel, which leaves room to add up two colour channels at once. */
 const EVEN_BYTES = 0xff00ff;
 
 /**

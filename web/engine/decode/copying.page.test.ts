@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { copyPixels } from "./copying";
 
-/** Workers that answer when the test wants them to. */
+/** Workers that answer only when the test tells them to. */
 const started: SlowWorker[] = [];
 
 class SlowWorker {

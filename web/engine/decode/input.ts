@@ -13,10 +13,10 @@ export async function fileAt(url: string): Promise<Blob> {
 }
 
 /**
- * Opens a video or audio file of any container format. The caller disposes the input.
+ * Opens a video or audio file of any container format. The caller disposes the returned input.
  *
- * The file is read in parts of a few megabytes and isn't kept open in between, so it can be replaced. Reading then
- * continues in the file that contains the medium now.
+ * The file is read in parts of a few megabytes and isn't kept open in between, so a save can replace it. Afterwards,
+ * the new file with the same content is read.
  */
 export async function openInput(file: Blob): Promise<Input> {
   const { ALL_FORMATS, CustomSource, Input } = await import("mediabunny");

@@ -1,6 +1,6 @@
 /**
- * RGBA pixels of a picture in main memory: the full size, followed by a reduced version. The previous picture's drawn
- * size decides how small that version is.
+ * RGBA pixels of a picture in main memory: first the picture in full size, then a reduced version of it. The reduced
+ * version has the size at which the film's previous picture was drawn.
  */
 export interface Pixels {
   data: ArrayBuffer;

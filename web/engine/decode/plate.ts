@@ -54,14 +54,14 @@ class PictureVersion {
   show(frame: VideoFrame, pixels: Pixels | null, turn: Turn, halved = 0): Drawable {
     const isNew = this.#shown !== (pixels ?? frame);
     this.#shown = pixels ?? frame;
-    if (isNew && pixels) this.#put(pixels, halved);
+    if (isNew && pixels) this.#copyPixels(pixels, halved);
     const copy = pixels ? this.#copy : undefined;
     if (!turn.rotation && !turn.flip) return copy?.canvas ?? frame;
     if (isNew) this.#upright = drawUpright(frame, copy, this.#upright, turn);
     return this.#upright!.canvas;
   }
 
-  #put({ data, width, height }: Pixels, halved: number): void {
+  #copyPixels({ data, width, height }: Pixels, halved: number): void {
     const [w, h] = [width / 2 ** halved, height / 2 ** halved];
     const begin = halved ? width * height * 4 : 0;
     this.#copy = surfaceOf(this.#copy, w, h, true);
@@ -90,13 +90,13 @@ class PictureReader {
   /** Position of the source after the picture that was delivered last, in microseconds. */
   position: number | undefined;
   #turn: Promise<unknown> = Promise.resolve();
-  #coming: Reading[] = [];
+  #readAhead: Reading[] = [];
   /**
    * Whether pictures are copied. The source closes its own frames when it moves on, so only copied pictures can be
    * read ahead.
    */
   #copies = false;
-  #misled = 0;
+  #wrongGuesses = 0;
   #latest: { frame: VideoFrame; copy: Promise<Pixels | null> } | undefined;
   #pixels: Pixels | null = null;
   readonly #whole = new PictureVersion();
@@ -106,19 +106,21 @@ class PictureReader {
    * drawn.
    */
   #halvings = 0;
-  #drawn = Number.POSITIVE_INFINITY;
+  /** Smallest number of halvings with which the current picture was drawn. */
+  #drawnHalvings = Number.POSITIVE_INFINITY;
 
   constructor(private readonly source: FrameSource) {}
 
   async at(time: number, next: readonly number[]): Promise<FilmPicture | null> {
-    this.#halvings = Number.isFinite(this.#drawn) ? this.#drawn : 0;
-    this.#drawn = Number.POSITIVE_INFINITY;
-    const expected = this.#coming.length;
-    while (this.#coming[0] && Math.abs(this.#coming[0].time - time) > SAME_TIME_SECONDS) this.#coming.shift();
-    if (expected && !this.#coming.length) this.#misled++;
-    const reading = this.#coming.shift() ?? this.#read(time);
-    if (this.#copies && this.#misled < MAX_WRONG_GUESSES) {
-      for (const later of next.slice(this.#coming.length)) this.#coming.push(this.#read(later));
+    this.#halvings = Number.isFinite(this.#drawnHalvings) ? this.#drawnHalvings : 0;
+    this.#drawnHalvings = Number.POSITIVE_INFINITY;
+    const expected = this.#readAhead.length;
+    while (this.#readAhead[0] && Math.abs(this.#readAhead[0].time - time) > SAME_TIME_SECONDS)
+      this.#readAhead.shift();
+    if (expected && !this.#readAhead.length) this.#wrongGuesses++;
+    const reading = this.#readAhead.shift() ?? this.#read(time);
+    if (this.#copies && this.#wrongGuesses < MAX_WRONG_GUESSES) {
+      for (const later of next.slice(this.#readAhead.length)) this.#readAhead.push(this.#read(later));
     }
     const { frame, position, copy } = await reading.result;
     this.position = position;
@@ -150,7 +152,7 @@ class PictureReader {
     const { turn } = this.source.info;
     const whole = () => this.#whole.show(frame, pixels, turn);
     const draw = (halvings: number) => {
-      this.#drawn = Math.min(this.#drawn, halvings);
+      this.#drawnHalvings = Math.min(this.#drawnHalvings, halvings);
       const isSmall = pixels?.halved && pixels.halved <= halvings;
       return isSmall ? this.#small.show(frame, pixels, turn, pixels.halved) : whole();
     };

@@ -1,6 +1,6 @@
 import type { EncodedPacketSink, VideoSampleSink } from "mediabunny";
 
-/** Number of pictures that a decoder can hold at most when it fails at a damaged one. */
+/** Maximum number of pictures that a decoder holds back. These pictures are lost when the decoder fails. */
 const MAX_HELD_PICTURES = 16;
 
 export const WITHOUT_DATA = { metadataOnly: true } as const;

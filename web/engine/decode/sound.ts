@@ -24,19 +24,19 @@ function copySample(sample: AudioSample): SoundPart {
 export async function* soundParts(track: InputAudioTrack, until?: number): AsyncGenerator<SoundPart, void> {
   const { AudioSampleSink } = await import("mediabunny");
   for await (const sample of new AudioSampleSink(track).samples(undefined, until)) {
-    const piece = copySample(sample);
+    const part = copySample(sample);
     sample.close();
-    yield piece;
+    yield part;
   }
 }
 
 /** Joins the parts of a sound, each at its start time. The encoder's lead-in lies before 0 and is left out. */
-function joinParts(pieces: readonly SoundPart[], context: BaseAudioContext): AudioBuffer {
-  const last = pieces.at(-1)!;
-  const places = pieces.map(({ t, rate }) => Math.round(t * rate));
+function joinParts(parts: readonly SoundPart[], context: BaseAudioContext): AudioBuffer {
+  const last = parts.at(-1)!;
+  const places = parts.map(({ t, rate }) => Math.round(t * rate));
   const length = places.at(-1)! + last.channels[0]!.length;
   const buffer = context.createBuffer(last.channels.length, Math.max(1, length), last.rate);
-  for (const [i, { channels }] of pieces.entries()) {
+  for (const [i, { channels }] of parts.entries()) {
     const at = places[i]!;
     for (let channel = 0; channel < buffer.numberOfChannels; channel++) {
       const plane = channels[channel] ?? channels[0]!;
@@ -55,14 +55,14 @@ async function decodeTrack(
     const codec = (await track.getCodecParameterString()) ?? (await track.getInternalCodecId());
     return { hasTrack: true, error: `AudioDecoder không hỗ trợ ${codec ?? "mã này"}` };
   }
-  const pieces: SoundPart[] = [];
+  const parts: SoundPart[] = [];
   try {
-    for await (const piece of soundParts(track, until)) pieces.push(piece);
+    for await (const part of soundParts(track, until)) parts.push(part);
   } catch (error) {
     // The sound before a damaged part can still be used.
-    if (!pieces.length) return { hasTrack: true, error: reasonOf(error) };
+    if (!parts.length) return { hasTrack: true, error: reasonOf(error) };
   }
-  return pieces.length ? { buffer: joinParts(pieces, context) } : { hasTrack: true, error: "không ra mẫu" };
+  return parts.length ? { buffer: joinParts(parts, context) } : { hasTrack: true, error: "không ra mẫu" };
 }
 
 export const sound = {

@@ -11,7 +11,7 @@ import { type FilmPicture, type FrameSource, VideoDecodeSource } from "./api";
 import { openInput } from "./input";
 import { pictureAt } from "./plate";
 
-/** The film has 150 pictures, 30 a second, with a key frame at every 48th. */
+/** The film has 150 pictures at 30 per second, with a keyframe at every 48th. */
 const FRAMES = 150;
 let source: FrameSource;
 
@@ -66,7 +66,7 @@ it("holds the wanted frame until it moves on, and none after closing", async () 
   await expect(source.frameAt(0.2)).rejects.toThrow("bộ giải mã đã đóng");
 });
 
-/** What a media element shows of a film at first, and what its colours are. */
+/** Returns the first picture that a media element shows of a film, and the picture's colour space. */
 async function shownBy(url: string): Promise<[ImageData, VideoColorSpaceInit]> {
   const video = document.createElement("video");
   video.src = url;
@@ -118,7 +118,7 @@ describe("films of every make", () => {
     "turned by %s degrees show the same when they are read ahead",
     async (rotation) => {
       const film = await remux(counterUrl, { format: new Mp4OutputFormat(), rotation });
-      // With a cut, a jump back and a picture that stays.
+      // The frame numbers contain a cut, a jump back and a repeated picture.
       const frames = [0, 1, 2, 3, 4, 5, 40, 41, 42, 43, 10, 11, 12, 12, 12, 13];
       const show = async (ahead: number) => {
         await openBytes(film);
@@ -190,7 +190,7 @@ describe("damaged films", () => {
   it("show what can be read, and the last picture in between", async () => {
     const film = new Uint8Array(await (await fetch(counterUrl)).arrayBuffer());
     const tables = String.fromCharCode(...film).lastIndexOf("moov");
-    // A hole behind picture 61; the next key frame is number 96.
+    // The film is damaged after picture 61. The next keyframe is picture 96.
     const middle = Math.round(tables * 0.5);
     film.fill(0, middle, middle + 300);
     await openBytes(film);
@@ -226,7 +226,7 @@ it("decodes the sound of a film, as far as it is wanted, and knows a silent one"
 
 test("a file that goes while it is read is an error for who reads on, not for what was read ahead", async () => {
   const { EncodedPacketSink } = await import("mediabunny");
-  // The head of a WAV file with two channels of 16 bits, and silence.
+  // The header of a WAV file with two 16-bit channels, followed by silence.
   const size = 8_000_000;
   const format = [0x46464952, 36 + size, 0x45564157, 0x20746d66, 16, 0x20001, 48_000, 192_000, 0x100004];
   const sound = new Blob([new Uint32Array([...format, 0x61746164, size]), new Uint8Array(size)]);

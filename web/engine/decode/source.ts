@@ -23,9 +23,9 @@ export class Source implements FrameSource {
   _resets = 0;
   damaged = false;
   /** The pictures in order, beginning with the one shown at `#from`; null after the last readable one. */
-  #coming: AsyncGenerator<VideoSample | null, void> | null = null;
+  #upcoming: AsyncGenerator<VideoSample | null, void> | null = null;
   #from: number;
-  /** What to do when `#coming` ends before the film does; null if the film ends with it. */
+  /** Called when `#upcoming` ends before the film does; null if the film ends with it. */
   #after: (() => Promise<void>) | null = null;
   /** The frame that is lent to the caller. */
   #shown: VideoFrame | null = null;
@@ -70,7 +70,7 @@ export class Source implements FrameSource {
     if (this.#closed) return;
     this.#closed = true;
     this.#dropFrames();
-    this.#coming?.return();
+    this.#upcoming?.return();
     this.input.dispose();
   }
 
@@ -82,7 +82,7 @@ export class Source implements FrameSource {
   async #frameAt(fileTime: number): Promise<VideoFrame | null> {
     const wanted = Math.max(Math.round(fileTime * 1e6) + NUDGE_MICROSECONDS, this.begin);
     this._lastUs = wanted;
-    this.#check();
+    this.#throwIfClosed();
     if (await this.#mustJump(wanted)) {
       this._resets++;
       this.#dropFrames();
@@ -93,7 +93,7 @@ export class Source implements FrameSource {
         this.#shown?.close();
         this.#shown = this.#next;
       }
-      this.#next = await this.#take();
+      this.#next = await this.#nextFrame();
       if (!this.#next) break;
     }
     // At the film's end, the position is set back to the last picture. Clips that show this picture one after another
@@ -105,25 +105,25 @@ export class Source implements FrameSource {
   async #mustJump(wanted: number): Promise<boolean> {
     const position = this.#shown?.timestamp ?? this.#from;
     if (wanted < position - STEP_BACK_MICROSECONDS) return true;
-    if (wanted < this.#reached + JUMP_MICROSECONDS || !this.#coming) return false;
+    if (wanted < this.#reached + JUMP_MICROSECONDS || !this.#upcoming) return false;
     const key = await this.packets.getKeyPacket(toSeconds(wanted), WITHOUT_DATA);
     return key !== null && key.microsecondTimestamp > this.#reached;
   }
 
   #decodeFrom(time: number): void {
-    this.#coming?.return();
+    this.#upcoming?.return();
     this.#after = null;
     this.#from = time;
-    this.#coming = this.pictures.samples(toSeconds(time));
+    this.#upcoming = this.pictures.samples(toSeconds(time));
   }
 
   /** Returns the next picture; null after the last one. */
-  async #take(): Promise<VideoFrame | null> {
-    while (this.#coming) {
+  async #nextFrame(): Promise<VideoFrame | null> {
+    while (this.#upcoming) {
       try {
-        const { value } = await this.#coming.next();
+        const { value } = await this.#upcoming.next();
         if (this.#closed) value?.close();
-        this.#check();
+        this.#throwIfClosed();
         if (value) {
           const frame = value.toVideoFrame();
           value.close();
@@ -136,16 +136,16 @@ export class Source implements FrameSource {
         // Some decoders accept all data but deliver neither pictures nor an error. After this error, the caller uses
         // a media element instead.
         if (!this.#shown) throw new Error("bộ giải mã không trả hình");
-        this.#coming = null;
+        this.#upcoming = null;
       } catch (error) {
-        this.#check();
-        await this.#goOnAfter(error);
+        this.#throwIfClosed();
+        await this.#continueAfter(error);
       }
     }
     return null;
   }
 
-  async #goOnAfter(error: unknown): Promise<void> {
+  async #continueAfter(error: unknown): Promise<void> {
     // Browsers close idle decoders of hidden pages. Decoding simply starts again then.
     if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#reached);
     const given = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
@@ -160,12 +160,12 @@ export class Source implements FrameSource {
     }
     const readable = readableAfter(this.pictures, this.packets, Math.max(given, this.#from - 1));
     const { times, complete } = await readable;
-    this.#check();
+    this.#throwIfClosed();
     // No picture was decoded at all, so the decoder is at fault and not the film.
     if (!times.length && !this.#shown && !this.damaged && this.#from === this.begin) throw error;
     this.damaged = true;
     if (!times.length) return this.#skipDamage();
-    this.#coming = this.pictures.samplesAtTimestamps(times);
+    this.#upcoming = this.pictures.samplesAtTimestamps(times);
     this.#after = complete ? () => this.#skipDamage() : async () => this.#decodeFrom(this.#reached);
   }
 
@@ -173,10 +173,10 @@ export class Source implements FrameSource {
     const broken = await this.packets.getPacket(toSeconds(this.#reached), WITHOUT_DATA);
     const key = broken && (await this.packets.getNextKeyPacket(broken, WITHOUT_DATA));
     if (key) this.#decodeFrom(key.microsecondTimestamp);
-    else this.#coming = null;
+    else this.#upcoming = null;
   }
 
-  #check(): void {
+  #throwIfClosed(): void {
     if (this.#closed) throw new Error("bộ giải mã đã đóng");
   }
 

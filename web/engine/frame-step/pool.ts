@@ -6,7 +6,8 @@ import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";
 
 /**
- * Tolerance for rounded times, in seconds. Without it, a decoder could seem to be past the picture that it stands at.
+ * Tolerance for rounded times, in seconds. Without it, a decoder could seem to have passed the wanted picture
+ * already.
  */
 const ROUNDING_SECONDS = 0.0008;
 /** Number of unused decoders that stay open. Each one holds pictures in memory. */

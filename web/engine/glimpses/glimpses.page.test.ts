@@ -45,7 +45,7 @@ test("a file without pictures leaves its clips to their elements", async () => {
   expect(previewAt(url, 1)).toBeNull();
 });
 
-/** The middle colours of the sixteen parts of a picture, one value after another. */
+/** Returns the colours in the middle of each sixteenth of a picture, as a list of numbers. */
 function colours(picture: CanvasImageSource): number[] {
   const ctx = new OffscreenCanvas(64, 64).getContext("2d", { willReadFrequently: true })!;
   ctx.drawImage(picture, 0, 0, 64, 64);

@@ -46,18 +46,21 @@ const MAX_DISTANCE_SECONDS = 10;
 const MIN_GAIN_SECONDS = { moving: 0.5, jump: 2 };
 /** Speed of the playhead, in film seconds per second, that no decoder keeps up with. */
 const MAX_DECODED_SPEED = 6;
-/** Milliseconds after a fast move in which the playhead has probably slowed down. */
+/**
+ * Milliseconds after a fast move until the exact picture is requested. The playhead has probably slowed down by then.
+ */
 const SLOWED_DOWN_MS = 80;
 /** Milliseconds a frame waits for the first picture of a clip. */
 const FIRST_PICTURE_TIMEOUT_MS = 500;
 
 function finish({ who, time }: PreviewRequest): void {
-  for (const [asker, look] of requests) if (look.number === who && look.time === time) requests.delete(asker);
+  for (const [clip, request] of requests)
+    if (request.number === who && request.time === time) requests.delete(clip);
 }
 
 function refuse(film: string): void {
   undecodableFilms.add(film);
-  for (const [asker, { url }] of requests) if (url === film) requests.delete(asker);
+  for (const [clip, { url }] of requests) if (url === film) requests.delete(clip);
 }
 
 function answered({ data }: MessageEvent<Answer>): void {
@@ -112,15 +115,15 @@ async function sendFilm(url: string): Promise<void> {
   await send({ url, file: currentFile(await fileAt(url)) });
 }
 
-async function ask(look: ClipRequest, isFast: boolean): Promise<void> {
-  const { number: who, url, time } = look;
+async function ask(request: ClipRequest, isFast: boolean): Promise<void> {
+  const { number: who, url, time } = request;
   const introduced = sentFilms.get(url) ?? sendFilm(url);
   sentFilms.set(url, introduced);
   await introduced;
-  if (![...requests.values()].includes(look)) return;
+  if (![...requests.values()].includes(request)) return;
   const stride = playheadMotion.isFast ? MIN_GAIN_SECONDS.moving : MIN_GAIN_SECONDS.jump;
   await send({ wish: { who, url, time, nearest: nearestPreview(url, time)?.time ?? null, stride, isFast } });
-  if (isFast) setTimeout(() => ask(look, false).catch(() => refuse(url)), SLOWED_DOWN_MS);
+  if (isFast) setTimeout(() => ask(request, false).catch(() => refuse(url)), SLOWED_DOWN_MS);
 }
 
 export const canPreview = (url: string): boolean =>
@@ -143,19 +146,19 @@ export function requestPreview(who: object, url: string, time: number): void {
   const before = requests.get(who);
   if (before?.url === url && before.time === time) return;
   const at = performance.now();
-  const look = { number: before?.number ?? ++count, url, time, since: before?.since ?? at, at };
-  requests.set(who, look);
+  const request = { number: before?.number ?? ++count, url, time, since: before?.since ?? at, at };
+  requests.set(who, request);
   const isFast =
     playheadMotion.isFast &&
     (!before || Math.abs(time - before.time) > (MAX_DECODED_SPEED * (at - before.at)) / 1000);
-  ask(look, isFast).catch(() => refuse(url));
+  ask(request, isFast).catch(() => refuse(url));
 }
 
 export function cancelPreview(who: object): void {
-  const look = requests.get(who);
-  if (!look) return;
+  const request = requests.get(who);
+  if (!request) return;
   requests.delete(who);
-  send({ away: look.number });
+  send({ away: request.number });
 }
 
 export const hasPreviewRequests = (): boolean => requests.size > 0;

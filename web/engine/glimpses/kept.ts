@@ -18,24 +18,24 @@ const previewCache = new MemoryCache<Preview, Set<Preview>>({
   id: "glimpses",
   kind: "media",
   bytes: (_, { picture }) => canvasBytes(picture),
-  free(film, glimpse) {
-    film.delete(glimpse);
-    glimpse.picture.close();
+  free(film, preview) {
+    film.delete(preview);
+    preview.picture.close();
   },
   until: (clear) => App.on("media:released", clear),
 });
 
-export function storePreview(url: string, glimpse: Preview): void {
+export function storePreview(url: string, preview: Preview): void {
   const film = films.get(url) ?? new Set();
   films.set(url, film);
-  film.add(glimpse);
-  previewCache.keep(glimpse, film, "nothing");
+  film.add(preview);
+  previewCache.keep(preview, film, "nothing");
 }
 
 export function nearestPreview(url: string, time: number): Preview | null {
   let best: Preview | null = null;
-  for (const glimpse of films.get(url) ?? []) {
-    if (!best || distance(glimpse.time, time) < distance(best.time, time)) best = glimpse;
+  for (const preview of films.get(url) ?? []) {
+    if (!best || distance(preview.time, time) < distance(best.time, time)) best = preview;
   }
   if (best) previewCache.markVisible(best);
   return best;

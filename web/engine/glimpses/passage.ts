@@ -16,11 +16,11 @@ export class PreviewDecoder {
   /** The packet to decode next; null after the last one. */
   #next: EncodedPacket | null = null;
   /** Start of the picture that was decoded last, in microseconds. */
-  #reached = Number.POSITIVE_INFINITY;
-  readonly #out: VideoFrame[] = [];
+  #lastStart = Number.POSITIVE_INFINITY;
+  readonly #frames: VideoFrame[] = [];
   #wake = () => {};
   /** Whether the decoder is configured for single pictures. */
-  #alone = false;
+  #isForSingles = false;
   #failed: DOMException | null = null;
   #decoder: VideoDecoder;
 
@@ -32,7 +32,7 @@ export class PreviewDecoder {
   ) {
     this.#decoder = new VideoDecoder({
       output: (frame) => {
-        this.#out.push(frame);
+        this.#frames.push(frame);
         this.#wake();
       },
       error: (error) => {
@@ -76,14 +76,14 @@ export class PreviewDecoder {
   async decodeTowards(wanted: EncodedPacket): Promise<VideoFrame | null> {
     const key = await this.keyframeBefore(wanted);
     const { microsecondTimestamp: begin } = key;
-    const goesOn = wanted.microsecondTimestamp > this.#reached && begin <= this.#reached;
-    const frame = await (goesOn ? this.#coming() : this.#jump(key));
-    if (frame) this.#reached = frame.timestamp;
+    const goesOn = wanted.microsecondTimestamp > this.#lastStart && begin <= this.#lastStart;
+    const frame = await (goesOn ? this.#nextFrame() : this.#decodeKeyframe(key));
+    if (frame) this.#lastStart = frame.timestamp;
     return frame;
   }
 
   close(): void {
-    for (const frame of this.#out.splice(0)) frame.close();
+    for (const frame of this.#frames.splice(0)) frame.close();
     if (this.#decoder.state !== "closed") this.#decoder.close();
     this.input.dispose();
   }
@@ -91,38 +91,38 @@ export class PreviewDecoder {
   /**
    * Decodes a single keyframe.
    *
-   * Decoders hold pictures back until more packets follow. With `optimizeForLatency`, they return a keyframe sooner.
-   * Decoding on from there starts with the same keyframe again.
+   * Decoders hold pictures back until more packets follow. With `optimizeForLatency`, a decoder returns the keyframe
+   * sooner. The same keyframe is decoded again if decoding continues from there.
    */
-  async #jump(place: EncodedPacket): Promise<VideoFrame | null> {
-    this.#prepare(true);
+  async #decodeKeyframe(place: EncodedPacket): Promise<VideoFrame | null> {
+    this.#configure(true);
     const key = await this.packets.getKeyPacket(place.timestamp);
     this.#next = key;
     if (!key) return null;
     this.#decoder.decode(key.toEncodedVideoChunk());
     await this.#decoder.flush();
-    return this.#out.shift() ?? this.#coming();
+    return this.#frames.shift() ?? this.#nextFrame();
   }
 
-  #prepare(alone: boolean): void {
-    for (const frame of this.#out.splice(0)) frame.close();
+  #configure(alone: boolean): void {
+    for (const frame of this.#frames.splice(0)) frame.close();
     // After a flush, a decoder can continue at any keyframe without a reset.
-    if (this.#alone && alone) return;
+    if (this.#isForSingles && alone) return;
     this.#decoder.reset();
     this.#decoder.configure({ ...this.config, optimizeForLatency: alone });
-    this.#alone = alone;
+    this.#isForSingles = alone;
   }
 
-  async #coming(): Promise<VideoFrame | null> {
-    if (this.#alone) this.#prepare(false);
-    while (!this.#out.length) {
+  async #nextFrame(): Promise<VideoFrame | null> {
+    if (this.#isForSingles) this.#configure(false);
+    while (!this.#frames.length) {
       if (this.#failed) throw this.#failed;
       const woken = new Promise<void>((resolve) => {
         this.#wake = resolve;
       });
       if (!this.#next) {
         await this.#decoder.flush();
-        return this.#out.shift() ?? null;
+        return this.#frames.shift() ?? null;
       }
       if (this.#decoder.decodeQueueSize < MAX_QUEUED_PACKETS) {
         const packet = this.#next;
@@ -130,6 +130,6 @@ export class PreviewDecoder {
         this.#next = await this.packets.getNextPacket(packet);
       } else await woken;
     }
-    return this.#out.shift()!;
+    return this.#frames.shift()!;
   }
 }

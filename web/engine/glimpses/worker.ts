@@ -14,44 +14,45 @@ let working = false;
 const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
 
 function decoderOf(url: string): Promise<PreviewDecoder> {
-  const passage = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!);
+  const decoder = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!);
   decoders.delete(url);
-  decoders.set(url, passage);
+  decoders.set(url, decoder);
   for (const [oldest, one] of decoders) {
     if (decoders.size <= MAX_OPEN_DECODERS) break;
     decoders.delete(oldest);
     one.then((old) => old.close()).catch(() => {});
   }
-  return passage;
+  return decoder;
 }
 
 /** Removes a finished request, unless a newer one of the same clip has replaced it. */
-function removeRequest(wish: PreviewRequest): void {
-  if (requests.get(wish.who) === wish) requests.delete(wish.who);
+function removeRequest(request: PreviewRequest): void {
+  if (requests.get(request.who) === request) requests.delete(request.who);
 }
 
 /** Decodes one picture on the way to the requested one. It is scaled down and sent only if it is an improvement. */
-async function decodeNext(wish: PreviewRequest): Promise<void> {
-  const { url, time } = wish;
-  const passage = await decoderOf(url);
-  const wanted = await passage.packetAt(time);
+async function decodeNext(request: PreviewRequest): Promise<void> {
+  const { url, time } = request;
+  const decoder = await decoderOf(url);
+  const wanted = await decoder.packetAt(time);
   const exact = secondsOf(wanted.microsecondTimestamp);
-  if (wish.isFast && wish.nearest !== null) {
-    const key = secondsOf((await passage.keyframeBefore(wanted)).microsecondTimestamp);
+  if (request.isFast && request.nearest !== null) {
+    const key = secondsOf((await decoder.keyframeBefore(wanted)).microsecondTimestamp);
     // The playhead will be elsewhere before a nearer picture is decoded.
-    if (distance(key, time) >= distance(wish.nearest, time)) return removeRequest(wish);
+    if (distance(key, time) >= distance(request.nearest, time)) return removeRequest(request);
   }
-  const frame = wish.nearest === exact ? null : await passage.decodeTowards(wanted);
+  const frame = request.nearest === exact ? null : await decoder.decodeTowards(wanted);
   if (!frame) {
-    removeRequest(wish);
-    return answer({ done: wish });
+    removeRequest(request);
+    return answer({ done: request });
   }
   const begin = secondsOf(frame.timestamp);
-  const nearer = wish.nearest === null || distance(begin, time) + wish.stride < distance(wish.nearest, time);
+  const nearer =
+    request.nearest === null || distance(begin, time) + request.stride < distance(request.nearest, time);
   try {
     if (begin !== exact && !nearer) return;
-    wish.nearest = begin;
-    const picture = await shrunk(frame, passage.turn);
+    request.nearest = begin;
+    const picture = await shrunk(frame, decoder.turn);
     answer({ url, time: begin, picture }, [picture]);
   } finally {
     frame.close();
@@ -61,7 +62,7 @@ async function decodeNext(wish: PreviewRequest): Promise<void> {
 function fail({ who, url }: PreviewRequest): void {
   decoders
     .get(url)
-    ?.then((passage) => passage.close())
+    ?.then((decoder) => decoder.close())
     .catch(() => {});
   decoders.delete(url);
   if (failed.has(url)) {
@@ -74,8 +75,8 @@ function fail({ who, url }: PreviewRequest): void {
 async function work(): Promise<void> {
   working = true;
   while (requests.size) {
-    for (const wish of requests.values()) {
-      await decodeNext(wish).catch(() => fail(wish));
+    for (const request of requests.values()) {
+      await decodeNext(request).catch(() => fail(request));
     }
     // The pause lets messages with new requests arrive.
     await new Promise((resolve) => setTimeout(resolve));

@@ -4,7 +4,7 @@ import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../m
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
 
-/** Type of the drag data that contain the id for `Media.dragItem`. */
+/** MIME type under which drag data contain the id of an item. `Media.dragItem` returns the item for the id. */
 export const DRAGGED_ITEM = "text/svl-media";
 
 /** A button in the header of every media group in the project panel. */

@@ -125,7 +125,7 @@ async function addMedia(
   return arrivals;
 }
 
-/** Media are added one after another. If two were added at the same time, equal files wouldn't be noticed. */
+/** Adds media one after another. If two were added at the same time, equal files wouldn't be noticed. */
 const inTurn = takingTurns();
 
 export const arriving = {

@@ -12,15 +12,15 @@ export function readable(file: Blob): Promise<boolean> {
   );
 }
 
-/** To be called when a medium can't be read at `url`. If its file is gone, `media:gone` starts the search for a copy. */
+/** Call this when a medium can't be read at `url`. If its file is gone, `media:gone` starts the search for a copy. */
 export async function failedAt(url: string): Promise<void> {
   const item = Media.list().find((one) => one.url === url);
   if (item?.file && !(await readable(item.file))) App.emit("media:gone", { id: item.id });
 }
 
 /**
- * Milliseconds. An element whose file is gone reports an error only after half a minute. So the file is checked as
- * soon as the element waits for data this long.
+ * Milliseconds that an element may wait for data before its file is checked. If the file is gone, the element itself
+ * reports an error only after half a minute.
  */
 const MAX_WAIT_MS = 1000;
 

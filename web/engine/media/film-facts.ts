@@ -51,13 +51,13 @@ async function trackFacts(track: InputTrack | null): Promise<TrackFacts | null> 
  * last existing one is found by bisection.
  */
 async function endOfData(packets: EncodedPacketSink, length: number): Promise<number> {
-  let [there, gone] = [0, length];
-  while (gone - there > 0.01) {
-    const middle = (there + gone) / 2;
-    if (await packets.getPacket(middle).catch(() => null)) there = middle;
-    else gone = middle;
+  let [lastFound, firstMissing] = [0, length];
+  while (firstMissing - lastFound > 0.01) {
+    const middle = (lastFound + firstMissing) / 2;
+    if (await packets.getPacket(middle).catch(() => null)) lastFound = middle;
+    else firstMissing = middle;
   }
-  return there;
+  return lastFound;
 }
 
 async function trackEnd(track: InputTrack, length: number): Promise<number> {

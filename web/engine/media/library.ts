@@ -8,7 +8,7 @@ import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { releaseAddress } from "./address";
 import { Media, type MediaApi } from "./api";
-import { moved } from "./moved";
+import { movedFiles } from "./moved";
 
 const COMP = "comp:";
 
@@ -138,7 +138,7 @@ export const library = {
     releaseAddress(item);
     item.file = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
     item.missing = false;
-    if (file) moved.set(file, item.file);
+    if (file) movedFiles.set(file, item.file);
     item.url = URL.createObjectURL(item.file);
   },
 

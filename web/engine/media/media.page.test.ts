@@ -27,7 +27,7 @@ const file = async (url: string, name: string, type = "") =>
   new File([(await bytes(url)).slice(0)], name, { type });
 const broken = (name: string, type = "") => new File(["không phải media"], name, { type });
 
-/** What a document stores of a medium that is not at hand. */
+/** Returns what a document stores of a medium whose file isn't included. */
 const saved = (id: string, name: string, size = 1) =>
   ({ id, name, size, kind: "image", width: 9, height: 9, duration: 0 }) as const;
 
@@ -36,7 +36,7 @@ async function readable(item: MediaItem | undefined): Promise<boolean> {
   return Boolean(answer?.ok);
 }
 
-/** Whether the address is given back, and not before those who still load from it have come to an end. */
+/** Whether the item's URL is revoked, but only after everything that loads from it has had time to finish. */
 async function released(item: MediaItem | undefined): Promise<boolean> {
   const atOnce = !(await readable(item));
   vi.advanceTimersByTime(10_000);
@@ -213,7 +213,7 @@ describe("linking again", () => {
     const rebuilt = vi.spyOn(App.Project, "reinitMedia");
     await Media.importFiles([broken(name)]);
     expect(Media.get("m7")).toMatchObject({ missing: true, width: 9, url: undefined });
-    // macOS gives the marks as letters of their own.
+    // macOS stores accents in file names as separate characters.
     const [item] = await Media.importFiles([await file(pictureUrl, name.normalize("NFD"))]);
     expect(item).toBe(Media.get("m7"));
     expect(await readable(Media.get("m7"))).toBe(true);

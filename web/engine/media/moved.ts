@@ -1,11 +1,11 @@
-/** Maps a file to the one that contains its content since the last save. */
-export const moved = new WeakMap<Blob, Blob>();
+/** Maps each file that a save has replaced to the new file with the same content. */
+export const movedFiles = new WeakMap<Blob, Blob>();
 
 /**
  * Returns the file that contains the same bytes now. Long reads call this before each part, since a save may replace
  * the file.
  */
 export function currentFile(file: Blob): Blob {
-  const next = moved.get(file);
+  const next = movedFiles.get(file);
   return next ? currentFile(next) : file;
 }

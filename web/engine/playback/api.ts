@@ -61,7 +61,7 @@ export interface EngineApi {
   holdExport(): () => void;
   /**
    * Calls `visit` for the layers of the displayed composition at the playhead, or for those of `place`. Layers of
-   * nested compositions are included.
+   * nested compositions are visited too.
    */
   walkMedia(visit: MediaVisitor, place?: Pick<Place, "layers" | "t">): void;
   syncMedia(playing: boolean): void;

@@ -4,8 +4,8 @@ import { hasPendingSeek, seekInTurn } from "../seeking";
 import { Engine } from "./api";
 
 /**
- * How a playing element follows the playhead. Small differences are corrected by the playback speed. After a jump of
- * the playhead, or when the element now serves another place in the composition, the element seeks at once.
+ * How a playing element follows the playhead. The playback speed corrects small differences. After a jump of the
+ * playhead, or when the element now serves another place in the composition, the element seeks at once.
  */
 interface FollowState {
   /**
@@ -66,16 +66,21 @@ function checkArrival(element: HTMLMediaElement, course: FollowState, target: nu
 
 /**
  * Seeks a playing element if its position has jumped since the last frame. Returns true while the element is still on
- * its way. `began` is how many seconds ago the clip came into view.
+ * its way. `secondsInView` is how many seconds ago the clip came into view.
  */
-export function followJump(element: HTMLMediaElement, target: number, speed: number, began: number): boolean {
+export function followJump(
+  element: HTMLMediaElement,
+  target: number,
+  speed: number,
+  secondsInView: number,
+): boolean {
   const origin = originOf(target, speed);
   const course = followStates.get(element) ?? { origin, seekTarget: null, tries: 0 };
   followStates.set(element, course);
   const jumps = Math.abs(origin - course.origin) > JUMP_SECONDS * speed;
   course.origin = origin;
   const pace = speed * Engine.rate;
-  const isNew = began < seekDelay;
+  const isNew = secondsInView < seekDelay;
   if (element.paused) {
     course.isOpening = element.readyState < 3 && !isNew;
     course.seekTarget = course.isOpening ? target : null;

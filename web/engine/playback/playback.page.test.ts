@@ -8,7 +8,7 @@ import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { Engine } from "./api";
 
-/** A media element that does as it is told, so that every order given to it can be seen. */
+/** Returns a fake media element that records every call. */
 function player(length = 60) {
   return {
     paused: true,
@@ -48,7 +48,7 @@ function clip(id: string, fields: Partial<Layer> = {}): Layer & { player: Player
 const nested = (id: string, compId: string, fields: Partial<Layer> = {}): Layer =>
   Object.assign(newLayer(id, "comp", id, [0, 0]), { data: { compId }, dur: 60 }, fields);
 
-/** Compositions C1, C2 and so on of ten seconds; the first one is open. */
+/** Opens a project with the compositions C1, C2 and so on, each ten seconds long. C1 is the open one. */
 function open(...layers: Layer[][]): void {
   const comps = layers.map((list, i) => ({
     comp: { ...defaultComp(), id: `C${i + 1}`, fps: 30, duration: 10 },
@@ -64,7 +64,7 @@ vi.spyOn(window, "requestAnimationFrame").mockImplementation((run) => {
   frame = () => run(clock);
   return 0;
 });
-// Fake players cannot be wired; the refusal is a behaviour of its own below.
+// Fake players can't be connected to the audio graph, which logs a warning. Another test checks this warning.
 vi.spyOn(console, "warn").mockImplementation(() => {});
 
 /** Lets the clock run and draws the next frame. */
@@ -281,7 +281,7 @@ describe("an element that plays goes to its place at once", () => {
     pass(0.1);
     layer.player.currentTime = 5.1;
     Engine.seek(App.state.time + way);
-    // It needs a moment until it plays on, and is sent there a little ahead.
+    // Elements need time to play on after a seek, so they are sent a little ahead.
     const ahead = layer.player.currentTime - App.state.time;
     expect(ahead).toBeGreaterThanOrEqual(0);
     expect(ahead).toBeLessThan(0.2);
@@ -350,13 +350,16 @@ test("every frame of the composition shows its own picture of the film", async (
   };
   for (let frame = 1; frame < 20; frame++) {
     Engine.seek(frame / 30);
-    // The browser may tell of earlier pictures on the way.
+    // During a seek, the browser may report earlier pictures first.
     await expect.poll(shown, { interval: 5 }).toBe(frame);
   }
 });
 
 describe("sound", () => {
-  /** Fake players are refused by the graph, so the gain that is heard shows on the player. */
+  /**
+   * Returns the gain with which a layer is heard. Fake players can't be connected to the audio graph, so the gain is
+   * set as the player's volume.
+   */
   function heard(layer: Layer & { player: Player }, ...around: Layer[]): number {
     open(...around.map((outer) => [outer]), [layer]);
     Engine.syncMedia(true);

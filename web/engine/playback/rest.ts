@@ -33,7 +33,7 @@ function suspendAudio(): void {
   actx?.suspend().catch(() => {});
 }
 
-/** Notes that the context is needed now, which puts off the next rest. */
+/** Notes that the context is needed now, which delays its next suspension. */
 export function noteAudioUse(): void {
   isWaking = isSuspended() || isResuming();
   isResting = false;

@@ -27,8 +27,8 @@ const PLAYING_TOLERANCE = 0.4;
 const MIN_SPEED = 0.0625;
 const MAX_SPEED = 16;
 /**
- * Each element starts with a different delay. One that is late by more than this many seconds plays faster until it
- * has caught up.
+ * Elements don't start at once. An element that is late by more than this many seconds plays faster until it has
+ * caught up.
  */
 const LATE_SECONDS = 0.04;
 const CAUGHT_UP_SECONDS = 0.01;

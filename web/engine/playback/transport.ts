@@ -112,7 +112,7 @@ let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Runs when the playhead has slowed down. Clips with an open file show their exact picture first. Opening other files
- * blocks the page, so that waits until the playhead is still.
+ * blocks the page, so these clips must wait until the playhead is still.
  */
 function slowDown(): void {
   clearTimeout(slowDownTimer);
@@ -131,8 +131,8 @@ function endPlayheadMotion(): void {
 }
 
 /**
- * Notes whether the playhead is dragged fast or only jumps. All moves of one drag count as fast, even if a busy page
- * handles them late.
+ * Notes whether the user drags the playhead or it only jumps. From its second move on, a drag counts as fast, even if
+ * a busy page handles the moves late.
  */
 function notePlayheadMove(from: number, to: number): void {
   clearTimeout(slowDownTimer);

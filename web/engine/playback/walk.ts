@@ -29,8 +29,8 @@ function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
 }
 
 /**
- * The place where a layer with a media element was found. If a layer appears in several places, only one of them
- * controls the element.
+ * A layer with a media element, and the place in the composition where the layer was found. If the layer appears in
+ * several places, only one of them controls the element.
  */
 export interface MediaVisit {
   element: HTMLMediaElement;

@@ -11,7 +11,10 @@ const MAX_FPS = 30;
 /** Seconds that are captured before and after the used part of a clip, so that small trims need no new frames. */
 const MARGIN_SECONDS = 0.1;
 
-/** Returns the frame rate of new caches. The open composition decides it, since no more frames can be seen. */
+/**
+ * Returns the frame rate for new caches: that of the open composition, up to a limit. Higher rates wouldn't be
+ * visible.
+ */
 const cacheFps = (): number => Math.min(MAX_FPS, App.project.comp.fps || MAX_FPS);
 
 const keyOf = (mediaId: string): string => `${mediaId}@${cacheFps()}`;
@@ -28,11 +31,11 @@ const lastMoment = (mediaId: string, otherwise: number): number =>
  * after.
  */
 function* missingFrames(cache: ReverseFrameCache, layer: Layer, margin: number): Generator<number> {
-  const a = App.mediaTimeAt(layer, layer.start);
-  const b = App.mediaTimeAt(layer, layer.start + layer.dur);
-  const to = Math.max(a, b) + margin;
+  const fileStart = App.mediaTimeAt(layer, layer.start);
+  const fileEnd = App.mediaTimeAt(layer, layer.start + layer.dur);
+  const to = Math.max(fileStart, fileEnd) + margin;
   const last = Math.ceil(Math.min(to, lastMoment(cache.mediaId, to)) * cache.fps);
-  const first = Math.floor(Math.max(0, Math.min(a, b) - margin) * cache.fps);
+  const first = Math.floor(Math.max(0, Math.min(fileStart, fileEnd) - margin) * cache.fps);
   for (let i = first; i <= last; i++) if (!cache.blobs.has(i)) yield i;
 }
 
@@ -62,17 +65,17 @@ export const isCurrent = (cache: ReverseFrameCache): boolean =>
 
 function removeCache(key: string, cache: ReverseFrameCache): void {
   VideoReverse.caches.delete(key);
-  for (const bitmap of cache.bmp.values()) decoded.forget(bitmap);
+  for (const bitmap of cache.bmp.values()) decodedFrames.forget(bitmap);
 }
 
-/** The position of a decoded frame. */
+/** Tells which cache contains a decoded frame, and under which frame number. */
 interface FramePosition {
   cache: ReverseFrameCache;
   frame: number;
 }
 
 /** Limits the memory of the decoded frames of all media. */
-export const decoded = new MemoryCache<ImageBitmap, FramePosition>({
+export const decodedFrames = new MemoryCache<ImageBitmap, FramePosition>({
   id: "reversed-frames",
   kind: "media",
   bytes: (_, bitmap) => canvasBytes(bitmap),
@@ -95,7 +98,7 @@ function deleteUnused(): void {
 memoryHolders.add({
   id: "reversed-films",
   kind: "media",
-  bytes: () => VideoReverse.memory() - decoded.bytes,
+  bytes: () => VideoReverse.memory() - decodedFrames.bytes,
   free: (hard) => hard && deleteUnused(),
 });
 
@@ -128,7 +131,7 @@ export const caches = {
   },
 
   memory() {
-    return [...VideoReverse.caches.values()].reduce((sum, { bytes }) => sum + bytes, decoded.bytes);
+    return [...VideoReverse.caches.values()].reduce((sum, { bytes }) => sum + bytes, decodedFrames.bytes);
   },
 } satisfies Partial<VideoReverseApi>;
 

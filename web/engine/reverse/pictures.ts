@@ -3,7 +3,7 @@ import { canvasBytes, makeRoom } from "../../core/memory";
 import { FrameStep } from "../frame-step/api";
 import { Renderer } from "../renderer/api";
 import type { ReverseFrameCache, VideoReverseApi } from "./api";
-import { cacheOf, decoded, frameAt, isCurrent } from "./caches";
+import { cacheOf, decodedFrames, frameAt, isCurrent } from "./caches";
 
 /** Number of decoded frames that are kept for each medium, since decoded frames are large. */
 const MAX_DECODED_FRAMES = 40;
@@ -20,11 +20,11 @@ let decodeTime = 0;
 /** Marks a decoded frame as the most recently used one, and closes the oldest ones beyond the limit. */
 function keepDecoded(cache: ReverseFrameCache, frame: number, bitmap: ImageBitmap): ImageBitmap {
   const before = cache.bmp.get(frame);
-  if (before && before !== bitmap) decoded.forget(before);
+  if (before && before !== bitmap) decodedFrames.forget(before);
   cache.bmp.delete(frame);
   cache.bmp.set(frame, bitmap);
-  if (!decoded.markVisible(bitmap)) decoded.keep(bitmap, { cache, frame }, "nothing");
-  for (const oldest of [...cache.bmp.values()].slice(0, -MAX_DECODED_FRAMES)) decoded.forget(oldest);
+  if (!decodedFrames.markVisible(bitmap)) decodedFrames.keep(bitmap, { cache, frame }, "nothing");
+  for (const oldest of [...cache.bmp.values()].slice(0, -MAX_DECODED_FRAMES)) decodedFrames.forget(oldest);
   return bitmap;
 }
 
@@ -57,7 +57,7 @@ function decodeAround(cache: ReverseFrameCache, next: number, steps: readonly nu
     const known = cache.bmp.get(next + step);
     // A decoded frame that waits for its turn counts as shown. Otherwise the clips would push each other's frames out
     // of memory.
-    if (known) decoded.markVisible(known);
+    if (known) decodedFrames.markVisible(known);
     else if (cache.pending.has(next + step) || cache.pending.size > MAX_PENDING_FRAMES) continue;
     else if (!step || makeRoom(bytes)) decodeSoon(cache, next + step);
   }
@@ -77,7 +77,7 @@ export const pictures = {
     decodeAround(cache, next, playing ? PLAYING_OFFSETS : SCRUBBING_OFFSETS);
     if (exact) return keepDecoded(cache, wanted, exact);
     const near = SUBSTITUTE_OFFSETS.map((step) => cache.bmp.get(wanted + step)).find(Boolean);
-    if (near) decoded.markVisible(near);
+    if (near) decodedFrames.markVisible(near);
     return near ?? null;
   },
 

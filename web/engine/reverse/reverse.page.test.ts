@@ -101,7 +101,7 @@ test("another film behind the same id starts anew, also in the middle of a captu
   await vi.waitFor(() => expect(taken).toHaveBeenCalled());
   Media.reset();
   expect(await building).toBe(false);
-  // Pictures that nobody closes hold up the decoder.
+  // A picture that isn't closed blocks the decoder.
   expect(taken.mock.results.filter(({ value }) => value.format !== null)).toEqual([]);
   expect(VideoReverse.caches.size).toBe(0);
   expect(VideoReverse.frame(clip, 1)).toBeNull();

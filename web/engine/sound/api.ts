@@ -13,7 +13,7 @@ export interface MediaSoundApi {
    *
    * If the first decoder fails halfway, the second one starts from the beginning, and `use` gets these parts again.
    */
-  read(item: MediaItem, use: (piece: SoundPart) => void, signal?: AbortSignal): Promise<boolean>;
+  read(item: MediaItem, use: (part: SoundPart) => void, signal?: AbortSignal): Promise<boolean>;
   /**
    * Decodes the whole sound of a file. A sound that starts late gets silence before it, so all times are those of the
    * file. Rejects if the file is large.

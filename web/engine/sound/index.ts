@@ -7,7 +7,7 @@ import { PeakGatherer } from "./peaks";
 import { reading } from "./read";
 import { whole } from "./whole";
 
-/** The running or finished reading of a medium's sound. It is removed when `media:replaced` reports another file. */
+/** The running or finished reading of a medium's sound. A reading is deleted when the medium gets another file. */
 interface Reading {
   url?: string;
   done: Promise<MediaPeaks | NoSound>;
@@ -24,7 +24,7 @@ let reads = 0;
 
 async function readAll(
   item: MediaItem,
-  use: (piece: SoundPart) => void,
+  use: (part: SoundPart) => void,
   signal: AbortSignal,
 ): Promise<boolean> {
   if (signal.aborted || Media.get(item.id) !== item) return false;
@@ -41,9 +41,9 @@ async function gather(
 ): Promise<MediaPeaks | NoSound> {
   const peaks = new PeakGatherer();
   const level = new LevelGatherer(App.util.fpsOf());
-  const add = (piece: SoundPart) => {
-    peaks.add(piece);
-    level.add(piece);
+  const add = (part: SoundPart) => {
+    peaks.add(part);
+    level.add(part);
   };
   const found = await readAll(item, add, end.signal);
   const result = peaks.result();

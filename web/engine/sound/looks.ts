@@ -9,8 +9,8 @@ function stateOf(item: MediaItem | null | undefined): string {
 }
 
 /**
- * Number of restarts of the browser's graphics process. Drawn waveforms are blank after a restart. The new number
- * makes them differ from before, so they are drawn again.
+ * Number of restarts of the browser's graphics process. Drawn waveforms are blank after a restart. The number is part
+ * of each waveform's key, so all waveforms are drawn again.
  */
 let restarts = 0;
 App.on("graphics:restored", () => restarts++);

@@ -1,14 +1,16 @@
 import { expect, test } from "vitest";
 import { envelope, PeakGatherer } from "./peaks";
 
-/** A ramp from 0 to 1 on the left, its negative half as loud on the right, in pieces of odd lengths. */
+/**
+ * Gathers a sound in parts of odd lengths. The left channel rises from 0 to 1, the right one falls from 0 to -0.5.
+ */
 function ramp(seconds: number, mostBins?: number) {
   const gatherer = new PeakGatherer(mostBins);
   const rate = 8000;
   const total = seconds * rate;
   for (let at = -100; at < total; at += 1023) {
     const left = Float32Array.from({ length: Math.min(1023, total - at) }, (_, i) => (at + i) / total);
-    // What lies before 0 is never heard.
+    // Samples before time 0 are never heard.
     if (at < 0) left.fill(9, 0, -at);
     gatherer.add({ t: at / rate, rate, channels: [left, left.map((value) => -value / 2)] });
   }

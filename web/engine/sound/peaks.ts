@@ -21,7 +21,7 @@ export class PeakGatherer {
   #min = new Float32Array(1 << 14);
   #max = new Float32Array(1 << 14);
 
-  constructor(readonly mostBins = MAX_BINS) {}
+  constructor(readonly maxBins = MAX_BINS) {}
 
   readonly add = ({ t, rate, channels }: SoundPart): void => {
     const length = channels[0]?.length ?? 0;
@@ -29,17 +29,17 @@ export class PeakGatherer {
     let from = Math.max(0, Math.ceil(-t * rate));
     while (from < length) {
       const bin = Math.floor((t + from / rate) * this.#rate + 1e-6);
-      if (bin >= this.mostBins) {
+      if (bin >= this.maxBins) {
         this.#halve();
         continue;
       }
       const to = Math.min(length, Math.max(from + 1, Math.ceil(((bin + 1) / this.#rate - t) * rate - 1e-6)));
-      this.#put(bin, channels, from, to);
+      this.#addToBin(bin, channels, from, to);
       from = to;
     }
   };
 
-  #put(bin: number, channels: readonly Float32Array[], from: number, to: number): void {
+  #addToBin(bin: number, channels: readonly Float32Array[], from: number, to: number): void {
     while (bin >= this.#min.length) [this.#min, this.#max] = [doubled(this.#min), doubled(this.#max)];
     let [low, high] = [this.#min[bin]!, this.#max[bin]!];
     for (const samples of channels) {

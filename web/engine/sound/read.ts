@@ -10,7 +10,7 @@ const MAX_WHOLE_SECONDS = 20 * 60;
 /** Decodes a sound part by part. Resolves to null if that isn't possible, and to false if the file has no sound. */
 async function readParts(
   file: Blob,
-  use: (piece: SoundPart) => void,
+  use: (part: SoundPart) => void,
   signal?: AbortSignal,
 ): Promise<boolean | null> {
   const input = await openInput(file);
@@ -19,8 +19,8 @@ async function readParts(
     if (!track) return false;
     if (!(await track.canDecode())) return null;
     let since = performance.now();
-    for await (const piece of soundParts(track)) {
-      use(piece);
+    for await (const part of soundParts(track)) {
+      use(part);
       if (performance.now() - since < MAX_TASK_MS) continue;
       await new Promise((resolve) => setTimeout(resolve));
       if (signal?.aborted) return false;

@@ -5,8 +5,8 @@ import type { MediaSoundApi } from "./api";
 const MAX_FILE_BYTES = 512 * 1024 * 1024;
 
 /**
- * Returns when the sound of a file starts, in seconds. It may start later than the pictures, and browsers leave out
- * the time before it when they decode it.
+ * Returns when the sound of a file starts, in seconds. Sound may start later than the pictures, and browsers leave
+ * out this delay when they decode the sound.
  */
 async function soundStart(file: Blob): Promise<number> {
   const input = await openInput(file);

@@ -48,8 +48,9 @@ function readCentral(view: DataView, count: number): ZipEntryRecord[] {
 }
 
 /**
- * Sets where the content of an entry begins. It follows the entry's own header, whose extra field may differ from the
- * one in the directory. Returns false if the header is damaged, or if the archive ends before the content does.
+ * Sets where the content of an entry begins. The content follows the entry's own header, whose extra field may differ
+ * from the one in the directory. Returns false if the header is damaged, or if the archive ends before the content
+ * does.
  */
 function locateContent(source: Blob, entry: ZipEntryRecord, view: DataView, at: number): boolean {
   if (at + LOCAL_SIZE > view.byteLength || view.getUint32(at, true) !== LOCAL) return false;
