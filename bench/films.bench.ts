@@ -17,7 +17,7 @@ import {
 import { remux } from "../tests/remux";
 import { App } from "../web/core/app";
 import { beginFrame, memoryHolders } from "../web/core/memory";
-import { previewAt, requestPreview } from "../web/engine/glimpses";
+import { previewAt, requestPreview } from "../web/engine/previews";
 import { defaultComp } from "../web/model/comp";
 import type { Bench } from "./bench";
 

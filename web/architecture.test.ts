@@ -35,8 +35,8 @@ test("every list that ARCHITECTURE.md offers for joining lies where it says", ()
 /** Collections of pictures that are no caches: nobody could make their pictures anew, or they are few and small. */
 const OTHER_COLLECTIONS: Record<string, string> = {
   "engine/decode/copying.ts": "empty memory for the next pictures",
-  "engine/decode/plate.ts": "pictures that were asked for",
-  "engine/glimpses/passage.ts": "pictures that were asked for",
+  "engine/decode/film-pictures.ts": "pictures that were requested",
+  "engine/previews/passage.ts": "pictures that were requested",
   "engine/renderer/canvases.ts": "empty canvases",
   "exporters/video/pictures.ts": "pictures on their way into a film",
   "plugins/effects/whiteboard/hands/pictures.ts": "elements of media",

@@ -1,5 +1,5 @@
 import { VideoDecodeSource } from "./decode/api";
-import { pictureAt } from "./decode/plate";
+import { pictureAt } from "./decode/film-pictures";
 import type { Picture } from "./encode-worker";
 import { showPicture } from "./exact-picture";
 

@@ -8,8 +8,8 @@ import counterUrl from "../../../tests/media/counter.mp4?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import { type Remux, remux } from "../../../tests/remux";
 import { type FilmPicture, type FrameSource, VideoDecodeSource } from "./api";
+import { pictureAt } from "./film-pictures";
 import { openInput } from "./input";
-import { pictureAt } from "./plate";
 
 /** The film has 150 pictures at 30 per second, with a keyframe at every 48th. */
 const FRAMES = 150;

@@ -1,6 +1,6 @@
 import { Project } from "../../model/project/api";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
-import { positionOf } from "../decode/plate";
+import { positionOf } from "../decode/film-pictures";
 import { Media } from "../media/api";
 import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";

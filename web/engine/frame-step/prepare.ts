@@ -3,7 +3,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { runsFilm } from "../../model/layer";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
-import { pictureAt } from "../decode/plate";
+import { pictureAt } from "../decode/film-pictures";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { Media } from "../media/api";
 import { tellDamaged } from "../media/damage";

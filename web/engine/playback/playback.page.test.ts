@@ -64,7 +64,8 @@ vi.spyOn(window, "requestAnimationFrame").mockImplementation((run) => {
   frame = () => run(clock);
   return 0;
 });
-// Fake players can't be connected to the audio graph, which logs a warning. Another test checks this warning.
+// Fake players can't be connected to the audio graph, which logs a warning. They are heard
+// through their own volume instead.
 vi.spyOn(console, "warn").mockImplementation(() => {});
 
 /** Lets the clock run and draws the next frame. */

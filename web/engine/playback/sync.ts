@@ -2,8 +2,8 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
-import { cancelPreview, canPreview, previewTime, requestPreview } from "../glimpses";
 import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
+import { cancelPreview, canPreview, previewTime, requestPreview } from "../previews";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
 import {

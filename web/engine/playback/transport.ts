@@ -4,7 +4,7 @@ import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { dragNumber } from "../../ui/drag";
-import { awaitsFirstPicture, hasPreviewRequests } from "../glimpses";
+import { awaitsFirstPicture, hasPreviewRequests } from "../previews";
 import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
 import { playheadMotion } from "../seeking";
