@@ -30,7 +30,8 @@ function reportRestored(): void {
 }
 
 /**
- * Whether the graphics process runs. This test notices its end at once, while the `graphics:lost` event comes later.
+ * Whether the browser's graphics process runs. The result is false as soon as the process ends, while the event
+ * `graphics:lost` comes later.
  */
 export function isDrawing(): boolean {
   const pen = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;

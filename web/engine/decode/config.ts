@@ -1,8 +1,8 @@
 import type { InputVideoTrack } from "mediabunny";
 
 /**
- * Media elements show films below this height, in pixels, in SD colours if the film doesn't name its colours.
- * Decoders would use HD colours, so they are told to use SD ones.
+ * Height in pixels from which on films count as HD. If a lower film doesn't name its colour space, media elements
+ * show it in the SD colour space. Decoders would use the HD one, so they are told to use SD.
  */
 const SD_HEIGHT = 720;
 const SD_COLOURS: VideoColorSpaceInit = {

@@ -26,7 +26,8 @@ function stopWorkers(): void {
 }
 
 /**
- * Starts the idle timeout if no copy is pending. A slow computer may take longer than the timeout for one picture.
+ * Starts the idle timeout, unless a copy is pending. A slow computer may need longer than the timeout for one
+ * picture, and the workers must not be stopped meanwhile.
  */
 function startIdleTimeout(): void {
   clearTimeout(idleTimer);

@@ -75,7 +75,9 @@ interface Reading {
   result: Promise<{ frame: VideoFrame | null; position: number | undefined; copy: Promise<Pixels | null> }>;
 }
 
-/** After this many wrong guesses, no more pictures are read ahead. Each wrong guess makes the source go back. */
+/**
+ * After this many wrong guesses of the next picture, reading ahead stops. Each wrong guess makes the source go back.
+ */
 const MAX_WRONG_GUESSES = 3;
 /** Times that differ by less than this many seconds are equal, apart from rounding. */
 const SAME_TIME_SECONDS = 0.000001;

@@ -14,7 +14,7 @@ import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { clearFrames } from "./pool";
 
-/** Seconds that decoders add to a requested time by themselves. */
+/** Seconds that decoders add to each requested time. They are subtracted from the time beforehand. */
 const DECODER_OFFSET_SECONDS = 0.0002;
 
 /** Options and state of one frame's preparation. */

@@ -32,8 +32,8 @@ export interface IncomingMedium {
   /** Missing if the source has lost the file. */
   file?: Blob | null;
   /**
-   * Reads the content of a file that the project must not refer to. Called only for media that are new to the
-   * project.
+   * Reads the file's content, so that the project gets a copy instead of a reference to the file. Called only for
+   * media that are new to the project.
    */
   copy?(): Promise<BlobPart | null>;
 }

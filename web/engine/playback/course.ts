@@ -24,7 +24,7 @@ const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
 /** A change of `origin` by more than this many seconds is a jump. */
 const JUMP_SECONDS = 0.05;
-/** An element that is off by more than this many seconds after its seek seeks once more. */
+/** If an element is off by more than this many seconds after a seek, it seeks once more. */
 const MISSED_SECONDS = 0.1;
 const MAX_SEEKS = 2;
 /** Seconds beyond the seek target at which an element is known to play again. */

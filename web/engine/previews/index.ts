@@ -40,8 +40,9 @@ const undecodableFilms = new Set<string>();
 /** A preview that is more than this many seconds from the requested time isn't shown. */
 const MAX_DISTANCE_SECONDS = 10;
 /**
- * While the right picture is being decoded, others are shown on the way if they are nearer by this many seconds. The
- * values apply to a moving playhead and to one that has jumped.
+ * The decoder passes other pictures on its way to the requested one. Such a picture is shown if it is nearer to the
+ * requested time than the last one, by this many seconds. One value is for a dragged playhead, the other for a single
+ * jump.
  */
 const MIN_GAIN_SECONDS = { moving: 0.5, jump: 2 };
 /** Speed of the playhead, in film seconds per second, that no decoder keeps up with. */
@@ -98,7 +99,8 @@ function stop(): void {
 }
 
 /**
- * Starts the idle timeout if no request is pending. A slow computer may take longer than the timeout for one picture.
+ * Starts the idle timeout, unless a request is pending. A slow computer may need longer than the timeout for one
+ * picture, and the worker must not be stopped meanwhile.
  */
 function startIdleTimeout(): void {
   clearTimeout(idleTimer);

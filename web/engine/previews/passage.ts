@@ -4,7 +4,8 @@ import { decoderConfig } from "../decode/config";
 import { turnOf } from "../decode/turn";
 
 /**
- * Maximum number of packets that wait in the decoder: enough to keep it busy, few enough to change direction quickly.
+ * Maximum number of packets that wait in the decoder: enough to keep it busy, few enough to respond quickly to a new
+ * request.
  */
 const MAX_QUEUED_PACKETS = 2;
 const WITHOUT_DATA = { metadataOnly: true };

@@ -55,8 +55,8 @@ function decodeAround(cache: ReverseFrameCache, next: number, steps: readonly nu
   const bytes = canvasBytes({ width: cache.w, height: cache.h });
   for (const step of steps) {
     const known = cache.bmp.get(next + step);
-    // A decoded frame that waits for its turn counts as shown. Otherwise the clips would push each other's frames out
-    // of memory.
+    // Frames that will be shown soon are marked as visible, so that the memory cache keeps them. Otherwise, several
+    // reversed clips would push each other's frames out of the cache.
     if (known) decodedFrames.markVisible(known);
     else if (cache.pending.has(next + step) || cache.pending.size > MAX_PENDING_FRAMES) continue;
     else if (!step || makeRoom(bytes)) decodeSoon(cache, next + step);

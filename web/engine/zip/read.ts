@@ -95,8 +95,8 @@ async function readDirectory(source: Blob): Promise<ZipEntryRecord[]> {
 }
 
 /**
- * Finds the entries of an archive whose end is missing, and with it the directory. The entries are stored one after
- * another.
+ * Finds the entries of an archive whose end was cut off. The directory is missing then, but the entries are stored
+ * one after another.
  */
 async function readWithoutDirectory(source: Blob): Promise<ZipEntryRecord[]> {
   const records: ZipEntryRecord[] = [];
