@@ -1,6 +1,7 @@
 /**
- * What becomes of everything that carries layers (parents, `frameSources` and `placeSources`) when one layer
- * is made out of another, leaves its composition or is freed. No edit has to know which kinds there are.
+ * A layer's carriers are the things that move it: its parent, the owner of a bone (`frameSources`), or a path
+ * (`placeSources`). This file keeps the layer attached, or its picture in place, when an edit creates a layer from
+ * another one, moves it to another composition or detaches it. Edits needn't know which kinds of carriers exist.
  */
 
 import { App } from "../../core/app";
@@ -11,59 +12,66 @@ import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, placeSources } from "./api";
 import { showsFigure } from "./figure-parts";
-import { hold } from "./hanging";
+import { keepInPlace } from "./hanging";
 import { dropInherited } from "./inherited";
-import { handInherited } from "./inheriting";
-import { MOVERS, shareOf } from "./parents-motion";
+import { copyInherited } from "./inheriting";
+import { framesPerLayer, MOVING_PROPS } from "./parents-motion";
 import { isFlat } from "./standing";
 
 /**
- * Hangs a layer wherever the one hangs in whose place it comes. Both have the same values. `from` may be a copy of a record,
- * taken before its layer was freed.
+ * Attaches `to` to the same parent or bone as `from`, which it replaces. Both have the same property values. `from`
+ * may be a copy of the layer's record from before it was detached.
  */
-export function hangAlike(from: Readonly<Layer>, to: Layer): void {
+export function attachAlike(from: Readonly<Layer>, to: Layer): void {
   to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;
-  handInherited(from, to);
+  copyInherited(from, to);
   frameSources.each((source) => source.handOn(from, to));
   if (showsFigure()) to.figurePart = true;
 }
 
-/** The same for a layer that was made out of the other one, and is to move as that one does by itself, too. */
-export function handOn(from: Readonly<Layer>, to: Layer): void {
-  hangAlike(from, to);
+/**
+ * Like `attachAlike`, but `to` also follows the same path and has the same expressions. For a layer that was created
+ * from another one and must move like it.
+ */
+export function attachAndMoveAlike(from: Readonly<Layer>, to: Layer): void {
+  attachAlike(from, to);
   placeSources.each((source) => source.handOn(from, to));
-  for (const prop of MOVERS) {
+  for (const prop of MOVING_PROPS) {
     const expression = from.expr?.[prop];
     if (expression) to.expr = { ...to.expr, [prop]: util.clone(expression) };
   }
 }
 
-/** For a layer with values of its own, such as one that shows others: its picture stays at that time. */
-export function hangBeside(other: Readonly<Layer>, layer: Layer, t = App.state.time): void {
-  const settle = hold(layer, t);
-  hangAlike(other, layer);
+/**
+ * Like `attachAlike`, but for a layer with its own property values: they are converted so that its picture stays in
+ * place at time `t`.
+ */
+export function attachInPlace(other: Readonly<Layer>, layer: Layer, t = App.state.time): void {
+  const settle = keepInPlace(layer, t);
+  attachAlike(other, layer);
   withoutAutoKey(settle);
 }
 
-/** To copy a layer must not take long, however long it lasts. */
-const MOST_MOMENTS_COPIED = 2000;
+/** Maximum number of frames for which a layer's movement is recorded when copying. More would make copying slow. */
+const MAX_COPIED_FRAMES = 2000;
 
 /**
- * Notes where layers are shown, before copies of them go elsewhere. Each answer is for a copy of that layer which stands in
- * its composition already, at its former times: one that has lost what carried it stays where it was seen.
+ * Remembers where layers are shown, before copies of them are put into another composition. Call each returned
+ * function with the layer's copy there: if the copy has lost its parent, bone or path, it is moved to where the
+ * original was visible.
  */
-export function takeAlong(layers: readonly Layer[]): ((copy: Layer) => void)[] {
+export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void)[] {
   const isLeft = (carrier: Layer | null) => carrier !== null && !layers.includes(carrier);
   const canLose = (layer: Layer) =>
     isLeft(App.getLayer(layer.parent)) ||
     frameSources.sorted().some((source) => isLeft(source.carrier(layer))) ||
     placeSources.sorted().some((source) => source.holds(layer));
   const losing = new Set(layers.filter(canLose));
-  const how = { moments: Math.ceil(MOST_MOMENTS_COPIED / losing.size), whole: true };
+  const how = { moments: Math.ceil(MAX_COPIED_FRAMES / losing.size), whole: true };
   return layers.map((layer) => {
     if (!losing.has(layer)) return () => {};
     const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
-    const settle = hold(layer, momentFor(layer, null), how);
+    const settle = keepInPlace(layer, exactTimeFor(layer, null), how);
     return (copy) => {
       const lost = sources.filter((source) => !source.holds(copy));
       if (!lost.length && (copy.parent || !layer.parent)) return;
@@ -74,17 +82,18 @@ export function takeAlong(layers: readonly Layer[]): ((copy: Layer) => void)[] {
 }
 
 /**
- * For layers that hang on something else than a layer, such as a bone, before its owner goes: their own values count
- * from the bone and mean nothing without it. Answers what puts them back where they are now.
+ * Remembers where layers are shown that are attached to something other than a parent, such as a bone, whose owner
+ * will be deleted (`gone`). Their positions are relative to the bone. The returned function moves them back to where
+ * they were visible.
  */
-export function keepCarried(layers: readonly Layer[], gone: ReadonlySet<string>, t: number): () => void {
+export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<string>, t: number): () => void {
   const carried = layers
     .filter(({ parent }) => !parent)
     .filter((layer) => {
       const carrier = frameSources.first((source) => source.matrix(layer, t) && source.carrier(layer));
       return carrier && gone.has(carrier.id);
     });
-  const held = carried.map((layer) => hold(layer, t));
+  const held = carried.map((layer) => keepInPlace(layer, t));
   return () =>
     withoutAutoKey(() => {
       for (const settle of held) settle();
@@ -92,10 +101,11 @@ export function keepCarried(layers: readonly Layer[], gone: ReadonlySet<string>,
 }
 
 /**
- * The time whose picture stays exactly: the playhead's, or the nearest at which the clip is shown. In a parent that is
- * squeezed to nothing, as before it pops in, nothing has a place: then it's the next moment at which that stands still.
+ * Returns the time at which the picture must stay exactly the same when the layer's parent changes: the playhead, or
+ * the nearest time at which the clip is visible. While the parent is scaled to zero, no position can be computed, so
+ * the next possible time is used.
  */
-export function momentFor(child: Layer, parent: Layer | null): number {
+export function exactTimeFor(child: Layer, parent: Layer | null): number {
   const { parentMatrix, childMatrix } = App.Renderer;
   const clips = piecesOf(child);
   const first = util.frameOf(clips[0]?.start ?? child.start);
@@ -115,32 +125,32 @@ export function momentFor(child: Layer, parent: Layer | null): number {
 }
 
 /**
- * Takes layers off their parents, at once, as they may hang on each other. On bones and the like they stay, or go there
- * next. Their pictures stay, with `motion` also as their parents moved them. Parents are a row's: its other clips are
- * freed as well.
+ * Removes the parents of layers without moving their pictures. With `motion`, they also keep the movement of their
+ * parents. All layers are handled at once, because they may be parents of each other. A parent belongs to a whole
+ * timeline row, so the other clips of the row lose it too. Bones stay attached.
  */
 export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
   const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
-  const share = { moments: motion ? shareOf(freed.size) : 0 };
-  const held = [...freed].map((layer) => hold(layer, momentFor(layer, null), share));
+  const share = { moments: motion ? framesPerLayer(freed.size) : 0 };
+  const held = [...freed].map((layer) => keepInPlace(layer, exactTimeFor(layer, null), share));
   for (const row of rows) Tracks.setRowParent(row!, null, false);
   for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
   for (const settle of held) settle();
 }
 
 interface LeaveOptions {
-  /** Whether the layer and what carries it are parted; always when absent. */
+  /** Whether the layer must be detached from this carrier; default: always. */
   isParted?(layer: Layer, carrier: Layer): boolean;
-  /** Without it only the picture at the playhead stays: something else is going to move the layers in the same way. */
+  /** Whether the layer keeps the movement of its former carriers. If false, only the picture at time `t` stays. */
   motion?: boolean;
-  /** The moment whose picture stays exactly, where the playhead is not meant. */
+  /** The time at which the picture stays exactly the same; default: the playhead. */
   t?: number;
 }
 
 /**
- * Takes layers off whatever carries them, one after another. They go on moving as they did there. Their rows follow no
- * other one any more, or its next clip would move them a second time.
+ * Detaches layers from their carriers, one after the other. They keep moving as before. The parents of their timeline
+ * rows are removed too; otherwise they would move later clips of the row a second time.
  */
 export function leaveCarriers(
   layers: readonly Layer[],
@@ -156,9 +166,9 @@ export function leaveCarriers(
     const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);
     return isLeaving ? [{ layer, isOrphan, sources }] : [];
   });
-  const how = { moments: motion ? shareOf(leaving.length) : 0, whole: true };
+  const how = { moments: motion ? framesPerLayer(leaving.length) : 0, whole: true };
   for (const { layer, isOrphan, sources } of leaving) {
-    const settle = hold(layer, t ?? momentFor(layer, null), how);
+    const settle = keepInPlace(layer, t ?? exactTimeFor(layer, null), how);
     if (!motion) dropInherited(layer);
     if (isOrphan) {
       layer.parent = null;

@@ -8,27 +8,27 @@ import { Project } from "./api";
 import { lengthen, successorOf } from "./lengthen";
 import { compIn, timeAround, timeInside } from "./within";
 
-const NEAR = 1e-6;
+const TOLERANCE = 1e-6;
 
-/** A keyframe that has come onto a layer behind a cut, and the one that it was made from. */
+/** A keyframe that was copied to a later piece of a cut clip, and its original. */
 export interface Continued {
   layer: Layer;
   key: Keyframe;
   from: Layer;
   prop: string;
   source: Keyframe;
-  /** The clip that took over: the layer itself, or what shows it. */
+  /** The later clip: `layer` itself, or the clip that shows it. */
   clip: Layer;
 }
 
 /** The keyframes of one property that belong to a movement. */
-interface Part {
+interface MovedProperty {
   layer: Layer;
   prop: string;
   keys: Keyframe[];
 }
 
-function partsOf(layers: readonly Layer[], keys: ReadonlySet<Keyframe>): Part[] {
+function movedProperties(layers: readonly Layer[], keys: ReadonlySet<Keyframe>): MovedProperty[] {
   const lists = layers.flatMap((layer) =>
     Object.entries(layer.keys).map(([prop, list]) => ({ layer, prop, list })),
   );
@@ -36,7 +36,7 @@ function partsOf(layers: readonly Layer[], keys: ReadonlySet<Keyframe>): Part[] 
   return parts.filter(({ keys }) => keys.length);
 }
 
-/** The same distance from another pose. */
+/** Returns the value that differs from `other` as much as `value` differs from `pose`. */
 function fromPose(value: PropValue, pose: PropValue | undefined, other: PropValue | undefined): PropValue {
   if (typeof value === "number") return value + (Number(other ?? 0) - Number(pose ?? 0));
   if (!Array.isArray(pose) || !Array.isArray(other) || other.length !== value.length)
@@ -47,20 +47,20 @@ function fromPose(value: PropValue, pose: PropValue | undefined, other: PropValu
 interface Span {
   from: number;
   to: number;
-  /** How much later the same moment comes there. */
+  /** Seconds between a time of the original movement and the same moment in the later clip. */
   by: number;
-  /** When the difference between how both layers stand counts, in the time of the movement. */
+  /** Time (in the original movement) at which the difference between the resting poses of both layers is measured. */
   rest: number;
   fps: number;
-  /** No difference counts: the values stand for themselves. */
+  /** Whether to copy the values unchanged, without adding that difference. */
   fixed?: boolean;
   restOf?: GoOnOptions["restOf"];
 }
 
-/** Writes the movement onto another layer, over whatever this did meanwhile. */
+/** Copies the movement to another layer and replaces the keyframes that it has during that time. */
 function copyOnto(
   layer: Layer,
-  { layer: from, prop, keys }: Part,
+  { layer: from, prop, keys }: MovedProperty,
   { by, rest, fps, fixed, restOf, ...span }: Span,
 ): Omit<Continued, "clip">[] {
   const half = 0.5 / util.fpsOf(fps);
@@ -76,7 +76,7 @@ function copyOnto(
   return copies.map((key, i) => ({ layer, key, from, prop, source: keys[i]! }));
 }
 
-function drop(parts: readonly Part[], keys: ReadonlySet<Keyframe>): void {
+function drop(parts: readonly MovedProperty[], keys: ReadonlySet<Keyframe>): void {
   for (const { layer, prop } of parts) layer.keys[prop] = layer.keys[prop]!.filter((key) => !keys.has(key));
 }
 
@@ -86,21 +86,27 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
 }
 
 interface GoOnOptions {
-  /** Until when the movement will last, if not until its last keyframe: then the caller makes room for it. */
+  /**
+   * End of the movement if it lasts longer than its last keyframe. The caller must then make the compositions long
+   * enough.
+   */
   end?: number;
-  /** Clips that are left as they are. */
+  /** Returns true for clips that must not be changed. */
   without?(clip: Layer): boolean;
-  /** Properties that take the very values, however the layer there stands. */
+  /** Returns true for properties whose values are copied unchanged, whatever the pose of the other layer is. */
   fixed?(prop: string): boolean;
-  /** What a layer comes back to that is on its way at a time; undefined where it rests. */
+  /**
+   * Returns the resting value of a layer that is in the middle of a movement at time `t`; undefined if it isn't
+   * moving.
+   */
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
 
-/** Onto all that play the same parts in what the clip shows. */
-function copyBehind(
+/** Copies the movement to the corresponding layers inside a later clip. */
+function copyToLaterClip(
   clip: Layer,
   layers: readonly Layer[],
-  parts: readonly Part[],
+  parts: readonly MovedProperty[],
   spanOf: (prop: string) => Span,
 ): Continued[] {
   return parts.flatMap((part) => {
@@ -110,11 +116,11 @@ function copyBehind(
 }
 
 /**
- * A movement in the composition that a clip shows goes on where other clips take over from that one: it is seen as if it
- * had been made before the clip was cut. One that begins there stands there alone. Answers the keyframes that have come
- * there.
+ * Continues a movement after a cut. `keys` are keyframes inside the composition that `host` shows. If `host` was cut,
+ * each later piece has its own copy of the composition, so the movement is copied there. If the movement begins after
+ * the cut, it is moved there instead. Returns the new keyframes.
  */
-export function goOn(
+export function continueMovement(
   host: Layer | null | undefined,
   keys: ReadonlySet<Keyframe>,
   { end, without, fixed, restOf }: GoOnOptions = {},
@@ -123,35 +129,39 @@ export function goOn(
   const outer = host && Project.getCompData(Project.compIdOf(host))?.comp;
   if (!home || !outer || !keys.size) return [];
   const { from, to } = spanOf(keys);
-  const parts = partsOf(home.layers, keys);
+  const parts = movedProperties(home.layers, keys);
   const made: Continued[] = [];
   for (let clip = successorOf(host); clip; clip = successorOf(clip)) {
     const begins = timeInside([host], clip.start);
-    if (begins > (end ?? to) - NEAR) break;
+    if (begins > (end ?? to) - TOLERANCE) break;
     const there = compIn(clip);
     if (!there || there.comp === home.comp || without?.(clip)) continue;
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
-    // What was over before the clip begins must not change how that looks.
+    // A movement that ended before the later clip must not change how that clip begins.
     const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
-    made.push(...copyBehind(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
+    made.push(...copyToLaterClip(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
-  // Nothing of it is seen through the clip itself.
-  if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - NEAR)
+  // The movement isn't visible in the first piece at all.
+  if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
     drop(parts, keys);
   return made;
 }
 
-/** The same for layers that were cut themselves, each with those of the keyframes that it carries. */
-export function goOnBeside(layers: readonly Layer[], keys: ReadonlySet<Keyframe>, end: number): Continued[] {
+/** Like `continueMovement`, but for layers that were cut themselves. */
+export function continueOnPieces(
+  layers: readonly Layer[],
+  keys: ReadonlySet<Keyframe>,
+  end: number,
+): Continued[] {
   const { to } = spanOf(keys);
   const made: Continued[] = [];
-  for (const part of partsOf(layers, keys)) {
-    for (let clip = successorOf(part.layer); clip && clip.start < end - NEAR; clip = successorOf(clip)) {
-      // From there the movement goes on by itself.
+  for (const part of movedProperties(layers, keys)) {
+    for (let clip = successorOf(part.layer); clip && clip.start < end - TOLERANCE; clip = successorOf(clip)) {
+      // From here on the movement already has its own keyframes.
       if (clip.keys[part.prop]?.some((key) => keys.has(key))) break;
-      if (clip.start < to - NEAR) continue;
+      if (clip.start < to - TOLERANCE) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);
       const span = { ...spanOf(new Set(part.keys)), by: 0, rest: to, fps };
       made.push(...copyOnto(clip, part, span).map((one) => ({ ...one, clip })));

@@ -4,14 +4,14 @@ import type { Layer, Matrix } from "../../core/records";
 import { Anim } from "../anim/api";
 import { reframed } from "./api";
 import { reframeInherited } from "./inherited";
-import { motionOf } from "./parents-motion";
+import { recordMotion } from "./parents-motion";
 import { changeAll, isFlat, PLACE, type Place, placeThrough, showAs, shownPlace } from "./standing";
 
 /**
- * Gives the layer, with all its keyframes, the values that it needs after a change of what it hangs on: `frame` leads
- * from there to what it hangs on now. It was shown at `place` at that time.
+ * Converts the layer's values and keyframes after its parent or bone has changed. `frame` is the transform from the
+ * old reference frame to the new one. `place` is where the layer was visible at time `t`.
  */
-function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
+function convertValues(layer: Layer, frame: Matrix, place: Place, t: number): void {
   const goal = placeThrough(frame, place);
   const side = isMirror(frame) ? -1 : 1;
   const { scale: size } = placeThrough(frame, { ...place, scale: [1, 1] });
@@ -23,8 +23,8 @@ function reframe(layer: Layer, frame: Matrix, place: Place, t: number): void {
   for (const prop of PLACE) showAs(layer, prop, goal[prop], t);
 }
 
-/** While changes are keyed by themselves, what has changed and is without keyframes afterwards gets one. */
-function keying(layer: Layer, t: number, change: () => void): void {
+/** Runs `change`. If automatic keyframing is on, the changed properties get keyframes. */
+function withAutoKey(layer: Layer, t: number, change: () => void): void {
   const before = PLACE.map((prop) => layer[prop]);
   change();
   if (!App.state.autoKey) return;
@@ -33,40 +33,46 @@ function keying(layer: Layer, t: number, change: () => void): void {
 }
 
 /**
- * Notes where a layer stands. The answer leaves its picture there after what it hangs on has changed, and takes all
- * keyframes along: an animated layer goes on moving as before, with so many `moments` also as its parents moved it then.
- * `whole`: and as bones, paths and the like did. A copy that hangs elsewhere can be given instead.
+ * Remembers where a layer is visible. After the layer's parent or bone was changed, call the returned function to
+ * convert its values and keyframes, so that the picture stays in place.
+ *
+ * `moments`: maximum number of frames in which the movement of the old parents is kept as well; 0 for none. `whole`
+ * also keeps the movement of bones and paths. The returned function accepts a copy of the layer to convert instead.
  */
-export function hold(layer: Layer, t: number, { moments = 0, whole = false } = {}): (copy?: Layer) => void {
+export function keepInPlace(
+  layer: Layer,
+  t: number,
+  { moments = 0, whole = false } = {},
+): (copy?: Layer) => void {
   const { parentMatrix } = App.Renderer;
   const before = parentMatrix(layer, t);
   const place = shownPlace(layer, t);
   const { inherited } = layer;
-  const moved = moments ? motionOf(layer, t, moments, whole) : null;
+  const moved = moments ? recordMotion(layer, t, moments, whole) : null;
   return (one = layer) => {
     const now = parentMatrix(one, t);
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
-    keying(one, t, () => {
-      // What the layer has inherited only now counts from here already.
+    withAutoKey(one, t, () => {
+      // Movements that were inherited during this change are already relative to the new reference frame.
       if (one !== layer || inherited === layer.inherited) reframeInherited(one, frame, t);
-      reframe(one, frame, place, t);
+      convertValues(one, frame, place, t);
       moved?.(one);
     });
   };
 }
 
 /**
- * Puts the layer, with all its keyframes, where it fills this place of the composition, whatever it hangs on. Bones and
- * the like stand as at `carriedAt`.
+ * Moves the layer, including all keyframes, so that its transform in the composition is `world` at time `t`.
+ * `carriedAt` is the time for bones and paths.
  */
-export function standAt(layer: Layer, world: Matrix, t: number, carriedAt = t): void {
+export function placeAt(layer: Layer, world: Matrix, t: number, carriedAt = t): void {
   const { parentMatrix, localMatrix } = App.Renderer;
   const [now, own] = [parentMatrix(layer, t, carriedAt), localMatrix(layer, t)];
   if (isFlat(now) || isFlat(own)) return;
   const frame = mulMat(mulMat(invMat(now), world), invMat(own));
-  keying(layer, t, () => {
+  withAutoKey(layer, t, () => {
     reframeInherited(layer, frame, t);
-    reframe(layer, frame, shownPlace(layer, t), t);
+    convertValues(layer, frame, shownPlace(layer, t), t);
   });
 }

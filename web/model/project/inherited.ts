@@ -10,22 +10,28 @@ import { isFlat } from "./standing";
 export const VALUES = ["anchor", "pos", "scale", "rotation"] as const;
 type Value = (typeof VALUES)[number];
 
-/** What a former parent does with a layer: the parent's own values, of which some have keyframes. */
+/**
+ * A copy of a former parent's movement, which the layer keeps although it has left the parent. Some of the values
+ * have keyframes.
+ */
 export interface InheritedMove extends Pick<Layer, Value> {
   id: string;
-  /** What the parent was called. */
+  /** Name of the former parent. */
   name: string;
   flipH?: boolean;
   flipV?: boolean;
-  /** Leads to the parent from the one above, the first time from what the layer hangs on now. */
+  /**
+   * Fixed transform before this movement: from the previous movement or, for the first one, from what the layer is
+   * attached to now.
+   */
   before: Matrix;
 }
 
 declare module "../../core/records" {
   interface Layer {
     /**
-     * Movements of parents that the layer has left and goes on making, the uppermost first. Their keyframes stand beside
-     * the layer's own. `after` leads from the last of them to the place from which the layer's own values count.
+     * Movements of former parents that still move this layer, the outermost first. Their keyframes are stored in the
+     * layer's own `keys`. `after` is the fixed transform between the last movement and the layer's own values.
      */
     inherited?: { moves: InheritedMove[]; after: Matrix };
   }
@@ -42,7 +48,7 @@ const WHOLE: Partial<InheritedMove> = {
 
 const PREFIX = "inherited:";
 
-/** The property in whose keyframes a value of an inherited movement is kept. */
+/** Returns the name of the property that contains the keyframes of an inherited value. */
 export const inheritedProp = (id: string, value: Value): string => `${PREFIX}${id}:${value}`;
 
 function found(layer: Layer, prop: string): { move?: InheritedMove; value: Value } {
@@ -55,7 +61,7 @@ function labelOf(layer: Layer, prop: string): string {
   return `Theo “${move?.name ?? "?"}” › ${Anim.PROPS[value]?.label ?? value}`;
 }
 
-/** All properties of what the layer has inherited. */
+/** Returns the names of all inherited properties of a layer. */
 export const inheritedProps = ({ inherited }: Layer): string[] =>
   (inherited?.moves ?? []).flatMap(({ id }) => VALUES.map((value) => inheritedProp(id, value)));
 
@@ -81,7 +87,7 @@ accessors.add({
 const isMatrix = (value: unknown): boolean =>
   Array.isArray(value) && value.length === IDENTITY.length && value.every(Number.isFinite);
 
-/** Without the right frames between its movements a layer would stand anywhere: then it makes none. */
+/** Removes damaged inherited movements from files. With a wrong transform the layer could be anywhere. */
 documentUpgrades.add({
   id: "inherited",
   run(comps) {
@@ -96,7 +102,7 @@ documentUpgrades.add({
   },
 });
 
-/** Damaged keyframes may hold anything. */
+/** Reads a pair of numbers. Damaged keyframes may contain invalid values. */
 function pairAt(layer: Layer, prop: string, t: number): Pair {
   const value = Anim.valueRaw(layer, prop, t);
   return Array.isArray(value) ? [value[0]!, value[1]!] : [0, 0];
@@ -109,7 +115,7 @@ function matrixOf(layer: Layer, move: InheritedMove, t: number): Matrix {
   return mulMat(move.before, App.Renderer.localMatrix(move as unknown as Layer, t, state));
 }
 
-/** Where the movements that the layer has inherited take it; null when there are none. */
+/** Returns the transform of all inherited movements at time `t`; null if there are none. */
 export function inheritedAt(layer: Layer, t: number): Matrix | null {
   const { inherited } = layer;
   if (!inherited) return null;
@@ -120,7 +126,7 @@ export function inheritedAt(layer: Layer, t: number): Matrix | null {
   return mulMat(moved, inherited.after);
 }
 
-/** The layer's values count from elsewhere now: `frame` leads there. What it has inherited goes on from there as well. */
+/** Converts the inherited movements after the reference frame of the layer's values has changed by `frame`. */
 export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   const { inherited } = layer;
   const [first] = inherited?.moves ?? [];
@@ -130,7 +136,7 @@ export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   inherited.after = mulMat(inherited.after, invMat(frame));
 }
 
-/** The layer makes its own movements only, and is shown elsewhere by that. */
+/** Removes all inherited movements. The layer is then shown at another place. */
 export function dropInherited(layer: Layer): void {
   for (const prop of inheritedProps(layer)) delete layer.keys[prop];
   delete layer.inherited;

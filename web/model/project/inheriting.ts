@@ -6,8 +6,11 @@ import { newId } from "../refs";
 import { type Inheritance, reframed } from "./api";
 import { dropInherited, type InheritedMove, inheritedProp, inheritedProps, VALUES } from "./inherited";
 
-/** The way from what the uppermost parent hangs on down to a layer, as a row of movements with still frames between. */
-class Way {
+/**
+ * Collects the movements of all parents from the outermost one down to a layer, with the fixed transforms between
+ * them.
+ */
+class MovementChain {
   readonly moves: InheritedMove[] = [];
   readonly keys: Inheritance[] = [];
 
@@ -17,7 +20,7 @@ class Way {
     this.end = mulMat(this.end, by);
   }
 
-  /** Adds a movement of a parent; `nameOf` tells which of the parent's properties have its keyframes. */
+  /** Adds the movement of one parent. `nameOf` returns the property that contains the keyframes of a value. */
   #add(from: Layer, values: InheritedMove | Layer, nameOf: (value: (typeof VALUES)[number]) => string): void {
     const id = newId("im");
     const { name, anchor, pos, scale, rotation, flipH, flipV } = values;
@@ -52,7 +55,7 @@ class Way {
   }
 }
 
-/** What the layer hangs on, without the movements that it has inherited itself. */
+/** Returns the transform of everything to which the layer is attached, without its own inherited movements. */
 function frameOf(layer: Layer, t: number): Matrix {
   const { inherited } = layer;
   delete layer.inherited;
@@ -77,13 +80,13 @@ function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
 }
 
 /**
- * Notes the movements of a layer's parents. Once the layer stands elsewhere where it was shown at `t`, the answer lets
- * it go on making them there.
+ * Remembers the movements of the layer's parents. The returned function adds them to the layer as inherited
+ * movements. Call it after the layer was detached and moved to where it was visible at time `t`.
  */
 export function inheritMoves(layer: Layer, t: number): () => void {
   const parents = parentsAbove(layer, t);
   const before = frameOf(layer, t);
-  const way = new Way(parents[0] ? frameOf(parents[0], t) : before);
+  const way = new MovementChain(parents[0] ? frameOf(parents[0], t) : before);
   for (const parent of parents) way.through(parent, t);
   return () => {
     const { moves, keys, end } = way;
@@ -99,8 +102,8 @@ export function inheritMoves(layer: Layer, t: number): () => void {
   };
 }
 
-/** A layer that was made out of another one goes on making the movements that this has inherited. */
-export function handInherited(from: Readonly<Layer>, to: Layer): void {
+/** Copies the inherited movements to a layer that was created from another one. */
+export function copyInherited(from: Readonly<Layer>, to: Layer): void {
   dropInherited(to);
   if (!from.inherited) return;
   to.inherited = util.clone(from.inherited);

@@ -10,7 +10,7 @@ import { redirectRefs } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { replaceItems } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
-import { keepCarried } from "./carriers";
+import { rememberCarried } from "./carriers";
 import { emptyRt, mediaAddresses } from "./media";
 
 /** Default duration of a new layer in seconds. */
@@ -113,7 +113,7 @@ export const layers = {
     ) as [Layer[], Layer[]];
     removed.forEach(Project._pauseLayer);
     redirectRefs(removed, kept);
-    const settle = keepCarried(kept, gone, App.state.time);
+    const settle = rememberCarried(kept, gone, App.state.time);
     for (const layer of kept) {
       if (!layer.parent || !gone.has(layer.parent)) continue;
       // If the parent was a piece of a cut clip, another clip of the row may take its place.

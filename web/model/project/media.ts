@@ -55,7 +55,7 @@ function release(rt: LayerRuntime | undefined): void {
 /** Milliseconds for which a deleted clip keeps its player, so that an undo right afterwards shows and plays it at once. */
 const KEEP_PLAYER_MS = 10_000;
 /** The runtime parts of all layers that were in the document after its last change of structure. */
-let present = new Set<LayerRuntime>();
+let presentRuntimes = new Set<LayerRuntime>();
 
 function leave(rt: LayerRuntime): void {
   App.emit("layer:left", rt);
@@ -71,16 +71,16 @@ function leave(rt: LayerRuntime): void {
  * Finds the layers that have left the document, whatever removed them, and frees their players. Undo steps still hold
  * the runtime parts of these layers, so the browser would never free the players by itself.
  */
-function lookThrough(): void {
-  const before = present;
-  present = new Set(Project.allLayers().map(({ rt }) => rt));
-  const gone = [...before].filter((rt) => !present.has(rt));
+function freeLeftPlayers(): void {
+  const before = presentRuntimes;
+  presentRuntimes = new Set(Project.allLayers().map(({ rt }) => rt));
+  const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
   if (!gone.length) return;
   gone.forEach(silence);
-  setTimeout(() => gone.filter((rt) => !present.has(rt)).forEach(leave), KEEP_PLAYER_MS);
+  setTimeout(() => gone.filter((rt) => !presentRuntimes.has(rt)).forEach(leave), KEEP_PLAYER_MS);
 }
 App.on("project:changed", ({ structure, reset }) => {
-  if (structure || reset) lookThrough();
+  if (structure || reset) freeLeftPlayers();
 });
 
 /**

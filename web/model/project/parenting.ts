@@ -4,8 +4,8 @@ import type { Layer } from "../../core/records";
 import { isPiece } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, type ProjectApi } from "./api";
-import { momentFor } from "./carriers";
-import { hold } from "./hanging";
+import { exactTimeFor } from "./carriers";
+import { keepInPlace } from "./hanging";
 import { isFlat, placeThrough, shownPlace } from "./standing";
 
 const MAX_CHAIN = 100;
@@ -58,7 +58,7 @@ export const parenting = {
 
   setParent(child: Layer, parent: Layer | null, compensate = true): boolean {
     if (!Project.canParent(child, parent)) return false;
-    const settle = compensate && hold(child, momentFor(child, parent));
+    const settle = compensate && keepInPlace(child, exactTimeFor(child, parent));
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
     if (settle) besideRow(child, settle);

@@ -23,28 +23,31 @@ import {
   shownPlace,
 } from "./standing";
 
-/** Pixels, hundredths and degrees that nobody sees. */
+/** Differences that nobody can see: pixels, percent of scale, degrees. */
 const TOLERANCE: Record<PlaceProp, number> = { pos: 0.1, scale: 0.05, rotation: 0.05 };
 
-/** The properties by which a layer moves, and all that hangs on it. */
-export const MOVERS = [...PLACE, "anchor"];
-const moversOf = (layer: Layer): string[] => [...MOVERS, ...inheritedProps(layer)];
+/** The properties that move a layer and everything attached to it. */
+export const MOVING_PROPS = [...PLACE, "anchor"];
+const movingPropsOf = (layer: Layer): string[] => [...MOVING_PROPS, ...inheritedProps(layer)];
 
 interface Sample {
   t: number;
-  /** What the layer hung on, and where it was shown in there. */
+  /** Transform of what the layer was attached to, and the layer's visible place relative to it. */
   frame: Matrix;
   place: Place;
 }
 
-/** A clip that a layer hangs on, and the properties by which that one moves it. */
+/** A clip to which a layer is attached, and the properties of that clip that move the layer. */
 interface Carrier {
   clip: Layer;
   props: readonly string[];
   isParent?: boolean;
 }
 
-/** With all that they were cut from, and what else stands on their rows. */
+/**
+ * Returns the layers with all pieces of the same clips and all clips of the same rows, because these take over at
+ * other times.
+ */
 const clipsOf = (layers: Iterable<Layer>): Layer[] => {
   const all = App.Renderer.curLayers();
   const clips = [...layers].flatMap((one) => [
@@ -54,41 +57,47 @@ const clipsOf = (layers: Iterable<Layer>): Layer[] => {
   return [...new Set(clips)];
 };
 
-/** The parents that the layer hangs on, at whatever time. */
+/** Returns the parents of a layer at any time, with their properties. */
 function parentsOf(layer: Layer, t: number): Carrier[] {
   const { parentOf } = App.Renderer;
   const parents = new Set<Layer>();
   for (let at = parentOf(layer, t); at && at !== layer && !parents.has(at); at = parentOf(at, t))
     parents.add(at);
-  return clipsOf(parents).map((clip) => ({ clip, props: moversOf(clip), isParent: true }));
+  return clipsOf(parents).map((clip) => ({ clip, props: movingPropsOf(clip), isParent: true }));
 }
 
-/** The same with skeletons and the like. Whatever is keyed there, such as the turns of bones, moves the layer. */
+/**
+ * Returns the parents, and everything else that moves the layer, such as a skeleton. All animated properties of a
+ * skeleton can move the layer.
+ */
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
   const known = new Set(parents.map(({ clip }) => clip));
-  // A parent goes before a bone, which carries the layer again once that has lost its parent.
+  // A parent takes precedence over a bone, but the bone moves the layer again as soon as the parent is removed.
   const next = frameSources.first((source) => source.carrier(layer));
   const { carriersOf: above } = App.Renderer;
   const all = [...above(layer, t), ...(next ? [next, ...above(next, t)] : [])];
   const others = clipsOf(all).filter((one) => !known.has(one));
-  const propsOf = ({ keys, expr = {} }: Layer) => [...MOVERS, ...Object.keys({ ...keys, ...expr })];
+  const propsOf = ({ keys, expr = {} }: Layer) => [...MOVING_PROPS, ...Object.keys({ ...keys, ...expr })];
   return [...parents, ...others.map((clip) => ({ clip, props: propsOf(clip) }))];
 }
 
-const keysOf = (layer: Layer, props: readonly string[] = moversOf(layer)): Keyframe[] =>
+const keysOf = (layer: Layer, props: readonly string[] = movingPropsOf(layer)): Keyframe[] =>
   [...new Set(props)].flatMap((prop) => layer.keys[prop] ?? []);
 
 const isMoved = ({ clip, props }: Carrier): boolean =>
   props.some((prop) => (clip.keys[prop]?.length ?? 0) > 1) || isDriven(clip, props);
 
-/** Something else than its own values decides where the layer is shown. */
+/** Whether something other than the layer's own values, such as an expression, changes its visible place. */
 function isShownElsewhere(layer: Layer, t: number): boolean {
   const place = shownPlace(layer, t);
   return PLACE.some((prop) => correctionBetween(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
 }
 
-/** While the clip is on; longer where others hang on it, which may go on without it. */
+/**
+ * Returns the time span in which the layer's movement matters. For a parent of other layers, that is longer than its
+ * own clip.
+ */
 function spanOf(layer: Layer): [start: number, end: number] {
   const { layers } = App.project;
   const isCarrier = layers.some(({ parent }) => {
@@ -102,14 +111,21 @@ function spanOf(layer: Layer): [start: number, end: number] {
   ];
 }
 
-/** More would make the edit slow and the project heavy: each may need a keyframe for each property. */
-const MOST_MOMENTS = 60_000;
+/**
+ * Maximum number of frames for which movements are recorded in one edit. Each frame may need several keyframes, which
+ * would make the edit slow and the project large.
+ */
+const MAX_RECORDED_FRAMES = 60_000;
 
-/** How many moments of its movements each of so many layers may keep in one edit. */
-export const shareOf = (layers: number): number => Math.ceil(MOST_MOMENTS / Math.max(1, layers));
+/** Returns how many frames each of `layers` layers may use. */
+export const framesPerLayer = (layers: number): number =>
+  Math.ceil(MAX_RECORDED_FRAMES / Math.max(1, layers));
 
-/** The frames around each moment at which one clip takes over from another that plays the same part, but elsewhere. */
-function turnsOf(carriers: readonly Carrier[]): number[] {
+/**
+ * Returns the times around each change from one clip to another that replaces it as carrier, since the place may jump
+ * there.
+ */
+function changesOfClip(carriers: readonly Carrier[]): number[] {
   const clips = carriers.map(({ clip }) => clip);
   const takesOver = (clip: Layer, from: Layer) =>
     clip.start > from.start && (isPiece(clip, from) || (clip.row !== undefined && clip.row === from.row));
@@ -118,18 +134,19 @@ function turnsOf(carriers: readonly Carrier[]): number[] {
 }
 
 /**
- * The frames of the clip, and its own keyframes, in which what it hangs on may move it; none where nothing does. Of a
- * clip with more than `most` every few frames, those with keyframes and the one at `now`.
+ * Returns the frames in which the layer may move because of its carriers, plus its own keyframes; empty if nothing
+ * moves it. If there are more than `most`, only every few frames are returned, always including those with keyframes
+ * and the one at `now`.
  */
 function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, now: number): number[] {
-  const driven = isDriven(layer, MOVERS) || carriers.some(({ clip, props }) => isDriven(clip, props));
+  const driven = isDriven(layer, MOVING_PROPS) || carriers.some(({ clip, props }) => isDriven(clip, props));
   const keys = carriers.flatMap(({ clip, props }) => keysOf(clip, props));
-  const turns = turnsOf(carriers);
+  const turns = changesOfClip(carriers);
   if (!driven && !keys.length && !turns.length) return [];
   const own = keysOf(layer);
   const times = [...[...keys, ...own].map(({ t }) => t), ...turns].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
-  // All may have come to rest before a later piece of a clip, or begin behind an earlier one.
+  // The movement may have ended before a later piece of the clip begins, or start after an earlier piece has ended.
   const from = driven ? start : util.clamp(times[0]!, start, end);
   const to = driven ? end : util.clamp(times.at(-1)!, start, end);
   const isInside = (t: number) => t >= from && t <= to;
@@ -141,12 +158,18 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, n
   return [...new Set([...all, ...own.map(({ t }) => t).filter(isInside)])].sort((a, b) => a - b);
 }
 
-/** The frames in which the layer moves, by itself or with what it hangs on: `most` of them, and the one at `t`. */
+/**
+ * Returns the frames in which the layer moves, by itself or because of its carriers: at most `most`, plus the one at
+ * time `t`.
+ */
 export function movedTimes(layer: Layer, t: number, most: number): number[] {
-  return movingTimes(layer, [{ clip: layer, props: moversOf(layer) }, ...carriersOf(layer, t)], most, t);
+  return movingTimes(layer, [{ clip: layer, props: movingPropsOf(layer) }, ...carriersOf(layer, t)], most, t);
 }
 
-/** Where the layer is shown at which times, and where it should be; at `exact` to the last digit. */
+/**
+ * Where the layer is visible at certain times, and where it should be. At the time `exact`, the result must match
+ * exactly.
+ */
 interface Course {
   times: readonly number[];
   places: readonly Place[];
@@ -154,21 +177,25 @@ interface Course {
   exact: number;
 }
 
-/** To thin out many times as many values at once would take many times longer than that. */
-const AT_ONCE = 300;
+/** Number of values that are reduced together. Reducing many values at once would take disproportionately long. */
+const MAX_VALUES_AT_ONCE = 300;
 
-/** Which of the values need a keyframe; the others lie between these. */
-export function needed(times: readonly number[], values: readonly Pair[], tolerance: number): Set<number> {
+/** Returns the indices of the values that need a keyframe. All others can be interpolated. */
+export function indicesForKeyframes(
+  times: readonly number[],
+  values: readonly Pair[],
+  tolerance: number,
+): Set<number> {
   const found = new Set<number>();
-  for (let from = 0; from < times.length; from += AT_ONCE) {
-    const part = [from, from + AT_ONCE + 1] as const;
+  for (let from = 0; from < times.length; from += MAX_VALUES_AT_ONCE) {
+    const part = [from, from + MAX_VALUES_AT_ONCE + 1] as const;
     for (const i of neededKeyframes(times.slice(...part), values.slice(...part), tolerance))
       found.add(from + i);
   }
   return found;
 }
 
-/** Whether the value at `i` needs no keyframe, not even to be exact: it lies right between those that get one. */
+/** Whether the value at `i` can be interpolated exactly, so that it needs no keyframe. */
 function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[], values: readonly Pair[]) {
   const a = times.findLastIndex((_, k) => k < i && kept.has(k));
   const b = times.findIndex((_, k) => k > i && kept.has(k));
@@ -177,8 +204,11 @@ function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[
   return distance(interpolate(values[a]!, values[b]!, u), values[i]!) <= ROUNDING;
 }
 
-/** The property's values as keyframes, as few as do. Those that are there stay where they are; answers the new ones. */
-function keyAll(
+/**
+ * Sets as few keyframes as possible so that the property has these values. Existing keyframes keep their times.
+ * Returns the new keyframes.
+ */
+function setFewKeyframes(
   layer: Layer,
   prop: PlaceProp,
   { times, exact }: Course,
@@ -194,7 +224,7 @@ function keyAll(
     return added;
   }
   const own = new Map(list.map((key) => [key.t, key]));
-  const kept = needed(times, values, TOLERANCE[prop]);
+  const kept = indicesForKeyframes(times, values, TOLERANCE[prop]);
   for (const [i, t] of times.entries()) if (own.has(t)) kept.add(i);
   if (now >= 0 && !isBetween(kept, now, times, values)) kept.add(now);
   for (const [i, t] of times.entries()) {
@@ -212,8 +242,8 @@ function keyAll(
   return added;
 }
 
-/** Keys what is missing of the course. */
-function makeUpFor(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
+/** Adds keyframes to a property so that the layer reaches its goal at all times. */
+function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
   let isOff = false;
   let before: number | undefined;
   const values = course.times.map((t, i): Pair => {
@@ -221,16 +251,19 @@ function makeUpFor(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
     const own = [Anim.valueRaw(layer, prop, t)!].flat();
     const [x, y = 0] = by ? applyCorrection(prop, own, by) : own;
     isOff ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
-    // Turns add up, as a parent may have turned several times.
+    // Add full turns, because a parent may have rotated several times.
     const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;
     before = x! + turns;
     return [before, y];
   });
-  return isOff ? keyAll(layer, prop, course, values) : [];
+  return isOff ? setFewKeyframes(layer, prop, course, values) : [];
 }
 
-/** Keys what is missing of the layer's former movements; `toNow` leads to what it hangs on now. Answers the new keys. */
-function restore(
+/**
+ * Adds keyframes that repeat the layer's former movement. `toNow` returns the transform to its current reference
+ * frame. Returns the new keyframes.
+ */
+function repeatMovement(
   layer: Layer,
   samples: readonly Sample[],
   exact: number,
@@ -243,15 +276,15 @@ function restore(
     goals: samples.map(({ t, frame, place }) => placeThrough(mulMat(toNow(t), frame), place)),
     exact: util.snapTime(exact),
   };
-  return PLACE.flatMap((prop) => makeUpFor(layer, prop, course));
+  return PLACE.flatMap((prop) => addMissingKeyframes(layer, prop, course));
 }
 
 /**
- * Notes how its parents move the layer. Once it hangs elsewhere, the answer gives it keyframes that do the same, seen
- * from there: a hand still goes along with its arm. What carries the parents doesn't count, as another bone moves the
- * layer in its own way, unless the `whole` movement has to stay.
+ * Records how the layer's parents move it. After the layer was attached to something else, the returned function adds
+ * keyframes with the same movement. Movements of skeletons and paths are only included with `whole`: normally the new
+ * bone moves the layer in its own way.
  */
-export function motionOf(layer: Layer, t: number, most: number, whole: boolean): (one: Layer) => void {
+export function recordMotion(layer: Layer, t: number, most: number, whole: boolean): (one: Layer) => void {
   const carriers = whole ? carriersOf(layer, t) : parentsOf(layer, t);
   const { parentMatrix } = App.Renderer;
   const times = movingTimes(layer, carriers, most, t);
@@ -264,44 +297,46 @@ export function motionOf(layer: Layer, t: number, most: number, whole: boolean):
     }),
   );
   const isApart = reframed.first((one) => one.keepsApart?.(carriers.map(({ clip }) => clip)));
-  const canInherit = isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVERS));
+  const canInherit =
+    isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (one) => {
-    // An expression or a sound goes on by itself; a target for which a limb reached may be out of reach now.
+    // The new place may still depend on an expression or a sound, which keyframes can't correct.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(one, time))) return;
-    // A copy elsewhere is no part of the motions that moved its source.
+    // A copy in another composition doesn't belong to the named motions of its source.
     const isCopy = one !== layer;
     if (!isCopy) inherit?.();
     const toNow = (time: number) => {
       const frame = parentMatrix(one, time, carriedAt(time));
       return invMat(isFlat(frame) ? parentMatrix(one, t) : frame);
     };
-    const added = restore(one, samples, t, toNow);
+    const added = repeatMovement(one, samples, t, toNow);
     const clips = carriers.map(({ clip }) => clip);
     if (added.length && !isCopy) reframed.each((entry) => entry.tookOver?.(one, clips, added));
   };
 }
 
 /**
- * For layers that were moved side by side and are about to carry each other: they would move twice. The answer takes
- * from this one what its parents do by then. A layer that stood still goes along with them, or stands on with `still`.
+ * For layers that had the same movement separately and will now become parents of each other: they would move twice.
+ * The returned function removes the parents' movement from this layer. If the layer didn't move before, it then
+ * follows its parents; with `still`, it stays in place.
  */
-export function besideOthers(
+export function withoutParentsMovement(
   layer: Layer,
   others: readonly Layer[],
   t: number,
   { still = false } = {},
 ): () => void {
   const { parentMatrix } = App.Renderer;
-  const beside = others.map((clip) => ({ clip, props: moversOf(clip) }));
+  const beside = others.map((clip) => ({ clip, props: movingPropsOf(clip) }));
   const carriers = [...parentsOf(layer, t), ...beside];
   const counts = still || keysOf(layer).length > 0;
-  const times = counts ? movingTimes(layer, carriers, shareOf(others.length), t) : [];
+  const times = counts ? movingTimes(layer, carriers, framesPerLayer(others.length), t) : [];
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
   );
   return () => {
-    const added = restore(layer, samples, t, (time) => invMat(parentMatrix(layer, time)));
+    const added = repeatMovement(layer, samples, t, (time) => invMat(parentMatrix(layer, time)));
     const clips = carriers.map(({ clip }) => clip);
     if (added.length) reframed.each((one) => one.tookOver?.(layer, clips, added));
   };

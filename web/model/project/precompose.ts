@@ -15,9 +15,12 @@ import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
 
-/** Parents and mattes cannot reach into another composition. Layers that lose a parent go on moving as before. */
+/**
+ * Removes parents and mattes that would cross the border of the new composition. Layers that lose their parent keep
+ * moving as before.
+ */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // Who names a clip that was cut means all its pieces: one of them may be on the same side.
+  // A reference to one piece of a cut clip means all of its pieces, and another one may be on the same side.
   const beside = (layer: Layer, named: Layer | null) => {
     const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
     return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));
@@ -31,7 +34,10 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
   }
 }
 
-/** Rows keep their names and their links to each other. The row rules drop what leads out of the composition. */
+/**
+ * Copies the names and links of timeline rows to the new composition. Links that lead out of it are dropped later by
+ * the rules for rows.
+ */
 function carryRows(moved: readonly Layer[], from: Composition, to: Composition): void {
   const carried = new Set(moved.map(({ row }) => row));
   const rows = Object.entries(from.rows ?? {}).filter(([id]) => carried.has(id));
@@ -47,8 +53,11 @@ function hostLayer({ comp }: CompData, start: number): Layer {
   return host;
 }
 
-/** Cuts off what of the clip lies outside of a composition: it would make that longer. */
-function fitInto(clip: Layer, duration: number): void {
+/**
+ * Cuts off the parts of a clip that are outside the composition. Otherwise the clip would make the composition
+ * longer.
+ */
+function trimToComp(clip: Layer, duration: number): void {
   const from = Math.max(0, clip.start);
   const to = Math.min(Project.layerEnd(clip), duration);
   if (to <= from) return;
@@ -57,10 +66,11 @@ function fitInto(clip: Layer, duration: number): void {
 }
 
 /**
- * Copies layers from one side of the new composition to the other, each above the ones before. The row rules give them
- * rows: before these have run, the new composition doesn't know which numbers its layers have brought along.
+ * Returns the function that copies layers into or out of the new composition. Each copy is put above the previous
+ * ones. Rows are assigned later by the rules for rows, because the new composition doesn't know yet which row ids its
+ * layers use.
  */
-function copier({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
+function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;
   return (layer, where) => {
     const [copy] = Project.copyLayers([layer]) as [Layer];
@@ -69,7 +79,7 @@ function copier({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
     copy.start = util.exactTime(copy.start + shift);
     Anim.shiftKeys(copy, shift);
     if (inside) {
-      fitInto(copy, comp.duration);
+      trimToComp(copy, comp.duration);
       layers.unshift(copy);
     } else {
       insertAt(top, copy);
@@ -106,7 +116,7 @@ export const precomposing = {
     const host = hostLayer(inner, start);
     project.layers.splice(index, 0, host);
     if (isFigure) for (const part of [...moved, host]) part.figurePart = true;
-    const move = { moved, inner, host, before, copy: copier(inner, host) };
+    const move = { moved, inner, host, before, copy: copyFunctionFor(inner, host) };
     refs.each((def) => def.nest?.(move));
     Tracks.normalize();
     Tracks.normalize(inner.layers, inner.comp);

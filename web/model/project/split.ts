@@ -11,11 +11,11 @@ import { hostedComp } from "./nesting";
 import { frameFrom, frameUpTo, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
-/** Closer to the cut than this, a layer lies wholly on one side of it. */
+/** Layers that overlap the cut by less than this many seconds count as completely on one side. */
 const EPS = 1e-6;
 
-/** Makes the clip cover the frames from `from` to `to`, over the same stretch of its source as before. */
-function cover(layer: Layer, from: number, to: number): void {
+/** Changes the clip's start and end to these frames, without moving its source. */
+function setFrames(layer: Layer, from: number, to: number): void {
   const { timeOfFrame } = util;
   const start = timeOfFrame(from);
   layer.srcOffset = offsetAt(layer, start);
@@ -23,7 +23,7 @@ function cover(layer: Layer, from: number, to: number): void {
   layer.dur = timeOfFrame(to - from);
 }
 
-/** Both parts count as having stayed on their row, so that neither is renamed there. */
+/** Marks both parts as having been on this row before, so that neither gets a new name. */
 function carryMarks(first: Layer, second: Layer): void {
   second.row = first.row;
   if (first.rt.show) second.rt.show = util.clone(first.rt.show);
@@ -31,7 +31,10 @@ function carryMarks(first: Layer, second: Layer): void {
   first.rt.lastRow ??= first.row;
 }
 
-/** The composition that is cut along with the layer. The pictures of a switch layer are no film to be cut. */
+/**
+ * Returns the id of the nested composition to be cut together with the layer. Switch layers have none, because their
+ * pictures aren't a film.
+ */
 function cutInside(layer: Layer): string | null {
   const id = hostedComp(layer);
   const comp = Project.getCompData(id)?.comp;
@@ -41,12 +44,12 @@ function cutInside(layer: Layer): string | null {
 const isShared = (layer: Layer, id: string): boolean =>
   Project.allLayers().some((other) => other !== layer && hostedComp(other) === id);
 
-/** Gives a layer a composition of its own where others show the same one. */
+/** Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. */
 function ownComp(layer: Layer): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
   if (isShared(layer, id)) {
-    // Whatever else of the layer leads into the composition, such as motions, has to lead into the copy.
+    // Copy the whole layer, so that its other references into the composition, such as motions, lead into the copy.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
     if (layer.origin) copy!.origin = layer.origin;
@@ -59,13 +62,13 @@ function ownComp(layer: Layer): CompData | null {
   return Project.getCompData(hostedComp(layer));
 }
 
-/** The compositions from which the way into this one leads through the layer. */
+/** Returns the compositions that contain this one through the layer. */
 const seenThrough = (layer: Layer, id: string): CompData[] =>
   Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
 
 /**
- * The same for the clip that keeps its id. Whoever follows something in the composition through it, as pictures follow
- * a sound, goes on with the copy; whoever shows the composition himself means what he shows.
+ * Like `ownComp`, for the part that keeps the clip's id. References from outside into the composition that go through
+ * this clip are changed to the copy.
  */
 function ownCompLeading(layer: Layer): CompData | null {
   const before = Project.getCompData(cutInside(layer));
@@ -82,11 +85,8 @@ function ownCompLeading(layer: Layer): CompData | null {
   return own;
 }
 
-/**
- * Takes the other layers out, but for those that the kept ones follow, are cut out by or need otherwise: without them
- * the picture would jump at the cut. At their own time they show nothing on this side of it.
- */
-function keepOnly(data: CompData, kept: readonly Layer[]): void {
+/** Deletes all other layers, except for those that the kept ones need as parent, matte and so on. */
+function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
   const needed = new Set(kept);
   for (const layer of needed) {
     const ids = namedBy(layer, "layer");
@@ -97,32 +97,32 @@ function keepOnly(data: CompData, kept: readonly Layer[]): void {
 }
 
 /**
- * Leaves what lies before the cut. Layers that run across it end there, and what they show as well. At another frame
- * rate the cut lies between two frames; the one that it goes through is still seen.
+ * Keeps the part before the cut. Layers that cross the cut are shortened, and so are nested compositions. If the cut
+ * is inside a frame (because of another frame rate), that frame stays visible.
  */
-function keepHead(data: CompData | null, cut: number): void {
+function keepBeforeCut(data: CompData | null, cut: number): void {
   if (!data) return;
   const end = frameFrom(cut, data.comp.fps);
   const kept = data.layers.filter(({ start }) => start < cut - EPS);
-  keepOnly(data, kept);
+  deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
-    keepHead(ownCompLeading(layer), timeInside([layer], cut));
+    keepBeforeCut(ownCompLeading(layer), timeInside([layer], cut));
     layer.dur = util.exactTime(end - layer.start, data.comp.fps);
     layer.fadeOut = 0;
   }
 }
 
-/** Leaves what lies after the cut, at its time. */
-function keepTail(data: CompData | null, cut: number): void {
+/** Keeps the part after the cut, without changing its time. */
+function keepAfterCut(data: CompData | null, cut: number): void {
   if (!data) return;
   const { fps } = data.comp;
   const start = frameUpTo(cut, fps);
   const kept = data.layers.filter((layer) => Project.layerEnd(layer) > cut + EPS);
-  keepOnly(data, kept);
+  deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (layer.start >= start - EPS) continue;
-    keepTail(ownComp(layer), timeInside([layer], cut));
+    keepAfterCut(ownComp(layer), timeInside([layer], cut));
     layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
     layer.srcOffset = offsetAt(layer, start, fps);
     layer.start = start;
@@ -138,16 +138,16 @@ export const splitting = {
     if (cut <= from || cut >= to) return null;
     const inner = options.shallow ? null : cutInside(layer);
     const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];
-    cover(second, cut, to);
-    cover(layer, from, cut);
+    setFrames(second, cut, to);
+    setFrames(layer, from, cut);
     second.fadeIn = 0;
     layer.fadeOut = 0;
     carryMarks(layer, second);
     insertAt(layer, second);
     markPieces(layer, second);
     if (inner) {
-      keepTail(Project.getCompData(second.data.compId), second.srcOffset);
-      keepHead(ownCompLeading(layer), second.srcOffset);
+      keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset);
+      keepBeforeCut(ownCompLeading(layer), second.srcOffset);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

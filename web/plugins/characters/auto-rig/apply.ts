@@ -7,7 +7,7 @@ import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { isPiece, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { freeFromParents } from "../../../model/project/carriers";
-import { besideOthers } from "../../../model/project/parents-motion";
+import { withoutParentsMovement } from "../../../model/project/parents-motion";
 import type {
   CharRigApi,
   PartName,
@@ -97,7 +97,9 @@ function linkParts(plan: RigPlan, t: number): void {
   const astray = free
     .map(([part, { layer }]) => ({ layer, parent: parentFor(part, plan) }))
     .filter(({ layer, parent }) => !hasRightParent(layer, parent, parts, t));
-  const settle = astray.map(({ layer }) => besideOthers(layer, parts, t, { still: Boolean(layer.rig) }));
+  const settle = astray.map(({ layer }) =>
+    withoutParentsMovement(layer, parts, t, { still: Boolean(layer.rig) }),
+  );
   freeFromParents(astray.map(({ layer }) => layer));
   for (const { layer, parent } of astray) if (parent) Project.setParent(layer, parent);
   for (const { layer } of astray) dropInheritedMoves(layer, t);

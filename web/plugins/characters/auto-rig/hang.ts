@@ -1,9 +1,9 @@
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Project } from "../../../model/project/api";
-import { hold } from "../../../model/project/hanging";
+import { keepInPlace } from "../../../model/project/hanging";
 import { dropInherited } from "../../../model/project/inherited";
-import { besideOthers } from "../../../model/project/parents-motion";
+import { withoutParentsMovement } from "../../../model/project/parents-motion";
 
 /** Largest difference between two matrices that is only a rounding error. */
 const MATRIX_TOLERANCE = 1e-3;
@@ -12,7 +12,7 @@ const PLACE = ["pos", "scale", "rotation", "anchor"];
 /** Removes movements that the layer inherited from former parents. The new parent moves the layer instead. */
 export function dropInheritedMoves(layer: Layer, t: number): void {
   if (!layer.inherited) return;
-  const settle = hold(layer, t);
+  const settle = keepInPlace(layer, t);
   dropInherited(layer);
   settle();
 }
@@ -29,7 +29,7 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  const settle = layer.inherited && besideOthers(layer, [parent], t);
+  const settle = layer.inherited && withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);
   settle?.();

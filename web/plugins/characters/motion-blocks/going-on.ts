@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { isPiece } from "../../../model/pieces";
-import { type Continued, goOn, goOnBeside } from "../../../model/project/going-on";
+import { type Continued, continueMovement, continueOnPieces } from "../../../model/project/going-on";
 import { successorOf } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
 import { compIn, timeInside } from "../../../model/project/within";
@@ -63,7 +63,7 @@ export function continueBehindCuts(found: BlockRef, end: number): void {
     isAnother ||= !joined.has(clip) && !rested(clip);
     return isAnother || joined.has(clip);
   };
-  const made = goOn(owner, own, { end, without });
+  const made = continueMovement(owner, own, { end, without });
   for (const clip of new Set(made.map((one) => one.clip))) {
     addBlockTo(
       clip,
@@ -71,7 +71,7 @@ export function continueBehindCuts(found: BlockRef, end: number): void {
       made.filter((one) => one.clip === clip),
     );
   }
-  const beside = goOnBeside([...new Set(keys.map(({ l }) => l))], own, end);
+  const beside = continueOnPieces([...new Set(keys.map(({ l }) => l))], own, end);
   addTracks(owner, tracksFor(found, beside, {}), owner.mstr?.k);
 }
 

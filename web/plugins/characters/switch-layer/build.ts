@@ -7,8 +7,8 @@ import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { Project } from "../../../model/project/api";
-import { momentFor } from "../../../model/project/carriers";
-import { standAt } from "../../../model/project/hanging";
+import { exactTimeFor } from "../../../model/project/carriers";
+import { placeAt } from "../../../model/project/hanging";
 import { UI } from "../../../ui/api";
 import {
   Switch,
@@ -44,12 +44,12 @@ function alignPicture(layer: Layer, other: Layer, t: number): void {
   const item = switchData(layer).items.find(({ mediaId }) => mediaId === other.data.mediaId)!;
   const { dx = 0, dy = 0, k = 1 } = item;
   const picture: Matrix = [k || 1, 0, 0, k || 1, dx, dy];
-  withoutAutoKey(() => standAt(layer, mulMat(Renderer.worldMatrix(other, t), invMat(picture)), t));
+  withoutAutoKey(() => placeAt(layer, mulMat(Renderer.worldMatrix(other, t), invMat(picture)), t));
 }
 
 function replace(layer: Layer, shown: readonly Layer[]): void {
   const leader = mainLayerOf(shown, App.state.time);
-  const t = momentFor(leader, null);
+  const t = exactTimeFor(leader, null);
   alignPicture(layer, leader, t);
   takePlace(layer, rememberLayer(leader, t));
   for (const one of shown) one.visible = false;

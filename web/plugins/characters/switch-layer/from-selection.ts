@@ -7,7 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
-import { leaveCarriers, momentFor } from "../../../model/project/carriers";
+import { exactTimeFor, leaveCarriers } from "../../../model/project/carriers";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
@@ -119,7 +119,7 @@ function detachPictures(sources: readonly Layer[], t: number): void {
 
 function createSwitchLayer(sources: Layer[], now: number): Layer | null {
   const leader = mainLayerOf(sources, now);
-  const t = momentFor(leader, null);
+  const t = exactTimeFor(leader, null);
   const frame = frameAround(sources, t);
   const replaced = rememberLayer(leader, t);
   const isPart = Boolean(leader.rig?.part);

@@ -8,8 +8,8 @@ import { Anim } from "../../../model/anim/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { isDriven } from "../../../model/anim/driven";
 import { reframed } from "../../../model/project/api";
-import { hangBeside } from "../../../model/project/carriers";
-import { MOVERS } from "../../../model/project/parents-motion";
+import { attachInPlace } from "../../../model/project/carriers";
+import { MOVING_PROPS } from "../../../model/project/parents-motion";
 import { PLACE } from "../../../model/project/standing";
 import { newId } from "../../../model/refs";
 
@@ -39,7 +39,7 @@ export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
 }
 
 export const isMovedItself = (layer: Layer): boolean =>
-  MOVERS.some((prop) => layer.keys[prop]?.length) || isDriven(layer, MOVERS);
+  MOVING_PROPS.some((prop) => layer.keys[prop]?.length) || isDriven(layer, MOVING_PROPS);
 
 const mapNumbers = (value: PropValue, change: (one: number, i: number) => number): PropValue =>
   Array.isArray(value) ? value.map(change) : change(value, 0);
@@ -95,7 +95,7 @@ function becomePart(layer: Layer, { rig, id }: Layer): void {
 export function takePlace(layer: Layer, stead: ReplacedLayer, { moving = true } = {}): void {
   const { was, t } = stead;
   withoutAutoKey(() => {
-    hangBeside(was, layer, t);
+    attachInPlace(was, layer, t);
     if (moving && !was.keys["anchor"]?.length) copyMovements(layer, stead);
   });
   becomePart(layer, was);

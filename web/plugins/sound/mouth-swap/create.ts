@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
-import { hangAlike } from "../../../model/project/carriers";
+import { attachAlike } from "../../../model/project/carriers";
 import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
 
@@ -53,7 +53,7 @@ function pictureOf(layer: Layer, closed: Layer): MouthPicture {
 function takePlace(layer: Layer, closed: Layer): void {
   const { start, dur, flipH, flipV } = closed;
   Object.assign(layer, { start, dur });
-  hangAlike(closed, layer);
+  attachAlike(closed, layer);
   if (flipH) layer.flipH = flipH;
   if (flipV) layer.flipV = flipV;
   for (const prop of PLACE) {

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
-import { takeAlong } from "../../../model/project/carriers";
+import { rememberPlaces } from "../../../model/project/carriers";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard } from "../layer-clipboard-api";
 import { shownBy } from "./shown";
@@ -51,7 +51,7 @@ export const taking = {
       mark: App.project.mark,
       layers: layers.map(copyForClipboard),
       srcIds: layers.map(({ id }) => id),
-      stay: takeAlong(layers),
+      stay: rememberPlaces(layers),
       shown: shownBy(layers),
     };
     App.clipKind = "layers";

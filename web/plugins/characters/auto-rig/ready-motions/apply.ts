@@ -4,7 +4,7 @@ import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { goOn } from "../../../../model/project/going-on";
+import { continueMovement } from "../../../../model/project/going-on";
 import { lengthen } from "../../../../model/project/lengthen";
 import { frameFrom } from "../../../../model/project/timing";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
@@ -69,7 +69,7 @@ function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions,
 
 function carryOn(host: Layer | null, writers: readonly MotionWriter[]): void {
   const written = new Set(writers.flatMap((writer) => [...writer.written]));
-  for (const { layer, key, source } of goOn(host, written, { restOf })) {
+  for (const { layer, key, source } of continueMovement(host, written, { restOf })) {
     const isHeld = writers.some(({ held }) => held.has(source));
     App.MotionStrength?.collect(layer, "", key, isHeld);
   }

@@ -6,7 +6,7 @@ import { Anim } from "../../../../model/anim/api";
 import { valueOnFrame } from "../../../../model/anim/moving";
 import { History } from "../../../../model/history/api";
 import { Project } from "../../../../model/project/api";
-import { goOn } from "../../../../model/project/going-on";
+import { continueMovement } from "../../../../model/project/going-on";
 import { lengthen } from "../../../../model/project/lengthen";
 import { hostedComp } from "../../../../model/project/nesting";
 import { compIn, timeInside } from "../../../../model/project/within";
@@ -109,7 +109,7 @@ function applyAt(
       const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => s.keys[prop] ?? []);
       const written = lists.filter(({ t }) => t > t0 - TIME_TOLERANCE_S && t < end + TIME_TOLERANCE_S);
       const isPose = (prop: string) => prop.startsWith(BONE_PREFIX);
-      for (const { layer, key } of goOn(host, new Set(written), { fixed: isPose }))
+      for (const { layer, key } of continueMovement(host, new Set(written), { fixed: isPose }))
         App.MotionStrength?.collect(layer, "", key);
       return result;
     });

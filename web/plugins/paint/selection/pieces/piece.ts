@@ -10,7 +10,7 @@ import { History } from "../../../../model/history/api";
 import { newLayer, runsFilm } from "../../../../model/layer";
 import { extendLists } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
-import { handOn, takeAlong } from "../../../../model/project/carriers";
+import { attachAndMoveAlike, rememberPlaces } from "../../../../model/project/carriers";
 import { Tracks } from "../../../../model/tracks/api";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
@@ -82,7 +82,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
   }
-  handOn(layer, piece);
+  attachAndMoveAlike(layer, piece);
   if (Draw.bentPoints(layer, new Float64Array(2))) deformLikeSource(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, timing(layer));
@@ -90,7 +90,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
 
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
   piece: pieceOf(extraction),
-  stay: takeAlong([extraction.layer])[0]!,
+  stay: rememberPlaces([extraction.layer])[0]!,
   row: extraction.layer.row,
   compId: App.project.comp.id,
   mark: App.project.mark,

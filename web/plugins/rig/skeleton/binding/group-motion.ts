@@ -3,7 +3,7 @@ import type { Keyframe, Layer, Matrix } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
-import { movedTimes, needed, shareOf } from "../../../../model/project/parents-motion";
+import { framesPerLayer, indicesForKeyframes, movedTimes } from "../../../../model/project/parents-motion";
 import { isFlat, type Place, placeThrough } from "../../../../model/project/standing";
 import { newId } from "../../../../model/refs";
 import type { GroupTransform, ShapeGroupEntry } from "../../../shapes/shape-layer-api";
@@ -37,7 +37,7 @@ function keyField(values: GroupValues, field: Field, times: readonly number[], c
     values.layer.keys[prop] = [];
     return;
   }
-  const kept = needed(
+  const kept = indicesForKeyframes(
     times,
     course.map((value): Pair => [value, 0]),
     TOLERANCE,
@@ -83,7 +83,7 @@ function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: 
  */
 function movement(layer: Layer, s: Layer, t: number) {
   if (Renderer.carriersOf(s, t).includes(layer)) return null;
-  const times = movedTimes(layer, t, shareOf(FIELDS.length));
+  const times = movedTimes(layer, t, framesPerLayer(FIELDS.length));
   const still = Renderer.worldMatrix(layer, t);
   const at = (time: number): Matrix => {
     const world = Renderer.worldMatrix(layer, time);

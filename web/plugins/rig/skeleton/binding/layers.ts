@@ -6,7 +6,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import { isPiece } from "../../../../model/pieces";
 import { freeFromParents } from "../../../../model/project/carriers";
-import { hold } from "../../../../model/project/hanging";
+import { keepInPlace } from "../../../../model/project/hanging";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend, setHard, skeletonFrames } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
@@ -74,7 +74,7 @@ export const layerBindings = {
       // Other parts of the character may have moved this layer with their keyframes. These movements are kept, in
       // addition to those of the bone.
       freeFromParents([layer], { motion: true });
-      const settle = hold(layer, t);
+      const settle = keepInPlace(layer, t);
       layer.bone = { s: s.id, b };
       settle();
       const [root, tip] = spanOf(s, [b], t);
@@ -101,7 +101,7 @@ export const layerBindings = {
 
   detachLayer(layer, t = App.state.time) {
     if (!layer?.bone) return;
-    const settle = hold(layer, t);
+    const settle = keepInPlace(layer, t);
     skeletonFrames.release(layer);
     settle();
   },

@@ -3,7 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { moveAnchor } from "../../../../model/anchor";
 import { turnsItself } from "../../../../model/anim/driven";
-import { standAt } from "../../../../model/project/hanging";
+import { placeAt } from "../../../../model/project/hanging";
 
 /** Moves the layer's anchor to a point of the composition, unless the layer's own rotation or scale is animated. */
 export function anchorAt(layer: Layer, place: Pair, t: number): void {
@@ -34,6 +34,6 @@ export function layAlong(layer: Layer, from: Pair, to: Pair, t: number): number 
   anchorAt(layer, near, t);
   const turn = angle(minus(to, from)) - angle(minus(far, near));
   const turned = mulMat(turnAbout(near, (turn * 180) / Math.PI), world);
-  standAt(layer, mulMat([1, 0, 0, 1, ...minus(from, near)], turned), t);
+  placeAt(layer, mulMat([1, 0, 0, 1, ...minus(from, near)], turned), t);
   return distance(near, far);
 }

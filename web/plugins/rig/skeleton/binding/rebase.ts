@@ -3,7 +3,7 @@ import { at, invMat, minus, type Pair, pairOf, plus } from "../../../../core/geo
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
-import { standAt } from "../../../../model/project/hanging";
+import { placeAt } from "../../../../model/project/hanging";
 import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { BY } from "../figure/tables";
@@ -67,7 +67,7 @@ export const rebasing = {
         const layer = bound(l);
         const joint = BY[b] && Skeleton.jointWorld(pose, BY[b].root);
         if (!layer || !joint || isBend(layer.bone)) continue;
-        standAt(layer, W, t);
+        placeAt(layer, W, t);
         anchorAt(layer, joint, t);
       }
       for (const { l, pins } of frozen.puppet) {

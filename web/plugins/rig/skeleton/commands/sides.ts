@@ -5,7 +5,7 @@ import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import { Project } from "../../../../model/project/api";
-import { standAt } from "../../../../model/project/hanging";
+import { placeAt } from "../../../../model/project/hanging";
 import { UI } from "../../../../ui/api";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
@@ -37,7 +37,7 @@ export function keepingPictures<T>(work: (free: Layer[]) => T): T {
   for (const [i, layer] of free.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
-      withoutAutoKey(() => standAt(layer, place, momentOf(layer), time));
+      withoutAutoKey(() => placeAt(layer, place, momentOf(layer), time));
   }
   return result;
 }
