@@ -55,7 +55,7 @@ test("nothing that is on show goes, and whoever can do without more memory learn
 
 test("only what still looks the same and lacks nothing now is given back", () => {
   const suffices = vi.fn((lack: Missing) => lack === "detail");
-  App.Renderer = { suffices } as never;
+  App.Renderer = { isGoodEnough: suffices } as never;
   const version = {};
   pictures.keep("whole", 1, "nothing", version, 5);
   pictures.keep("rough", 2, "detail");
