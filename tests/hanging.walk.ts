@@ -156,6 +156,11 @@ function differences(): Record<string, number[]> {
       return halfOf(drawing, command);
     };
   }
+  cases["cutting pixels out of a drawing that has a matte"] = () => {
+    const drawing = painted();
+    App.Matte!.set([drawing], add("solid", { pos: [130, 60] }), { mode: "alpha" });
+    return halfOf(drawing, "sel.cutToLayer");
+  };
   cases["pre-composing who follows a path, with a child"] = () => {
     const { car, driver } = carAndDriver();
     follow(car);
@@ -190,6 +195,24 @@ function differences(): Record<string, number[]> {
     const { head, worn } = hat();
     key(hangOnBone(head, "head"), "bone:head", swing);
     return () => gather(worn);
+  };
+  cases["rigging a figure whose head moves after its hat"] = () => {
+    const parts = { Hông: 130, Thân: 100, Đầu: 70, Mũ: 55 };
+    const [, , head, worn] = Object.entries(parts).map(([name, y]) =>
+      add("solid", { name, pos: [160, y], data: { w: 50, h: 28, color: "#ffcc00" } }),
+    );
+    key(worn!, "pos", [
+      [0, [160, 55]],
+      [1, [160, 40]],
+    ]);
+    key(head!, "pos", [
+      [2, [160, 70]],
+      [3, [220, 70]],
+    ]);
+    return () => {
+      App.CharRig!.rig();
+      if (worn!.parent !== head!.id) throw new Error("not attached");
+    };
   };
   for (const t of [0, 2]) {
     cases[`a moving figure of one shape layer gets bones at ${t}`] = () => {

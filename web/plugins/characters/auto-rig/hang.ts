@@ -29,8 +29,9 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  const settle = layer.inherited && withoutParentsMovement(layer, [parent], t);
+  // The part may move before or after the layer's own animation, while the layer stood still.
+  const settle = withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);
-  settle?.();
+  settle();
 }
