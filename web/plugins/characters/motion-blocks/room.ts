@@ -9,11 +9,16 @@ const TIME_TOLERANCE_S = 1e-6;
 
 type Keys = readonly { l: Layer; k: Keyframe }[];
 
-/**
- * State at the beginning of the current drag: a function that restores all durations, and for each clip whether its
- * motion ended within the clip.
- */
-let dragState: { drag: number; putBack(): void; rested: Map<Layer, boolean> } | null = null;
+interface DragState {
+  drag: number;
+  /** Restores the durations of all clips and compositions. */
+  putBack(): void;
+  /** For each clip, whether its motion ended within the clip. */
+  rested: Map<Layer, boolean>;
+}
+
+/** State at the beginning of the current drag; null outside of a drag. */
+let dragState: DragState | null = null;
 
 function rememberDurations(): () => void {
   const comps = Project.allComps().map(({ comp }) => ({ comp, duration: comp.duration }));
@@ -31,32 +36,39 @@ function lastKeyTimes(keys: Keys): Map<Layer, number> {
   return ends;
 }
 
+/** Returns the state at the beginning of the current drag, or the present one outside of a drag. */
+function stateAtStart(): DragState {
+  const drag = dragNumber();
+  const state =
+    dragState?.drag === drag ? dragState : { drag, putBack: rememberDurations(), rested: new Map() };
+  dragState = drag ? state : null;
+  return state;
+}
+
+/** Extends the clip until `time` or until the next clip begins, and makes its composition long enough. */
+function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
+  const compId = Project.compIdOf(clip);
+  const fps = Project.getCompData(compId)?.comp.fps;
+  const end = frameFrom(time, fps);
+  if (end <= Project.layerEnd(clip)) return;
+  const host = owners.find((owner) => hostedComp(owner) === compId);
+  const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);
+  clip.dur = Math.max(clip.dur, frameFrom(until, fps) - clip.start);
+}
+
 /**
- * Runs `change`, which moves keyframes of motions in time, and makes room for longer motions.
- *
- * Clips in which a motion ended before are extended until the motion ends again or the next clip begins. Their
- * compositions grow as well. During a drag, every step starts from the original durations, so that a slider pushed
- * too far and back leaves nothing longer.
+ * Runs `change`, which moves keyframes of motions in time, then extends the clips in which a motion ended before, so
+ * that it still ends there. During a drag, every step starts from the original durations: a slider that is pushed too
+ * far and back leaves nothing longer.
  */
 export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
-  const drag = dragNumber();
-  const known =
-    dragState?.drag === drag ? dragState : { drag, putBack: rememberDurations(), rested: new Map() };
-  dragState = drag ? known : null;
-  known.putBack();
-  const { rested } = known;
+  const { putBack, rested } = stateAtStart();
+  putBack();
   const keys = blocks.flatMap((block) => block.keys);
   for (const [clip, end] of lastKeyTimes(keys)) {
     if (!rested.has(clip)) rested.set(clip, end <= Project.layerEnd(clip) + TIME_TOLERANCE_S);
   }
   change();
-  for (const [clip, last] of lastKeyTimes(keys)) {
-    const compId = Project.compIdOf(clip);
-    const fps = Project.getCompData(compId)?.comp.fps;
-    const end = frameFrom(last, fps);
-    if (!rested.get(clip) || end <= Project.layerEnd(clip)) continue;
-    const host = blocks.find(({ owner }) => hostedComp(owner) === compId)?.owner;
-    const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);
-    clip.dur = Math.max(clip.dur, frameFrom(until, fps) - clip.start);
-  }
+  const owners = blocks.map(({ owner }) => owner);
+  for (const [clip, end] of lastKeyTimes(keys)) if (rested.get(clip)) extendClip(clip, end, owners);
 }
