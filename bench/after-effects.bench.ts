@@ -18,7 +18,10 @@ import type { Bench } from "./bench";
 const keys = (...values: (number | number[])[]) =>
   values.map((v, i) => ({ id: `k${i}`, t: i, v, interp: "ease" as const }));
 
-/** One layer in four follows an expression that only the values of each frame can stand for. */
+/**
+ * Returns a layer with keyframes. Every fourth layer has an expression that can't be turned into keyframes, so its
+ * value must be computed for each frame.
+ */
 function layerOf(comp: number, i: number): Layer {
   const layer = newLayer(`L${comp * 100 + i}`, "solid", `Lớp ${i}`, [960, 540]);
   layer.data = { w: 200, h: 100, color: "#ff8800" };

@@ -11,7 +11,7 @@ import { open } from "./frame";
 const FRAMES = 3000;
 let t = 0;
 
-/** A hundred layers that each follow a sound beside them. */
+/** Opens a project in which a hundred layers are driven by the loudness of one sound. */
 function prepare(): void {
   const sound = newLayer("A", "amplitude", "Tiếng", [0, 0]);
   const values = btoa(Array.from({ length: FRAMES }, (_, i) => String.fromCharCode(i % 256)).join(""));

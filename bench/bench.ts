@@ -1,11 +1,11 @@
 /** One line of the table that `npm run bench` prints. */
 export interface Bench {
   name: string;
-  /** Milliseconds that one run should stay under. */
+  /** Milliseconds that one run should take at most. */
   goal?: number;
-  /** Runs that are measured together, for work that varies; the figures are those of one. */
+  /** Number of runs that are timed together, for work whose time varies. The table shows the time of a single run. */
   times?: number;
-  /** Comes before each measurement and is not measured. */
+  /** Runs before each measurement and isn't timed. */
   prepare?(): void | Promise<void>;
   run(): unknown;
 }

@@ -13,7 +13,7 @@ import type { Bench } from "./bench";
 const body = App.util.h("div", { class: "panel-body", style: { width: "300px", height: "600px" } });
 document.body.append(body);
 
-/** The user's own, each with another look. */
+/** The user's own presets. Each has other settings, so each needs its own preview picture. */
 const presets = Array.from({ length: 89 }, (_, i) => ({
   id: `p${i}`,
   name: `Cọ ${i}`,

@@ -8,7 +8,7 @@ import type { Bench } from "./bench";
 
 const { Project } = App;
 
-/** A composition of ten full-HD drawings. */
+/** Opens a composition of ten full-HD drawings. */
 function drawings(): void {
   const comp = { ...Project.defaultComp(), id: "C1" };
   App.project.replace([{ comp, layers: [] }], "C1");

@@ -11,13 +11,13 @@ import "../web/plugins/shapes/masks";
 import { App } from "../web/core/app";
 import type { Layer } from "../web/core/records";
 import type { Bench } from "./bench";
-import { next, nextLight, open, pictures } from "./frame";
+import { detailedLayers, drawNextFrame, drawNextReducedFrame, open } from "./frame";
 
 const warp = Array.from({ length: 18 }, (_, i) => Math.sin(i) / 30);
 
 function scene(count: number, fields: Partial<Layer>, masks = 0): () => void {
   open([]);
-  const layers = pictures(count, (layer, i) => {
+  const layers = detailedLayers(count, (layer, i) => {
     Object.assign(layer, fields);
     for (let k = i; k < masks; k += count)
       App.Masks!.addEllipse(layer, 300 * k - 600, 0, 500, 500).feather = 20 * k;
@@ -27,7 +27,10 @@ function scene(count: number, fields: Partial<Layer>, masks = 0): () => void {
 
 const grade = { contrast: 20, saturation: -30, hue: 15 };
 
-/** Graded anew in every frame, as films are. */
+/**
+ * Returns a function that opens three layers whose colour correction is animated, so no frame can reuse the result of
+ * the one before.
+ */
 function changing(masks = 0): () => void {
   const show = scene(3, grade, masks);
   return () => {
@@ -44,36 +47,36 @@ export default [
     name: "A frame of 3 still graded layers",
     goal: 1000 / 30,
     prepare: scene(3, grade),
-    run: next,
+    run: drawNextFrame,
   },
   {
     name: "A frame of 3 graded layers",
     goal: 1000 / 30,
     prepare: changing(),
-    run: next,
+    run: drawNextFrame,
   },
   {
     name: "A frame of 3 graded layers with 5 masks",
     goal: 1000 / 30,
     prepare: changing(5),
-    run: next,
+    run: drawNextFrame,
   },
   {
     name: "A frame of 5 distorted and warped layers",
     goal: 1000 / 30,
     prepare: scene(5, { distort: [0.05, 0.02, 0, 0, -0.05, 0, 0, 0], warp }),
-    run: next,
+    run: drawNextFrame,
   },
   {
     name: "… in the light preview: 3 graded layers with 5 masks",
     goal: 1000 / 30,
     prepare: changing(5),
-    run: nextLight,
+    run: drawNextReducedFrame,
   },
   {
     name: "… in the light preview: 5 distorted and warped layers",
     goal: 1000 / 30,
     prepare: scene(5, { distort: [0.05, 0.02, 0, 0, -0.05, 0, 0, 0], warp }),
-    run: nextLight,
+    run: drawNextReducedFrame,
   },
 ] satisfies Bench[];

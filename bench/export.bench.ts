@@ -23,7 +23,7 @@ function newCanvas(): [HTMLCanvasElement, CanvasRenderingContext2D] {
   return [canvas, canvas.getContext("2d", { alpha: false })!];
 }
 
-/** A picture that no encoder finds easy. */
+/** A picture with so much detail that it takes encoders long. */
 const [canvas, ctx] = newCanvas();
 for (let i = 0; i < 4000; i++) {
   ctx.fillStyle = `hsl(${i * 137} 70% ${20 + (i % 60)}%)`;
@@ -33,7 +33,7 @@ for (let i = 0; i < 4000; i++) {
 const bitrate = App.VideoExportBitrate({}, comp);
 const config = (await App.VideoExportWC.config(comp.width, comp.height, comp.fps, bitrate, false))!;
 
-/** The same number of pictures into the encoder, and nothing else. */
+/** Encodes the same number of pictures as the export does, without rendering them. */
 async function encodeAlone(): Promise<void> {
   const encoder = new PictureEncoder(config, comp.fps, () => {}, console.error);
   for (let i = 0; i < FRAMES; i++) {
@@ -47,7 +47,7 @@ async function encodeAlone(): Promise<void> {
 
 const exportFilm = () => App.reg.exporters.get("video")!.run(context);
 
-/** A film of moving pictures, made by the program itself, with a line of text above. */
+/** Opens a project with a video that the program itself has made, and a line of text above the video. */
 async function openFilm(): Promise<void> {
   const source = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
   const [picture] = await App.Media.importFiles([new File([source!], "nen.png", { type: "image/png" })]);
@@ -64,7 +64,7 @@ await openFilm();
 
 const song = new File([await (await fetch(songUrl)).blob()], "nhạc.mp3", { type: "audio/mpeg" });
 
-/** What people export: a second film in a corner, and a sound. */
+/** Adds what people typically export: a second video in a corner, and a sound. */
 async function addMore(): Promise<void> {
   const { layers } = App.project;
   if (layers.some(({ type }) => type === "audio")) return;

@@ -11,7 +11,7 @@ import { open } from "./frame";
 const COUNT = 50;
 let t = 0;
 
-/** Fifty layers with this expression, computed for the next frame. */
+/** Measures the next frame of fifty layers that have this expression. */
 function fifty(name: string, prop: string, text: string): Bench {
   return {
     name,

@@ -12,18 +12,21 @@ import type { CompData, Layer } from "../web/core/records";
 import { defaultComp } from "../web/model/comp";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";
-import { HEIGHT, next, nextLight, pictures, playing, WIDTH } from "./frame";
+import { detailedLayers, drawNextFrame, drawNextReducedFrame, HEIGHT, openOnce, WIDTH } from "./frame";
 
 const FRAMES = 30;
-/** They move all the time, also in a film that plays longer. */
-const MOVING = 5;
+/** Seconds of movement. Longer than the exported film, because the playback rows play on for up to five seconds. */
+const MOVEMENT_SECONDS = 5;
 const MIDDLE: [number, number] = [WIDTH / 2, HEIGHT / 2];
 const sized = { width: WIDTH, height: HEIGHT, fps: 30, duration: FRAMES / 30 };
 
 App.project.replace([{ comp: { ...defaultComp(), ...sized, id: "street" }, layers: [] }], "street");
 App.Engine.start();
 
-/** Each part by the place of its joint on the sheet, its length, its width and the part on which it hangs. */
+/**
+ * The parts of a figure. x and y are the joint in pixels of the drawing; `parent` is the index of the part that
+ * carries this one.
+ */
 const PARTS: readonly [x: number, y: number, length: number, width: number, parent?: number][] = [
   [960, 420, 300, 190],
   [960, 400, -180, 170, 0],
@@ -43,7 +46,7 @@ const PARTS: readonly [x: number, y: number, length: number, width: number, pare
   [1010, 860, 160, 60, 14],
 ];
 
-/** A part drawn by hand on a sheet as large as the picture, swaying about its joint. */
+/** Returns a part that is drawn by hand on a full-frame canvas and swings about its joint. */
 function part(id: string, i: number): Layer {
   const [x, y, length, width, parent] = PARTS[i]!;
   const joint: [number, number] = [x - WIDTH / 2, y - HEIGHT / 2];
@@ -61,7 +64,7 @@ function part(id: string, i: number): Layer {
   pen.stroke();
   App.Draw.pixelsChanged(layer);
   App.Anim.setKey(layer, "rotation", 0, -12 - i);
-  App.Anim.setKey(layer, "rotation", MOVING, 12 + i);
+  App.Anim.setKey(layer, "rotation", MOVEMENT_SECONDS, 12 + i);
   return layer;
 }
 
@@ -70,7 +73,9 @@ const figures: CompData[] = ["A", "B"].map((id) => ({
   layers: PARTS.map((_, i) => part(id, i)).reverse(),
 }));
 
-/** The same figure from files, one for each part and as large as its sheet. */
+/**
+ * Returns a copy of the figure whose parts are image files instead of drawings. Each file is as large as the frame.
+ */
 async function fromFiles({ comp, layers }: CompData): Promise<CompData> {
   const files = layers.map(
     async ({ id, rt }) => new File([await rt.canvas!.convertToBlob()], `${comp.id}${id}.png`),
@@ -92,13 +97,13 @@ function walking(i: number, cast: CompData[]): Layer {
   layer.data = { compId: cast[i % 2]!.comp.id };
   layer.scale = [80 - 10 * i, 80 - 10 * i];
   App.Anim.setKey(layer, "pos", 0, [500 + 250 * i, 560]);
-  App.Anim.setKey(layer, "pos", MOVING, [900 + 250 * i, 560]);
+  App.Anim.setKey(layer, "pos", MOVEMENT_SECONDS, [900 + 250 * i, 560]);
   return layer;
 }
 
-const [sky, ...sheets] = pictures(5, (layer, i) => {
+const [sky, ...sheets] = detailedLayers(5, (layer, i) => {
   if (!i) return;
-  // Houses, trees and a fence: each fills a strip of its sheet.
+  // Houses, trees and a fence: each layer is empty at the top and filled below.
   const pen = layer.rt.canvas!.getContext("2d") as unknown as CanvasRenderingContext2D;
   pen.clearRect(0, 0, WIDTH, 200 * i);
 });
@@ -127,25 +132,30 @@ async function timeOf(people: number): Promise<number> {
   return performance.now() - start;
 }
 
-const alone = playing(() => street(0, [sky!]));
-const two = playing(() => street(2, [sky!]));
-const twoFiled = playing(() => street(2, [sky!], filed));
-const graded = playing(() => {
+const alone = openOnce(() => street(0, [sky!]));
+const two = openOnce(() => street(2, [sky!]));
+const twoFiled = openOnce(() => street(2, [sky!], filed));
+const graded = openOnce(() => {
   street(2, [sky!]);
   for (const part of figures.flatMap(({ layers }) => layers)) part.saturation = -40;
 });
-const four = playing(() => street(4, [...sheets, sky!]));
+const four = openOnce(() => street(4, [...sheets, sky!]));
 
 export default [
-  { name: "The next frame of a street", goal: 1000 / 30, prepare: alone, run: next },
-  { name: "… with two drawn characters of 16 parts", goal: 1000 / 30, prepare: two, run: next },
-  { name: "… the same from files, one for each part", goal: 1000 / 30, prepare: twoFiled, run: next },
-  { name: "… the same in the light preview", goal: 1000 / 60, prepare: two, run: nextLight },
+  { name: "The next frame of a street", goal: 1000 / 30, prepare: alone, run: drawNextFrame },
+  { name: "… with two drawn characters of 16 parts", goal: 1000 / 30, prepare: two, run: drawNextFrame },
+  {
+    name: "… the same from files, one for each part",
+    goal: 1000 / 30,
+    prepare: twoFiled,
+    run: drawNextFrame,
+  },
+  { name: "… the same in the light preview", goal: 1000 / 60, prepare: two, run: drawNextReducedFrame },
   {
     name: "… with four characters before five sheets",
     goal: 1000 / 24,
     prepare: four,
-    run: next,
+    run: drawNextFrame,
   },
   { name: `A film of ${FRAMES} frames of the street`, prepare: alone, run: exportFilm },
   {
@@ -154,5 +164,5 @@ export default [
     prepare: two,
     run: exportFilm,
   },
-  { name: "The next frame of two characters whose parts are graded", prepare: graded, run: next },
+  { name: "The next frame of two characters whose parts are graded", prepare: graded, run: drawNextFrame },
 ] satisfies Bench[];

@@ -2,7 +2,10 @@ import { App } from "../web/core/app";
 import type { Bench } from "./bench";
 import filmUrl from "./short-film.kivrel?url";
 
-/** An animated film of seven seconds: a rigged figure used twice, masks, grades, a drawing hand, clips and a song. */
+/**
+ * An animated film of seven seconds with a rigged figure that is used twice, masks, colour corrections, a whiteboard
+ * hand, clips and a song.
+ */
 const film = new File([await (await fetch(filmUrl)).blob()], "phim.kivrel");
 
 const root = document.createElement("div");

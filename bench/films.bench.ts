@@ -27,7 +27,7 @@ const comp = { ...defaultComp(), id: "C1", width: 1920, height: 1080, fps: 30, d
 App.project.replace([{ comp, layers: [] }], "C1");
 App.Engine.start();
 
-/** A film of moving pictures in a coding that the browser writes. */
+/** Returns a video with moving pictures, encoded with the given codec by the browser. */
 async function film(codec: string, kind: "avc" | "vp9", format: OutputFormat): Promise<Blob> {
   const output = new Output({ format, target: new BufferTarget() });
   const pictures = new EncodedVideoPacketSource(kind);
@@ -81,7 +81,7 @@ const films: [string, Blob][] = [
 async function open(file: Blob): Promise<void> {
   App.project.layers.length = 0;
   const [item] = await App.Media.importFiles([new File([file], "phim.mp4")]);
-  // An upright film is made smaller to fit, which would be measured too.
+  // Importing scales a portrait video down to fit the frame. At 100 % the scaling isn't measured.
   App.Project.addLayer("video", { mediaId: item.id }).scale = [100, 100];
 }
 
@@ -99,7 +99,9 @@ const goal = 1.5 * (await timeOf(level));
 
 let time = 0.4;
 
-/** Nothing is at hand, and the place lies behind another key frame than the last one. */
+/**
+ * Jumps between two times that belong to different keyframes of the video, so that no decoded picture can be reused.
+ */
 async function dragOn(): Promise<void> {
   time = 1.8 - time;
   requestPreview(films, url, time);
@@ -117,7 +119,7 @@ export default [
     name: "The next picture of a film under a dragged playhead",
     goal: 100,
     prepare() {
-      // What the last frame has shown stays.
+      // Previews that the last frame has shown are never freed. A new frame releases them.
       beginFrame();
       memoryHolders.get("glimpses")!.free!(false);
     },

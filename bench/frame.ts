@@ -13,11 +13,14 @@ const newCanvas = (scale = 1): CanvasRenderingContext2D => {
   return canvas.getContext("2d")!;
 };
 const ctx = newCanvas();
-/** The light preview of a full-HD film, chosen or by itself. */
-const HALF = 0.5;
-const small = newCanvas(HALF);
+/** Scale of the reduced preview quality. */
+const REDUCED_SCALE = 0.5;
+const small = newCanvas(REDUCED_SCALE);
 
-/** Draws one frame to the end: reading a pixel waits for the drawing, which the browser puts off. */
+/**
+ * Draws one frame completely. The browser postpones drawing commands until a pixel is read, so one pixel is read
+ * here.
+ */
 export function frame(t: number): void {
   App.Renderer.within({ purpose: "show" }, () => App.Renderer.render(ctx, t));
   ctx.getImageData(0, 0, 1, 1);
@@ -29,14 +32,17 @@ export function open(layers: Layer[]): void {
 
 let shown: (() => void) | undefined;
 
-/** Opens a film for all runs of a row: from its second frame on, a film that plays has what it keeps. */
-export const playing = (film: () => void) => (): void => {
+/**
+ * Opens a film only before the first of its runs. Later runs find full caches, as every frame but the first one does
+ * during playback.
+ */
+export const openOnce = (film: () => void) => (): void => {
   if (shown !== film) film();
   shown = film;
 };
 
-/** Layers with pictures that fill the frame and have detail everywhere, like those of films. */
-export function pictures(count: number, change: (layer: Layer, i: number) => void): Layer[] {
+/** Returns layers whose pictures fill the frame and have detail everywhere, as photos and videos do. */
+export function detailedLayers(count: number, change: (layer: Layer, i: number) => void): Layer[] {
   return Array.from({ length: count }, (_, i) => {
     const pen = newCanvas();
     const fill = pen.createLinearGradient(0, 0, WIDTH, HEIGHT);
@@ -59,11 +65,11 @@ export function pictures(count: number, change: (layer: Layer, i: number) => voi
 
 let t = 0;
 
-/** The next frame of a film that plays. */
-export const next = () => frame((t += 1 / 30) % 5);
+/** Draws the next frame, as playback does. */
+export const drawNextFrame = () => frame((t += 1 / 30) % 5);
 
-/** The same in the light preview. */
-export function nextLight(): void {
-  App.Renderer.render(small, (t += 1 / 30) % 5, { scale: HALF });
+/** Draws the next frame in the reduced preview quality. */
+export function drawNextReducedFrame(): void {
+  App.Renderer.render(small, (t += 1 / 30) % 5, { scale: REDUCED_SCALE });
   small.getImageData(0, 0, 1, 1);
 }

@@ -18,7 +18,10 @@ import type { Bench } from "./bench";
 const DEPTH = 4;
 const LAYERS = 100;
 
-/** Each composition holds a hundred layers and, turned and unfolded, the next one. */
+/**
+ * Nested compositions. Each one has a hundred layers and a rotated clip of the next composition, which is expanded in
+ * the timeline.
+ */
 const comps = Array.from({ length: DEPTH + 1 }, (_, level) => {
   const layers = Array.from({ length: LAYERS }, (_, i): Layer => {
     const layer = newLayer(`L${level}-${i}`, "solid", `Lớp ${i}`, [50 + i * 15, 200 + i * 5]);

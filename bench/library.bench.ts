@@ -21,7 +21,7 @@ const bytes = (size: number, seed: number) => {
   return new Blob([all]);
 };
 
-/** A character of 18 drawn parts, with files beside them. */
+/** Returns a character of 18 drawn parts with a media file of `size` bytes. */
 function character(n: number, size: number): LibraryItem {
   const png = `data:image/png;base64,${"A".repeat(40_000)}`;
   const layers = Array.from({ length: 18 }, (_, i) => {
@@ -49,7 +49,7 @@ function character(n: number, size: number): LibraryItem {
 
 let filled = "";
 
-/** Once for all runs. */
+/** Fills the library with `count` characters, once for all runs of a row. */
 const fill = (count: number, size: number) => async () => {
   if (filled === `${count}`) return;
   for (const { id } of await CharLib.refresh()) await CharLib.remove(id);

@@ -6,7 +6,7 @@ import type { Bench } from "./bench";
 
 const { Anim, Project, Tracks } = App;
 
-/** Clips of 1 s, ten to a row, all in order, with keyframes. */
+/** Opens a project with clips of one second, ten in each row, one after the other, each with keyframes. */
 function project(count: number, keys = 3): void {
   App.project.replace([{ comp: { ...Project.defaultComp(), id: "C1" }, layers: [] }], "C1");
   for (let i = 0; i < count; i++) {

@@ -14,7 +14,7 @@ const point = (): never => {
   return { x, y, sx: x, sy: y, button: 0 } as never;
 };
 
-/** Two frames go by until what rests is kept. */
+/** Moves the pointer once and draws the frame. After a few steps, the layers that don't move are cached. */
 function step(): void {
   n++;
   drag!.move(point());

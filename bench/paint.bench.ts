@@ -19,7 +19,7 @@ screen.width = 1920;
 screen.height = 1080;
 const ctx = screen.getContext("2d")!;
 
-/** Drawing is put off until somebody looks at a pixel. */
+/** Reads a pixel, because the browser postpones drawing commands until then. */
 const finish = (canvas: OffscreenCanvas | HTMLCanvasElement) =>
   (canvas.getContext("2d") as CanvasRenderingContext2D).getImageData(0, 0, 1, 1);
 
@@ -69,7 +69,7 @@ function release(): void {
   finish(canvas!);
 }
 
-/** Nobody presses twice without letting go. */
+/** Ends the last stroke if it is still being drawn: a pen can't be pressed twice in a row. */
 function finishLast(): void {
   if (!stroke.done) release();
 }
@@ -81,7 +81,7 @@ function draw(samples: number): void {
   frame();
 }
 
-/** An outline around most of a frame, with a soft edge. */
+/** Draws an outline with soft edges around most of a frame. */
 const page = newBitmap(1920, 1080);
 function outline(): void {
   const pen = penOf(page);
@@ -92,7 +92,10 @@ function outline(): void {
   pen.getImageData(0, 0, 1, 1);
 }
 
-/** A drawing as large as the composition, moved aside: what is painted at its edge makes it grow. */
+/**
+ * A drawing as large as the composition, but moved to the right. Painting at the composition's left edge enlarges its
+ * bitmap.
+ */
 let aside = layer;
 function moveAside(): void {
   aside = newLayer("A", "drawing", "Vẽ", [1400, 540]);

@@ -11,7 +11,7 @@ import { App } from "../web/core/app";
 import type { Bench } from "./bench";
 import { prepare as open, SIZES, show } from "./strokes";
 
-/** A drawing among three others, of which most is selected. */
+/** Opens four drawings, selects one of them and most of its pixels. */
 async function select(width: number, height: number, tool: string): Promise<void> {
   while (App.History.undoStack.length) App.History.undo();
   await open({ name: "selected pixels", brush: {}, layers: 4 }, width, height);
@@ -20,7 +20,7 @@ async function select(width: number, height: number, tool: string): Promise<void
   const corners = [0.1, 0.9].map((k) => ({ x: k * width, y: k * height }));
   App.PixelSel!.shapeSelect("rect", corners);
   show();
-  // Undo steps are made smaller in the pauses of the hand.
+  // Undo steps are compressed while the user pauses. That work must not fall into the measurement.
   await new Promise((resolve) => setTimeout(resolve, 200));
 }
 

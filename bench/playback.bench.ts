@@ -25,7 +25,7 @@ const sounds = await Promise.all(
 App.project.replace([{ comp: { ...defaultComp(), id: "C1", duration: 3600 }, layers: sounds }], "C1");
 Engine.start();
 
-/** From the key press until every clip is heard. */
+/** Measures the time from the key press until every clip is heard. */
 async function play(): Promise<void> {
   Engine.play();
   while (sounds.some(({ rt }) => !rt.audio?.currentTime)) await new Promise((next) => setTimeout(next));

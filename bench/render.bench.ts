@@ -5,7 +5,7 @@ import "../web/layers";
 import { App } from "../web/core/app";
 import { newLayer } from "../web/model/layer";
 import type { Bench } from "./bench";
-import { HEIGHT, next, nextLight, open, playing, WIDTH } from "./frame";
+import { drawNextFrame, drawNextReducedFrame, HEIGHT, open, openOnce, WIDTH } from "./frame";
 
 async function picture(hue: number): Promise<HTMLImageElement> {
   const source = document.createElement("canvas");
@@ -64,16 +64,16 @@ export default [
   {
     name: "A frame of 30 pictures, 5 of them through mattes",
     goal: 1000 / 60,
-    prepare: playing(pictures),
-    run: next,
+    prepare: openOnce(pictures),
+    run: drawNextFrame,
   },
   {
     name: "… in the light preview: 30 pictures, 5 of them through mattes",
     goal: 1000 / 30,
-    prepare: playing(pictures),
-    run: nextLight,
+    prepare: openOnce(pictures),
+    run: drawNextReducedFrame,
   },
-  { name: "10 captions with outlines", goal: 1000 / 60, prepare: () => titles(100), run: next },
-  { name: "… while they fade", goal: 1000 / 60, prepare: () => titles(50), run: next },
-  { name: "A luma matte of the whole frame", goal: 20, prepare: luma, run: next },
+  { name: "10 captions with outlines", goal: 1000 / 60, prepare: () => titles(100), run: drawNextFrame },
+  { name: "… while they fade", goal: 1000 / 60, prepare: () => titles(50), run: drawNextFrame },
+  { name: "A luma matte of the whole frame", goal: 20, prepare: luma, run: drawNextFrame },
 ] satisfies Bench[];

@@ -12,7 +12,7 @@ import { newLayer } from "../web/model/layer";
 import { IK } from "../web/plugins/rig/ik-api";
 import { Puppet } from "../web/plugins/rig/puppet-api";
 import type { Bench } from "./bench";
-import { next, nextLight, open, pictures } from "./frame";
+import { detailedLayers, drawNextFrame, drawNextReducedFrame, open } from "./frame";
 
 App.UI.toast = () => {};
 
@@ -35,9 +35,9 @@ function arms(): void {
   }
 }
 
-/** Ten films or pictures that fill the frame, each swaying between four pins. */
+/** Opens ten full-frame pictures or videos, each bent back and forth by four pins. */
 function swaying(density: number): () => void {
-  const layers = pictures(10, (layer, i) => {
+  const layers = detailedLayers(10, (layer, i) => {
     const data = Puppet.ensure(layer);
     data.density = density;
     for (const rest of [
@@ -56,18 +56,23 @@ function swaying(density: number): () => void {
 }
 
 export default [
-  { name: "A frame of 20 arms bent towards their targets", goal: 1000 / 60, prepare: arms, run: next },
+  {
+    name: "A frame of 20 arms bent towards their targets",
+    goal: 1000 / 60,
+    prepare: arms,
+    run: drawNextFrame,
+  },
   {
     name: "A frame of 10 layers bent by pins, mesh density 24",
     goal: 1000 / 30,
     prepare: swaying(24),
-    run: next,
+    run: drawNextFrame,
   },
   {
     name: "… in the light preview: 10 layers bent by pins",
     goal: 1000 / 30,
     prepare: swaying(24),
-    run: nextLight,
+    run: drawNextReducedFrame,
   },
-  { name: "A frame of 10 layers bent by pins, mesh density 90", prepare: swaying(90), run: next },
+  { name: "A frame of 10 layers bent by pins, mesh density 90", prepare: swaying(90), run: drawNextFrame },
 ] satisfies Bench[];

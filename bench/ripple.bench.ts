@@ -14,7 +14,7 @@ import { newLayer } from "../web/model/layer";
 import { createTimeline } from "../web/panels/timeline/instance";
 import type { Bench } from "./bench";
 
-/** 500 clips on fifty rows with six keyframes each. */
+/** 500 clips in fifty rows, with six keyframes each. */
 const layers = Array.from({ length: 500 }, (_, i) => {
   const layer = newLayer(`L${i}`, "text", `Cảnh ${i + 1}`, [0, 0]);
   Object.assign(layer, {
@@ -27,7 +27,7 @@ const layers = Array.from({ length: 500 }, (_, i) => {
   layer.keys.opacity = times.map((t, k) => ({ id: `k${i}-${k}`, t, v: k }));
   return layer;
 });
-/** A long row of keyframes in view. */
+/** 3000 keyframes in one visible row. */
 layers[0]!.keys.pos = Array.from({ length: 3000 }, (_, k) => ({ id: `p${k}`, t: k / 150, v: [k, k] }));
 
 const body = document.createElement("div");
@@ -61,7 +61,10 @@ function begin(target: Element, x: number, y = 0): void {
 let dragged: Element | null = null;
 let n = 0;
 
-/** Each case drags something else; the drag goes on from run to run. A rectangle only marks what it selects. */
+/**
+ * Measures one step of a drag. All runs of a row continue the same drag. Pass `renders: false` for a selection
+ * rectangle, which changes no clip.
+ */
 function drag(target: Element, y: number, renders: boolean): Pick<Bench, "prepare" | "run"> {
   return {
     prepare() {

@@ -15,7 +15,9 @@ import type { Bench } from "./bench";
 const [WIDTH, HEIGHT] = [4000, 3000];
 Object.assign(App.Viewer, { drawOverlay() {} });
 
-/** A photo of that size: soft colours with noise in them, and a white sky that winds through it. */
+/**
+ * Opens a drawing that looks like a photo: soft colours with noise, and a white band that winds through the picture.
+ */
 function photo(): Layer {
   const comp = { ...App.Project.defaultComp(), id: "C1", width: WIDTH, height: HEIGHT };
   App.project.replace([{ comp, layers: [] }], "C1");

@@ -12,7 +12,7 @@ import type { Layer } from "../web/core/records";
 import { newLayer } from "../web/model/layer";
 import type { Mask } from "../web/plugins/shapes/masks-api";
 import type { Bench } from "./bench";
-import { HEIGHT, next, open, WIDTH } from "./frame";
+import { drawNextFrame, HEIGHT, open, WIDTH } from "./frame";
 
 function layerOf(i: number, masks: number, fields: Partial<Mask>): Layer {
   const layer = newLayer(`L${i}`, "solid", `Nền ${i}`, [WIDTH / 2, HEIGHT / 2]);
@@ -26,7 +26,7 @@ function layerOf(i: number, masks: number, fields: Partial<Mask>): Layer {
 
 open([]);
 
-/** One layer with 50 groups of two round paths each, all turning. */
+/** Returns one shape layer with 50 rotating groups of two round paths each. */
 function groups(): Layer {
   const layer = newLayer("S", "shape", "Lớp hình", [WIDTH / 2, HEIGHT / 2]);
   App.layerType(layer)!.create!(layer, {});
@@ -53,13 +53,18 @@ export default [
     name: "A frame of one layer with three soft masks",
     goal: 1000 / 30,
     prepare: scene(layerOf(0, 3, { feather: 40 })),
-    run: next,
+    run: drawNextFrame,
   },
   {
     name: "A frame of five layers with a hard mask each",
     goal: 1000 / 30,
     prepare: scene(...[0, 1, 2, 3, 4].map((i) => layerOf(i, 1, {}))),
-    run: next,
+    run: drawNextFrame,
   },
-  { name: "A frame of 50 turning groups of shapes", goal: 1000 / 30, prepare: scene(groups()), run: next },
+  {
+    name: "A frame of 50 turning groups of shapes",
+    goal: 1000 / 30,
+    prepare: scene(groups()),
+    run: drawNextFrame,
+  },
 ] satisfies Bench[];

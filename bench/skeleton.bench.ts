@@ -24,7 +24,7 @@ const PARTS = ["head", "chest", "hips", "handL", "handR", "footL", "footR"];
 
 App.UI.toast = () => {};
 
-/** A part of a body, as large as it is on a full-HD picture. */
+/** Returns a drawing of a body part, in the size that body parts have in a full-HD picture. */
 function picture(hue: number): Layer {
   const source = document.createElement("canvas");
   [source.width, source.height] = [160, 300];
@@ -38,7 +38,7 @@ function picture(hue: number): Layer {
   return layer;
 }
 
-/** Figures that move in every joint, each with three limbs that bend and seven parts that don't. */
+/** Opens figures whose every joint is animated. Each has three bending limbs and seven rigid parts. */
 function characters(figures: number): void {
   open([]);
   for (let i = 0; i < figures; i++) {

@@ -17,13 +17,13 @@ import type { Bench } from "./bench";
 
 const { Anim, Engine, Media, MediaSound } = App;
 App.UI.toast = () => {};
-/** Ten minutes that swell and fade each second. */
+/** Ten minutes of a tone that swells and fades every second. */
 const sound = new AudioBuffer({ length: 600 * 8000, sampleRate: 8000 });
 const samples = sound.getChannelData(0);
 for (let i = 0; i < samples.length; i++) samples[i] = Math.sin(i / 5) * Math.sin((i / 8000) * Math.PI) * 0.7;
 const [song] = await Media.importFiles([new File([Media._wav(sound)], "song.wav")]);
 
-/** Twenty clips with a keyed volume and fades, each on a row of its own with its lane open. */
+/** Twenty clips with volume keyframes and fades, each in its own row with the waveform expanded. */
 const clips = Array.from({ length: 20 }, (_, i) => {
   const layer = newLayer(`L${i}`, "audio", `Tiếng ${i}`, [0, 0]);
   Object.assign(layer, { row: `R${i + 1}`, dur: 600, fadeIn: 1, fadeOut: 1, wavex: true });

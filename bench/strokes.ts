@@ -20,8 +20,8 @@ import type { BrushParams } from "../web/tools/brush/api";
 
 const { Brush, Engine } = App;
 
-/** Pen positions between two frames. */
-const POSITIONS = 200 / 60;
+/** Pen positions that arrive between two frames: 200 a second at 60 frames a second. */
+const POSITIONS_PER_FRAME = 200 / 60;
 
 export interface Scene {
   name: string;
@@ -81,13 +81,13 @@ let isDown = false;
 
 export function show(): void {
   Engine.render();
-  // What the browser puts off is done when somebody looks.
+  // The browser postpones drawing commands until a pixel is read.
   Engine.ctx.getImageData(0, 0, 1, 1);
 }
 
 let positions = 0;
 export function frame(): void {
-  for (positions += POSITIONS; positions >= 1; positions--) {
+  for (positions += POSITIONS_PER_FRAME; positions >= 1; positions--) {
     at++;
     tool.onPointerMove?.(event());
   }

@@ -15,7 +15,7 @@ import type { Bench } from "./bench";
 const ROWS = 200;
 const TYPES = ["solid", "text", "drawing", "null"];
 
-/** Five clips on each row with ten keyframes each, or the same number of clips cut from one film. */
+/** Opens 1000 clips with ten keyframes each. With few rows, they look like videos that were cut into many clips. */
 function open(rows: number): void {
   const layers = Array.from({ length: 1000 }, (_, i) => {
     const perRow = 1000 / rows;
@@ -45,7 +45,7 @@ createTimeline(body, { key: "C1" });
 const timeline = App.Timeline!;
 const scroll = body.querySelector<HTMLElement>(".tl-scroll")!;
 
-/** Waits for the layout too, which the browser would put off. */
+/** Reads a size after the work, because the browser postpones the layout until then. */
 const laidOut = (work: () => void) => () => {
   work();
   return scroll.offsetHeight + body.querySelector<HTMLElement>(".tl-bar")!.offsetLeft;
@@ -64,7 +64,7 @@ function beginDrag(): void {
   timeline.render();
 }
 
-/** One motion of the pointer, and the picture that follows it. */
+/** Moves the pointer once and draws the timeline. */
 function drag(): void {
   pointer("pointermove", 800 + (n++ % 50));
   timeline.render();

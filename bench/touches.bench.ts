@@ -2,7 +2,10 @@ import { memoryHolders } from "../web/core/memory";
 import type { Bench } from "./bench";
 import { draw, event, pen, prepare, press, release, type Scene, SIZES, shining, tool } from "./strokes";
 
-/** The pen comes back to a page whose buffers have been given up. */
+/**
+ * Prepares the first touch after a pause: all caches and buffers have been freed, and the pen hovers over the page
+ * again.
+ */
 async function rest(scene: Scene, width: number, height: number): Promise<void> {
   await prepare(scene, width, height);
   release();

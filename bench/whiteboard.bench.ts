@@ -15,7 +15,7 @@ import type { Bench } from "./bench";
 const [WIDTH, HEIGHT] = [1920, 1080];
 const STROKES = 2500;
 
-/** Something new in every corner, as in a photograph of a market. */
+/** Returns a picture with different detail in every corner, like a photo of a market. */
 function photograph(width: number, height: number): OffscreenCanvas {
   const picture = newBitmap(width, height);
   const pen = penOf(picture);
@@ -44,7 +44,7 @@ function curl(i: number): PathPoint[] {
   return Array.from({ length: 12 }, (_, k) => [x + 5 * k, y + 30 + 25 * Math.sin(i + k / 2)]);
 }
 
-/** A drawing that is nearly finished, with as many lines as there can be. */
+/** Opens a whiteboard drawing near its end, when the most lines are visible. */
 function open(): void {
   const comp = { ...defaultComp(), id: "C1" };
   App.project.replace([{ comp, layers: [] }], "C1");

@@ -2,19 +2,22 @@ import { deflateSync } from "node:zlib";
 import { writePsdBuffer } from "ag-psd";
 import { crcUpdate } from "../web/engine/zip/crc";
 
-/** Figures as people draw them: each part on a sheet as large as the picture, the arms held away from the body. */
+/**
+ * Figures as people draw them: each body part on a bitmap as large as the whole picture, the arms held away from the
+ * body.
+ */
 
 type Place = readonly [x: number, y: number];
 type Part = readonly [name: string, from: Place, to: Place, radius: number, colour: number];
 
-export const SHEET = { width: 900, height: 1200 };
+export const PICTURE_SIZE = { width: 900, height: 1200 };
 
 const SKIN = 0xeebb99;
 const SHIRT = 0x6688cc;
 const TROUSERS = 0x335577;
 const SHOES = 0x222222;
 
-/** One side of the figure; its other side is the same in a mirror. */
+/** Limbs of one side of the body. The other side is mirrored. */
 const LIMBS: readonly Part[] = [
   ["Cánh tay", [540, 380], [632, 472], 26, SKIN],
   ["Cẳng tay", [632, 472], [692, 576], 22, SKIN],
@@ -31,7 +34,7 @@ const TRUNK: readonly Part[] = [
   ["Tóc trước", [400, 140], [500, 140], 35, 0x553322],
 ];
 
-const mirrored = ([x, y]: Place): Place => [SHEET.width - x, y];
+const mirrored = ([x, y]: Place): Place => [PICTURE_SIZE.width - x, y];
 const limbs = (side: "trái" | "phải"): Part[] =>
   LIMBS.map(([name, from, to, radius, colour]) =>
     side === "trái"
@@ -41,17 +44,17 @@ const limbs = (side: "trái" | "phải"): Part[] =>
 
 const RIGHT = limbs("phải");
 export const BODY: readonly Part[] = [...RIGHT, ...TRUNK, ...limbs("trái")];
-/** Only one arm and one leg are drawn. */
+/** A figure with only one arm and one leg. */
 export const HALF_BODY: readonly Part[] = [...RIGHT, ...TRUNK];
 
-/** Where the parts of each limb are joined to what carries them, in pixels of the sheet. */
+/** Where each part is joined to its parent, in pixels of the picture. */
 export const JOINTS: readonly (readonly [part: string, joint: Place])[] = [...RIGHT, ...limbs("trái")].map(
   ([name, from]) => [name, from],
 );
 
-/** A stroke with round ends on an empty sheet. */
+/** Returns a picture that is empty except for one stroke with round ends. */
 function painted([, [x0, y0], [x1, y1], radius, colour]: Part) {
-  const { width, height } = SHEET;
+  const { width, height } = PICTURE_SIZE;
   const data = new Uint8ClampedArray(width * height * 4);
   const pixels = new DataView(data.buffer);
   const [dx, dy] = [x1 - x0, y1 - y0];
@@ -66,10 +69,13 @@ function painted([, [x0, y0], [x1, y1], radius, colour]: Part) {
   return { width, height, data };
 }
 
-/** All parts as layers of one document, none of them cut to what is painted. */
-export const sheets = (parts: readonly Part[]): Uint8Array =>
+/**
+ * Returns a layered document with all parts. Every layer is as large as the picture, not cropped to its painted
+ * pixels.
+ */
+export const layeredDocument = (parts: readonly Part[]): Uint8Array =>
   writePsdBuffer({
-    ...SHEET,
+    ...PICTURE_SIZE,
     children: parts.map((part) => ({ name: part[0], left: 0, top: 0, imageData: painted(part) })),
   });
 
@@ -82,8 +88,8 @@ function chunk(type: string, content: Uint8Array): Buffer {
   return framed;
 }
 
-/** One part as a picture file. */
-export function picture(part: Part): Uint8Array {
+/** Returns a PNG file of one part. */
+export function pngFile(part: Part): Uint8Array {
   const { width, height, data } = painted(part);
   const rows = Buffer.alloc(height * (1 + width * 4));
   for (let y = 0; y < height; y++)

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { BODY, HALF_BODY, JOINTS, picture, sheets } from "./bodies";
+import { BODY, HALF_BODY, JOINTS, layeredDocument, pngFile } from "./bodies";
 import { Driver } from "./driver";
 
 let app: Driver;
@@ -10,9 +10,9 @@ let folder: string;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "kivrel-"));
-  await writeFile(join(folder, "Bé Na.psd"), sheets(BODY));
-  await writeFile(join(folder, "Nửa người.psd"), sheets(HALF_BODY));
-  for (const part of BODY) await writeFile(join(folder, `${part[0]}.png`), picture(part));
+  await writeFile(join(folder, "Bé Na.psd"), layeredDocument(BODY));
+  await writeFile(join(folder, "Nửa người.psd"), layeredDocument(HALF_BODY));
+  for (const part of BODY) await writeFile(join(folder, `${part[0]}.png`), pngFile(part));
   app = await Driver.open({ width: 1440, height: 900, roundTrip: false });
   await app.eval(() => window.App.UI.activatePanel("charlib"));
 });
@@ -29,7 +29,7 @@ async function openDocument(name: string): Promise<void> {
   await app.keys("Enter");
 }
 
-/** Notes where the joints lie on both layers that meet there, while the figure still stands as it was drawn. */
+/** Stores the position of each joint in the two layers that meet there, while the figure still has its drawn pose. */
 const noteJoints = () =>
   app.eval((joints) => {
     const { App } = window;
@@ -50,13 +50,16 @@ const noteJoints = () =>
 interface Moment {
   frame: number;
   name: string;
-  /** Where the joint lies on what carries the part, and how far the part's own is from there. */
+  /**
+   * Position of the joint on the parent layer, in composition pixels, and its distance from the same joint on the
+   * child layer.
+   */
   x: number;
   y: number;
   gap: number;
 }
 
-/** What became of the joints at every fourth frame. */
+/** Returns the positions of all joints at every fourth frame. */
 const joints = () =>
   app.eval(() => {
     const { App, figure, notes } = window as unknown as Window & {
@@ -77,7 +80,7 @@ const joints = () =>
     });
   });
 
-/** Waves, runs and bows, one after the other. */
+/** Adds three motions one after the other (waving, running, bowing) and returns the joints of the whole animation. */
 async function move(name: string): Promise<Moment[]> {
   await noteJoints();
   await app.page.locator(".cm-foot").getByTitle("Số lần lặp").fill("3");
@@ -113,7 +116,7 @@ test("a figure of picture files", async () => {
   await app.eval(() => window.App.Project.newProject());
   await app.drop("[data-panel=viewer]", ...BODY.map(([name]) => join(folder, `${name}.png`)));
   await expect.poll(() => app.eval(() => window.App.project.layers.length)).toBe(16);
-  // Files that come together are placed one after the other.
+  // Files that are imported together are placed one after the other. The figure needs all of them at the same time.
   await app.eval(() => {
     const { App } = window;
     App.edit("Cùng lúc", () => {

@@ -116,24 +116,26 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     screen?.close();
   });
 
-  /** The windows that are seen and their widths; the small one has the editor's title. */
-  const widths = () =>
+  /**
+   * Returns the ids and widths of the visible windows. The recording bar has the editor's title too, but is narrow.
+   */
+  const visibleWindows = () =>
     app
-      .x("search", "--onlyvisible", "--name", "^Kivrel — ")
+      .xdotool("search", "--onlyvisible", "--name", "^Kivrel — ")
       .split("\n")
       .filter(Boolean)
-      .map((id) => [id, Number(/Geometry: (\d+)/.exec(app.x("getwindowgeometry", id))?.[1])] as const);
-  const editorSeen = () => widths().some(([, width]) => width > 1000);
-  const bar = () => until(() => widths().find(([, width]) => width < 500)?.[0]);
+      .map((id) => [id, Number(/Geometry: (\d+)/.exec(app.xdotool("getwindowgeometry", id))?.[1])] as const);
+  const editorSeen = () => visibleWindows().some(([, width]) => width > 1000);
+  const bar = () => until(() => visibleWindows().find(([, width]) => width < 500)?.[0]);
   const recording = () => app.run<boolean>("return App.Record.busy");
 
-  /** With a real press, for browsers share nothing otherwise. */
+  /** Clicks with the real mouse, because browsers share a screen only after a real click. */
   async function press(mode: string): Promise<void> {
     const [x, y] = await app.run<number[]>(`
       App.Record.open("${mode}");
       const { x, y, width, height } = document.querySelector(".dlg-foot .btn.primary").getBoundingClientRect();
       return [screenX + x + width / 2, screenY + outerHeight - innerHeight + y + height / 2]`);
-    app.x("mousemove", `${Math.round(x!)}`, `${Math.round(y!)}`, "click", "1");
+    app.xdotool("mousemove", `${Math.round(x!)}`, `${Math.round(y!)}`, "click", "1");
   }
 
   /** Starts a recording and drags the region. */
@@ -142,9 +144,9 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     await app.window("Chọn vùng");
     await until(() => !editorSeen());
     await pause(700);
-    app.x("mousemove", "300", "200", "mousedown", "1");
-    for (const place of ["400", "500", "600"]) app.x("mousemove", place, place);
-    app.x("mouseup", "1");
+    app.xdotool("mousemove", "300", "200", "mousedown", "1");
+    for (const place of ["400", "500", "600"]) app.xdotool("mousemove", place, place);
+    app.xdotool("mouseup", "1");
     await until(recording);
   }
 
@@ -153,12 +155,12 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     const before = await app.run(size);
     await record();
     const small = await bar();
-    // Another start hands its files over and does not bring the editor into the picture.
+    // A second start of the program hands its files to the first one. It must not show the hidden editor.
     await app.ended(app.start());
     await pause(1500);
     expect(editorSeen()).toBe(false);
-    // The last button, "Dừng".
-    app.x("mousemove", "--window", small, "360", "65", "click", "1");
+    // Clicks the last button of the bar, "Dừng", which ends the recording.
+    app.xdotool("mousemove", "--window", small, "360", "65", "click", "1");
     await until(editorSeen);
     await until(() => app.run("return App.Media.list().length"));
     const film = await app.run(
@@ -176,16 +178,16 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     await until(recording);
     await until(() => !editorSeen());
     await until(() => app.run(`return /● 00:0[1-9]/.test(document.title)`));
-    expect(widths()).toEqual([]);
-    // As by a click in the taskbar.
-    const [id] = app.x("search", "--name", "^Kivrel — ").split("\n");
-    app.x("windowactivate", id!);
+    expect(visibleWindows()).toEqual([]);
+    // Activates the window as a click in the taskbar does.
+    const [id] = app.xdotool("search", "--name", "^Kivrel — ").split("\n");
+    app.xdotool("windowactivate", id!);
     await until(() => app.run("return App.Record.current?.paused"));
     await until(editorSeen);
     await app.run(`document.querySelectorAll("#svl-rec-bar button")[1].click()`);
     await until(() => !editorSeen());
     await until(() => app.run("return App.Record.current?.paused === false"));
-    app.x("windowactivate", id!);
+    app.xdotool("windowactivate", id!);
     await until(() => app.run("return App.Record.current?.paused"));
     await app.run("App.Record.stop()");
     await until(() => app.run(`return App.Media.list().length === ${count + 1}`));
@@ -196,7 +198,7 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
   it("brings the editor back with its own bar when the small window is closed", async () => {
     const count = await app.run<number>("return App.Media.list().length");
     await record();
-    app.x("windowfocus", "--sync", await bar(), "key", "alt+F4");
+    app.xdotool("windowfocus", "--sync", await bar(), "key", "alt+F4");
     await until(editorSeen);
     expect(await app.run(`return document.getElementById("svl-rec-bar").textContent`)).toContain("Dừng");
     await app.run("App.Record.stop()");

@@ -17,7 +17,7 @@ const dragCard = async (name: string, to: { x: number; y: number }) => {
 };
 const dropCard = async (name: string, x: number, y: number) => dragCard(name, await d.at(x, y));
 
-/** Puts a figure of simple parts into the composition, with a mark for the shoulder. */
+/** Adds a figure of simple parts to the composition, with a mark at the shoulder. */
 function draw(skin: string): void {
   const { App } = window;
   App.edit("Vẽ nhân vật", () => {

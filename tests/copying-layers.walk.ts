@@ -9,7 +9,7 @@ const clips = () =>
   app.eval(() => window.App.project.layers.map(({ name, start, dur }) => `${name} ${start}-${start + dur}`));
 const comps = () => app.eval(() => window.App.Project.allComps().map(({ comp }) => comp.name));
 
-/** A figure, a body with an arm that hangs on it, stands in a composition of its own. */
+/** Opens a project with a figure in its own composition: a body, and an arm whose parent is the body. */
 beforeAll(async () => {
   app = await Driver.open();
 });

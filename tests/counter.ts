@@ -1,9 +1,12 @@
 import url from "./media/counter-sound.mp4?url";
 
-/** The first sixty pictures of `media/counter.mp4`, 30 a second, with sound that goes on for 0.3 s after the last. */
+/** The first sixty pictures of `media/counter.mp4`, 30 a second. Its sound lasts 0.3 s longer than the pictures. */
 export const COUNTER_WITH_SOUND = { url, pictures: 60, seconds: 2.3 };
 
-/** The number of a picture of `media/counter.mp4`, written into it as sixteen black and white stripes. */
+/**
+ * Reads the number of a picture of `media/counter.mp4`. Sixteen black and white stripes in the picture encode the
+ * number.
+ */
 export function numberIn(picture: CanvasImageSource): number {
   const canvas = new OffscreenCanvas(16, 1);
   const ctx = canvas.getContext("2d", { willReadFrequently: true })!;

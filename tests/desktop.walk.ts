@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { HostDriver, startScreen, until } from "./host-driver";
 
-/** A plain project document with one text. */
+/** Returns a minimal project document with one text layer. */
 const film = (name: string) =>
   JSON.stringify({
     format: "Selvaro",
@@ -80,14 +80,14 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
       frame.contentDocument.querySelector("a[data-support]").click();
       document.querySelector(".dlg-foot .btn.primary").click()`);
     await until(() => app.read("opened-links"));
-    // Time for a second one.
+    // Opens the link once more. If the click above had opened it twice, the list would have three entries by then.
     await app.run("await App.Support.open()");
     const { url } = await app.run<{ url: string }>("return { url: App.Support.url }");
     expect(app.read("opened-links").trim().split("\n")).toEqual([url, url]);
   });
 
   it("closes without a question right after a change, and keeps it", async () => {
-    // As it stands after an edit, and after one that has just been saved to a file.
+    // First with a change that nothing has stored yet, then with one that was just saved to a file.
     for (const name of ["Vừa đổi", "Đã có trong tệp"]) {
       await app.touch();
       await app.run(

@@ -10,7 +10,7 @@ afterAll(() => app.close());
 
 const [LEFT, RIGHT] = [160, 480];
 
-/** How bright the film is on its left and right side in each frame: as the viewer shows it, and as it was written. */
+/** Returns the brightness of the left and right side of each frame, either in the viewer or in the exported file. */
 const brightness = (from: "viewer" | "file") =>
   app.eval(
     async ([kind, places]) => {
@@ -85,7 +85,7 @@ test("what expressions and sounds do to pictures, also to nested ones, is the sa
       const white = () =>
         Object.assign(Project.addLayer("solid", { start: 0, dur: 5 }), { scale: [50, 100] });
       Project.withComp(inner, () => Object.assign(white(), { pos: [480, 180], links: [link] }));
-      // The nested composition begins earlier than the film: its times are others.
+      // The clip starts at another time than the main composition, so times inside and outside differ.
       Object.assign(Project.addLayer("comp", { compId: inner, start: 0, dur: 5 }), { srcOffset: 0.5 });
       white().pos = [160, 180];
       const [blinking] = App.project.layers;

@@ -24,7 +24,7 @@ import { documentFaults, savedText } from "./rules";
 
 const here = dirname(fileURLToPath(import.meta.url));
 
-/** A file of tests/media. */
+/** Returns the path of a file in tests/media. */
 export const media = (name: string) => join(here, "media", name);
 
 export interface DriverOptions {
@@ -32,19 +32,25 @@ export interface DriverOptions {
   height?: number;
   /** Also check after each action that the document survives saving and loading. */
   roundTrip?: boolean;
-  /** Folder of a browser profile that outlives the browser; by default nothing does. */
+  /** Folder of a browser profile that is kept when the browser closes. By default the profile is deleted. */
   profile?: string;
-  /** An address that already serves the program; stored projects belong to it. */
+  /**
+   * Address of a server that already runs. Stored projects belong to an address, so a second browser needs the same
+   * one.
+   */
   url?: string;
-  /** Begin with what the program shows by itself, not in a new project. */
+  /** Start with the program's own first screen instead of a new project. */
   home?: boolean;
-  /** As on a machine with a graphics card, which the browser imitates. */
+  /** Behave as on a machine with a graphics card. The browser emulates the card. */
   card?: boolean;
-  /** An X display on which the browser has a real window; whoever asks there for a screen gets all of it. */
+  /**
+   * X display on which the browser opens a real window. Requests to share a screen are answered with the whole
+   * screen.
+   */
   display?: string;
 }
 
-/** Canvases and their programs run in the browser's graphics process. */
+/** Browser switches that draw canvases in the browser's graphics process, as a graphics card does. */
 const CARD = [
   "--ignore-gpu-blocklist",
   "--enable-gpu-rasterization",
@@ -56,12 +62,12 @@ const CARD = [
 type Where = string | { x: number; y: number };
 
 /**
- * Acts like a user on the built program: real mouse, keys and file drops. After each action the
- * document must obey its rules, survive a save and a load, and nothing may have reached the error log.
+ * Acts like a user on the built program, with real mouse, keys and file drops. After each action it checks that the
+ * document is valid, that it survives saving and loading, and that no error was logged.
  */
 export class Driver {
   readonly errors: string[] = [];
-  /** What a test itself brings about in the browser's log, as by taking away files that the program reads. */
+  /** Matches errors that a test causes on purpose, for example by deleting files that the program reads. */
   expected: RegExp | null = null;
   #mirror: Page | null = null;
 
@@ -76,7 +82,7 @@ export class Driver {
   ) {
     page.on("pageerror", (error) => this.errors.push(String(error.stack ?? error)));
     page.on("console", (message) => {
-      // A resource that failed is named only by the place of the message.
+      // The message of a failed resource doesn't contain its address; only the location does.
       if (message.type() !== "error" || this.expected?.test(message.text())) return;
       this.errors.push(`${message.text()} (${message.location().url})`);
     });
@@ -97,7 +103,7 @@ export class Driver {
         ...(display ? ["--auto-select-desktop-capture-source=Entire screen"] : []),
       ],
     };
-    // A set size would count for every window, also for those that the program opens.
+    // A fixed viewport would apply to every window, also to windows that the program opens.
     const viewport = display ? null : { width: options.width ?? 1280, height: options.height ?? 720 };
     const window = { viewport, acceptDownloads: true, locale: "vi-VN" };
     const context = options.profile
@@ -110,7 +116,7 @@ export class Driver {
     await context.addInitScript(notePresses);
     await context.addInitScript(noteMessages);
     if (options.card) await context.addInitScript(nameCard);
-    // Only what never comes fails, however busy the computer is.
+    // The limit is generous, so that a busy computer doesn't fail a test.
     context.setDefaultTimeout(90_000);
     const page = context.pages()[0] ?? (await context.newPage());
     const close = async () => {
@@ -122,7 +128,9 @@ export class Driver {
     return driver;
   }
 
-  /** Opens the program, or opens it again, with a new project; `home`: with what it shows by itself. */
+  /**
+   * Loads the program, or reloads it, and creates a new project. With `home` the program's own first screen stays.
+   */
   async load({ home = false } = {}): Promise<void> {
     await this.page.goto(this.url);
     await this.page.waitForFunction(() => {
@@ -138,24 +146,24 @@ export class Driver {
     process.kill(processInfo.find(({ type }) => type === kind)!.id, "SIGKILL");
   }
 
-  /** Ends the browser's process as a power cut would. */
+  /** Kills the browser's main process, as a power failure would. */
   async kill(): Promise<void> {
     const gone = new Promise((resolve) => this.browser.once("disconnected", resolve));
     await this.#end("browser");
     await gone;
   }
 
-  /** Ends the browser's graphics process as a driver's fault would. */
+  /** Kills the browser's graphics process, as a faulty driver would. */
   killGraphics(): Promise<void> {
     return this.#end("GPU");
   }
 
-  /** Runs code in the page, for what no user can see. */
+  /** Runs code in the page, for what a user can't see or do. */
   eval<R, A = undefined>(fn: (arg: A) => R | Promise<R>, arg?: A): Promise<R> {
     return this.page.evaluate(fn as never, arg as never) as Promise<R>;
   }
 
-  /** Where a point of the composition stands for the mouse. */
+  /** Converts a point of the composition to a mouse position on the page. */
   at(x: number, y: number): Promise<{ x: number; y: number }> {
     return this.eval(
       ([cx, cy]) => {
@@ -171,7 +179,8 @@ export class Driver {
   async #point(where: Where): Promise<{ x: number; y: number }> {
     if (typeof where !== "string") return where;
     const target = this.page.locator(where).first();
-    // What lies inside a row out of sight has no place before the row is scrolled to.
+    // An element in a timeline row that is scrolled out of view has no position, so the row is scrolled into view
+    // first.
     await target.evaluate((element) =>
       (element.closest(".tl-row") ?? element).scrollIntoView({ block: "nearest" }),
     );
@@ -181,7 +190,7 @@ export class Driver {
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   }
 
-  /** One click by itself, however soon it follows another one on the same place. */
+  /** Clicks once. Waits first if the program would take this click and the one before for a double click. */
   async click(where: Where, options: { button?: "left" | "right" } = {}): Promise<void> {
     const { x, y } = await this.#point(where);
     if (options.button !== "right") await this.eval(untilSingle, { x, y });
@@ -193,7 +202,10 @@ export class Driver {
     return this.quickClicks(where, where);
   }
 
-  /** Clicks one after another as fast as a hand can, however long the program takes for each. */
+  /**
+   * Clicks quickly one after another. The events are sent without waiting for the program, so a slow page still sees
+   * double clicks.
+   */
   async quickClicks(...places: Where[]): Promise<void> {
     const points: { x: number; y: number }[] = [];
     for (const place of places) points.push(await this.#point(place));
@@ -214,7 +226,7 @@ export class Driver {
 
   async drag(from: Where, to: Where | { dx: number; dy: number }, steps = 8): Promise<void> {
     const by = typeof to === "object" && "dx" in to ? to : null;
-    // Bringing one end into view may move the other.
+    // Scrolling to one end can move the other one, so the target is scrolled into view before the start is measured.
     if (!by) await this.#point(to as Where);
     const a = await this.#point(from);
     const b = by ? { x: a.x + by.dx, y: a.y + by.dy } : await this.#point(to as Where);
@@ -226,7 +238,7 @@ export class Driver {
     await this.check();
   }
 
-  /** A stroke of a pen through points of the composition; it presses more in the middle. */
+  /** Draws a pen stroke through points of the composition. The pressure is highest in the middle. */
   async stroke(...points: readonly (readonly [x: number, y: number])[]): Promise<void> {
     const places = await Promise.all(points.map(([x, y]) => this.at(x, y)));
     const pen = { pointerType: "pen", button: "left", clickCount: 1 } as const;
@@ -250,7 +262,10 @@ export class Driver {
     await this.check();
   }
 
-  /** Presses the key of a letter twice, as fast as a hand can, however long the program takes for each press. */
+  /**
+   * Presses a letter key twice quickly. The events are sent without waiting for the program, so a slow page still
+   * sees a double press.
+   */
   async doubleKey(letter: string): Promise<void> {
     const code = `Key${letter.toUpperCase()}`;
     const key = { key: letter, code, windowsVirtualKeyCode: letter.toUpperCase().charCodeAt(0) };
@@ -263,7 +278,7 @@ export class Driver {
     await this.page.keyboard.type(text);
   }
 
-  /** An entry of the open menus; a flyout that has it is opened. */
+  /** Returns an entry of the open menus. Opens submenus until the entry is found. */
   async #entry(label: string): Promise<Locator> {
     const entry = this.page.locator(".menu-popup").getByText(label, { exact: true }).last();
     for (const flyout of await this.page.locator(".menu-popup .has-sub").all()) {
@@ -273,7 +288,7 @@ export class Driver {
     return entry;
   }
 
-  /** Opens a menu of the menubar and walks along the given labels; its flyouts need not be named. */
+  /** Opens a menu of the menu bar and clicks through the given labels. Submenus may be left out. */
   async menu(...labels: string[]): Promise<void> {
     await this.page.locator(".mb-item", { hasText: labels[0] }).first().click();
     for (const label of labels.slice(1)) {
@@ -294,12 +309,12 @@ export class Driver {
     await this.check();
   }
 
-  /** What the undo steps are called, the newest last. */
+  /** Returns the labels of all undo steps, the newest last. */
   steps(): Promise<string[]> {
     return this.eval(() => window.App.History.undoStack.map(({ label }) => label));
   }
 
-  /** Waits until the program has said something with this text; each of its messages counts once. */
+  /** Waits until the program has shown a message with this text. Each message is found only once. */
   async said(text: string | RegExp): Promise<void> {
     await this.page.waitForFunction(hasSaid, text, { polling: 50 }).catch(async () => {
       const said = await this.eval(() => (window as { said?: string[] }).said);
@@ -307,7 +322,7 @@ export class Driver {
     });
   }
 
-  /** What the viewer shows at points of the composition. */
+  /** Returns the colours that the viewer shows at points of the composition. */
   colours(...points: (readonly [x: number, y: number])[]): Promise<string[]> {
     return this.eval((all) => {
       const { App } = window;
@@ -322,7 +337,7 @@ export class Driver {
     }, points);
   }
 
-  /** The text that the user sees. */
+  /** Returns the visible text of the first element that matches. */
   text(selector = "body"): Promise<string> {
     return this.page.locator(selector).first().innerText();
   }
@@ -335,11 +350,11 @@ export class Driver {
   }
 
   async check(): Promise<void> {
-    // What a menu entry does begins once its menu is gone.
+    // A menu entry starts its work only after the menu has closed.
     await this.page.evaluate(() => new Promise((next) => setTimeout(next)));
-    // Each is told once: the next test, or another try, begins without them.
+    // The errors are removed from the list, so the next test or a retry starts without them.
     const faults = [...this.errors.splice(0), ...(await this.page.evaluate(documentFaults))];
-    // The program shows what nothing has caught, and keeps it from the browser's log.
+    // Uncaught errors are shown by the program and don't reach the browser's log.
     const uncaught = await this.page.evaluate(() => {
       const { ErrorGuard } = window.App ?? {};
       return ErrorGuard?.shown() ? ErrorGuard.lastMessage() : "";
@@ -353,7 +368,7 @@ export class Driver {
     const saved = await this.page.evaluate(savedText);
     if (!this.#mirror) {
       this.#mirror = await this.context.newPage();
-      // What is loaded there only for comparison is no project of the user's.
+      // The second page only loads documents to compare them. As an automated page it stores no projects.
       await this.#mirror.addInitScript(() =>
         Object.defineProperty(navigator, "webdriver", { get: () => true }),
       );

@@ -3,7 +3,7 @@ import { Driver, media } from "./driver";
 
 let app: Driver;
 
-/** Clips from the top: name, start and end in frames. */
+/** Returns name, start and end of each clip from the top, in frames. */
 const clips = () =>
   app.eval(() =>
     window.App.project.layers.map(
@@ -16,7 +16,7 @@ const seek = (frame: number) => app.eval((t) => window.App.Engine.seek(t), frame
 const bar = (name: string) => `.tl-bar:has(> .tl-bar-label:text-is("${name}"))`;
 const button = (name: string) => app.page.getByRole("button", { name, exact: true });
 
-/** The keyframes of one property in frames; selected ones in brackets. */
+/** Returns the frames of one property's keyframes. Selected keyframes are in brackets. */
 const keys = (name: string, prop = "rotation") =>
   app.eval(
     ([name, prop]) => {
@@ -29,7 +29,7 @@ const keys = (name: string, prop = "rotation") =>
     [name, prop],
   );
 
-/** A point in a lane, at a frame. */
+/** Returns the mouse position of a frame in a property's timeline row. */
 async function onTrack(name: string, prop: string, frame: number) {
   const row = `.tl-row.prop[data-layer="${await idOf(name)}"][data-prop="${prop}"]`;
   const box = (await app.page.locator(row).boundingBox())!;
@@ -51,7 +51,7 @@ beforeEach(async () => {
   });
 });
 
-/** Two texts of four seconds, both unfolded, with rotation keyed at 0, 30 and 60. */
+/** Adds two texts of four seconds, both expanded, with rotation keyframes at frames 0, 30 and 60. */
 async function keyedTexts(): Promise<void> {
   await app.eval(() => {
     const { App } = window;

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Driver, media } from "./driver";
 
-/** What the exporter and the pickers of this walk leave in the page. */
+/** Values and functions that the fake exporter and the fake file pickers store in the page. */
 interface Left {
   App: Window["App"];
   exports: { options: Record<string, unknown>; signal: AbortSignal | null }[];
@@ -98,7 +98,7 @@ test("the button that closed the dialog stops a running export, and no file foll
   await running();
   expect(await app.text(".dlg-foot .btn:not(.primary)")).toBe("Hủy xuất");
   await close();
-  // The exporter ends by itself when it learns of it.
+  // Closing the dialog aborts the signal, and the exporter stops by itself.
   await expect.poll(state).toEqual({ runs: 1, on: false, stopped: true });
   expect(await dialogs()).toBe(0);
 });
@@ -158,7 +158,7 @@ test("where the browser has no picker, the same file can be chosen twice in a ro
   await app.keys("Escape");
   await app.eval(() => {
     Object.assign(window, { showOpenFilePicker: undefined });
-    // The browser's own chooser is not always caught in time; the file is given to its input instead.
+    // Catching the browser's file chooser isn't reliable, so the file is given to the chooser's input element.
     HTMLInputElement.prototype.click = () => {};
   });
   for (const count of [1, 2]) {

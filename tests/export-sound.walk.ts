@@ -7,7 +7,7 @@ import { Driver } from "./driver";
 const RATE = 48_000;
 const SECONDS = 4;
 
-/** A short tone at the beginning of every second. */
+/** Returns a WAV file with a short tone at the start of every second. */
 function clicks(): Buffer {
   const data = Buffer.alloc(44 + SECONDS * RATE * 2);
   data.write("RIFF");
@@ -34,7 +34,8 @@ beforeAll(async () => {
   app = await Driver.open({ roundTrip: false });
   await app.drop(".tl-rows", join(folder, "nhịp.wav"));
   await app.page.waitForFunction(() => window.App.project.layers.length === 1);
-  // Heard: the file's seconds 1 and 2 at half and one and a half, then 3 at 2.25, at double pace.
+  // Seconds 1 and 2 of the file are heard at 0.5 and 1.5 s. Second 3 is heard at 2.25 s, because the second clip
+  // plays at double speed.
   await app.eval(() =>
     window.App.edit("Cắt", () => {
       const { Project, project } = window.App;
@@ -51,7 +52,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Exports as a user does; answers what the dialog says, the film's length and when its tones begin. */
+/** Exports as a user does. Returns the dialog's status line, the film's length and the times of its tones. */
 async function exported(format: string): Promise<{ status: string; onsets: number[]; seconds: number }> {
   await app.keys("Control+M");
   await app.page.locator(".dlg select").nth(1).selectOption(format);
@@ -89,7 +90,7 @@ test("a film's sound is where the timeline has it, after cuts and at another pac
   }
 });
 
-/** Hides the page for three seconds once a recording has begun. */
+/** Hides the page for three seconds once a recording has started. */
 const hideOnce = () =>
   app.eval(() => {
     const { App } = window;
@@ -112,7 +113,7 @@ test("films recorded while they play have sound, also the second one, and wait f
     const { status, onsets, seconds } = await exported("webm");
     expect(status).toContain("WEBM");
     expect(onsets.length).toBeGreaterThanOrEqual(2);
-    // Without a length players cannot move in a film.
+    // Players can't seek in a film whose header has no length.
     expect(seconds).toBeGreaterThan(2);
     expect(seconds).toBeLessThan(5);
   }

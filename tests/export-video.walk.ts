@@ -6,11 +6,11 @@ import { Driver, media } from "./driver";
 let app: Driver;
 const status = ".export-status";
 
-/** The film that was written last: its length, and the number in each of its pictures. */
+/** Returns the length of an exported film, and the counter value of each of its pictures. */
 const written = (name: string) =>
   app.eval(
     async ([file, read]) => {
-      // The page's policy allows this only until the first pause.
+      // The page's security policy allows `new Function` only before the first `await`.
       const numberOf = new Function(`return ${read}`)() as (picture: CanvasImageSource) => number;
       const folder = await navigator.storage.getDirectory();
       const film = await (await folder.getFileHandle(file)).getFile();
@@ -23,7 +23,7 @@ const written = (name: string) =>
       const numbers: number[] = [];
       for (let i = 0; ; i++) {
         const picture = (await source.frameAt(i / 30))!;
-        // Past the end the last one stays.
+        // Past the end, the source returns the last picture again.
         if (picture.timestamp < ((i - 0.5) / 30) * 1e6) break;
         numbers.push(numberOf(picture));
       }
@@ -33,7 +33,7 @@ const written = (name: string) =>
     [name, numberIn.toString()],
   );
 
-/** Opens the dialog, starts the export and waits for a text in its status line. */
+/** Exports with the dialog and waits for a text in its status line. */
 async function exportUntil(text: string): Promise<void> {
   await app.keys("Control+M");
   await app.click("text=Bắt đầu xuất");

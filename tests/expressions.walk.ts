@@ -9,7 +9,7 @@ beforeAll(async () => {
 afterAll(() => driver.close());
 beforeEach(() => driver.load());
 
-/** Alt+click on the stopwatch of a property in the Properties panel. */
+/** Opens the expression of a property by an Alt+click on its stopwatch in the Properties panel. */
 async function open(label: string): Promise<void> {
   await driver.page.keyboard.down("Alt");
   await driver.click(`.props .anim-row:has-text("${label}") .icon-btn`);
@@ -18,7 +18,10 @@ async function open(label: string): Promise<void> {
 }
 
 const addLayer = () => driver.eval(() => void window.App.runCommand("layer.new.solid"));
-/** Counted by the page, which takes over what was typed after a pause: a busy one comes late to both. */
+/**
+ * Waits until the program has applied the typed text, which it does after a short pause. The timer runs in the page,
+ * so a busy page delays both equally.
+ */
 const rest = () => driver.eval(() => new Promise<void>((done) => setTimeout(done, 450)));
 const write = async (text: string) => {
   await driver.keys("Control+A");
@@ -53,7 +56,7 @@ test("an expression is typed under its property, tells what is wrong and is one 
   expect([first, other]).not.toContainEqual(place);
   expect(again).toEqual(first);
 
-  // Keys of shortcuts are only letters here.
+  // Inside the text field, the keys of shortcuts type letters.
   await write("value");
   await driver.keys("Tab");
   await driver.type("v b");

@@ -6,7 +6,7 @@ const SKIN = 0xeebb99;
 const SHIRT = 0x6688cc;
 const TROUSERS = 0x335577;
 
-/** Simple parts with the names that people give them, the lowest first. */
+/** Simple body parts with the names that people usually give them, the lowest layer first. */
 const PARTS: readonly Box[] = [
   ["Tay trên phải", 110, 300, 50, 150, SKIN],
   ["Tay dưới phải", 110, 440, 46, 140, SKIN],
@@ -33,7 +33,7 @@ function filled(width: number, height: number, colour: number) {
   return { width, height, data };
 }
 
-/** A layered document as an image editor saves it. */
+/** Returns a layered document as image editors save it. */
 export function figure(parts: readonly Box[] = PARTS): Uint8Array {
   const children = parts.map(([name, left, top, width, height, colour]) => ({
     name,
@@ -46,7 +46,7 @@ export function figure(parts: readonly Box[] = PARTS): Uint8Array {
 
 const LIPS = 0xcc3344;
 
-/** Five mouths with the names of what they say. */
+/** Returns a document with five mouth shapes, named after their sounds. */
 export const mouths = (): Uint8Array =>
   figure([
     ["Nghỉ", 200, 230, 80, 8, LIPS],

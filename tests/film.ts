@@ -1,7 +1,7 @@
 import type { Driver } from "./driver";
 
-/** A small copy of what the viewer shows, or of a picture or film on the page. */
-export const look = (app: Driver, element?: string): Promise<number[]> =>
+/** Returns the pixels of a small copy of the viewer's picture, or of an image or video element on the page. */
+export const smallPicture = (app: Driver, element?: string): Promise<number[]> =>
   app.eval(async (selector) => {
     const { App } = window;
     await App.FrameStep.settle();
@@ -13,14 +13,14 @@ export const look = (app: Driver, element?: string): Promise<number[]> =>
     return [...ctx.getImageData(0, 0, 160, 90).data];
   }, element);
 
-/** The mean difference of two pictures, of 255. */
+/** Returns the mean difference of two pictures, from 0 to 255. */
 export const difference = (a: number[], b: number[]): number =>
   a.reduce((sum, value, i) => sum + Math.abs(value - b[i]!), 0) / a.length;
 
-/** Pictures that differ less are the same to the eye. */
-export const SAME = 1.5;
+/** Pictures whose mean difference is smaller look equal. The tolerance covers losses of video encoding. */
+export const MAX_INVISIBLE_DIFFERENCE = 1.5;
 
-/** Puts the film that the open export dialog has written on the page. */
+/** Adds a video element with the film that the open export dialog has written. */
 async function showFilm(app: Driver): Promise<void> {
   const name = /"(.+?)"/.exec(await app.text(".export-status"))![1]!;
   await app.eval(async (file) => {
@@ -33,7 +33,10 @@ async function showFilm(app: Driver): Promise<void> {
   }, name);
 }
 
-/** How far the film just written is from the viewer, at as many moments spread over its length. */
+/**
+ * Compares the film that was just exported with the viewer, at `moments` times spread over its length. Returns the
+ * mean difference at each time.
+ */
 export async function filmDifferences(app: Driver, moments: number): Promise<number[]> {
   await showFilm(app);
   const { fps, duration } = await app.eval(() => window.App.project.comp);
@@ -50,7 +53,7 @@ export async function filmDifferences(app: Driver, moments: number): Promise<num
       },
       [frame / fps, (frame + 0.5) / fps],
     );
-    found.push(difference(await look(app), await look(app, "#film")));
+    found.push(difference(await smallPicture(app), await smallPicture(app, "#film")));
   }
   await app.eval(() => document.querySelector("#film")!.remove());
   return found;

@@ -7,12 +7,13 @@ import { media } from "./driver";
 import { HostDriver, startScreen, until } from "./host-driver";
 
 /**
- * Fills a small disk under the desktop window; every project has to survive. Needs the right to mount, and time: the
- * browser looks for things to delete five minutes after its start.
- *   KIVREL_FULL_DISK=10 npm test -- tests/full-disk.walk.ts
+ * Fills a small disk on which the desktop program stores its data. Every project has to survive. The test must be
+ * allowed to mount a disk, and takes long: the browser looks for data to delete five minutes after its start.
+ *
+ * KIVREL_FULL_DISK=10 npm test -- tests/full-disk.walk.ts
  */
 const minutes = Number(process.env.KIVREL_FULL_DISK ?? 0);
-const LONG = (minutes + 3) * 60_000;
+const TIMEOUT_MS = (minutes + 3) * 60_000;
 
 const MAKE_PROJECTS = `for (const name of ["Phim", "Hình"]) {
     await App.Projects.create();
@@ -26,7 +27,7 @@ const MAKE_PROJECTS = `for (const name of ["Phim", "Hình"]) {
     if (!(await App.Projects.save(true))) throw new Error("not stored");
   }`;
 
-/** Opens every project and tells what is in it. */
+/** Opens every project and returns its contents. */
 const READ_PROJECTS = `const found = [];
   for (const { id, name } of await App.Projects.list()) {
     await App.Projects.open(id);
@@ -46,12 +47,12 @@ describe.runIf(minutes > 0)("a full disk", () => {
   let disk: string;
   let before: string[];
 
-  /** Leaves no byte on the disk. */
+  /** Writes to the disk until not a single byte is free. */
   const fill = () => {
     try {
       for (;;) appendFileSync(join(disk, "ballast"), Buffer.alloc(4096));
     } catch {
-      // Nothing more fits.
+      // The disk is full.
     }
   };
   const free = () => rmSync(join(disk, "ballast"));
@@ -72,7 +73,8 @@ describe.runIf(minutes > 0)("a full disk", () => {
     disk = join(app.home, "disk");
     mkdirSync(disk);
     execFileSync("mount", ["-t", "tmpfs", "-o", "size=150m", "tmpfs", disk]);
-    // Not the host's settings: through them the page answers this test.
+    // Only these two folders lie on the small disk. The host's settings don't, because the page passes its answers to
+    // the test through them.
     mkdirSync(app.data, { recursive: true });
     for (const name of ["library", "browser"]) {
       mkdirSync(join(disk, name));
@@ -106,7 +108,7 @@ describe.runIf(minutes > 0)("a full disk", () => {
       expect(after.filter((text) => text.includes("khi đầy")).length).toBe(1);
       before = after;
     },
-    LONG,
+    TIMEOUT_MS,
   );
 
   it(
@@ -121,6 +123,6 @@ describe.runIf(minutes > 0)("a full disk", () => {
       await begin();
       expect(await app.run(READ_PROJECTS)).toEqual(before);
     },
-    LONG,
+    TIMEOUT_MS,
   );
 });

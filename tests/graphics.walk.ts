@@ -3,7 +3,7 @@ import { Driver } from "./driver";
 
 let app: Driver;
 
-/** A plain layer, and others that are graded, distorted and both. */
+/** Positions of four layers: unchanged, colour-corrected, distorted, and both. */
 const PLACES = [
   [60, 180],
   [180, 180],
@@ -13,7 +13,7 @@ const PLACES = [
 
 beforeAll(async () => {
   app = await Driver.open({ card: true, roundTrip: false });
-  // The browser itself tells of the loss.
+  // The browser logs the loss of its graphics process.
   app.expected = /context|GPU|GL/i;
   await app.eval(async () => {
     const { App } = window;
@@ -35,7 +35,7 @@ afterAll(() => app?.close());
 
 const shown = () => app.colours(...PLACES);
 
-/** The colours there in pictures of the film; they are rounded, as films keep them only roughly. */
+/** Returns the green values of the four layers in pictures of the exported film. */
 const filmed = () =>
   app.eval(async (places) => {
     const { blob } = await window.App.runExporter("video", { noAudio: true, quality: "high" });

@@ -1,11 +1,13 @@
 import type { Layer } from "../web/core/records";
 
-/** What runs in the page of `hanging.walk.ts`: scenes, and edits that promise to leave their pictures as they are. */
+/**
+ * Code that runs in the page of `hanging.walk.ts`. It builds scenes and checks edits that must not change the film.
+ */
 
 type Fields = Partial<Omit<Layer, "data">> & { data?: object };
 
 export interface Scenes {
-  /** Answers the times at which the edit has changed the film; none when it kept its promise. */
+  /** Returns the times at which the edit has changed the film. An empty list means that nothing changed. */
   changed(make: () => () => unknown): number[];
   add(type: string, fields?: Fields): Layer;
   key(layer: Layer, prop: string, values: readonly (readonly [t: number, value: number | number[]])[]): void;
@@ -13,7 +15,7 @@ export interface Scenes {
   follow(layer: Layer): Layer;
   /** Pre-composes layers of the open composition. */
   gather(...layers: Layer[]): Layer;
-  /** Takes the layers into a composition of their own by cutting and pasting them. */
+  /** Moves the layers to a composition of their own by cutting and pasting them. */
   carryOff(...layers: Layer[]): void;
 }
 
@@ -29,14 +31,14 @@ export function prepareScenes(): void {
   const [WIDTH, HEIGHT, SECONDS] = [320, 180, 4];
   const TIMES = [0, 0.8, 1.6, 2, 2.4, 3.2, 3.92];
   const BLOCK = 4;
-  /** Less is an edge that was drawn in another place between two pixels. */
-  const SEEN = 40;
-  const FEW = 5;
+  /** Smallest colour difference that counts. Smaller ones come from edges that lie at another fraction of a pixel. */
+  const MIN_COLOUR_DIFFERENCE = 40;
+  const MIN_CHANGED_VALUES = 5;
 
   const canvas = new OffscreenCanvas(WIDTH, HEIGHT);
   const ctx = canvas.getContext("2d", { willReadFrequently: true }) as never as CanvasRenderingContext2D;
 
-  /** The mean colours of small blocks. */
+  /** Returns the mean colours of small blocks of the frame. */
   const frame = (t: number): Float32Array => {
     const { comp, layers } = Project.getCompData(App.project.rootId)!;
     Renderer.renderComp(ctx, comp, layers, t);
@@ -83,8 +85,8 @@ export function prepareScenes(): void {
       edit();
       const after = film();
       return TIMES.filter((_, i) => {
-        const away = after[i]!.filter((value, k) => Math.abs(value - before[i]![k]!) > SEEN);
-        return away.length >= FEW;
+        const away = after[i]!.filter((value, k) => Math.abs(value - before[i]![k]!) > MIN_COLOUR_DIFFERENCE);
+        return away.length >= MIN_CHANGED_VALUES;
       });
     },
     add,

@@ -6,7 +6,7 @@ const driver = await Driver.open();
 afterAll(() => driver.close());
 await driver.eval(prepareScenes);
 
-/** Runs in the page: each makes a scene and answers an edit that leaves its film as it is. */
+/** Runs in the page. Each case builds a scene and returns an edit that must not change the film. */
 function differences(): Record<string, number[]> {
   const { App, scenes } = window;
   const { add, key, hangOnBone, follow, gather, carryOff, changed } = scenes;
@@ -53,7 +53,7 @@ function differences(): Record<string, number[]> {
     Parenting!.set(worn.id, head.id);
     return { head, worn };
   };
-  /** Its hands reach beyond the frame of its own composition. */
+  /** Adds a figure in a nested composition. Its hands reach beyond the frame of that composition. */
   const figure = (onBones: boolean) => {
     const parts = {
       Hông: [0, 22],
@@ -286,8 +286,8 @@ test("layers go on hanging where they hung, or look as if they did", async () =>
 });
 
 /**
- * Runs in the page: layers that hang on each other, on bones and on paths at random, and one edit for each seed. Answers
- * which edits have moved a layer by more than a pixel at any time.
+ * Runs in the page. For each seed, it attaches layers at random to each other, to bones and to paths, and makes one
+ * random edit. Returns the edits that moved a layer by more than a pixel at any time.
  */
 function moved([from, to]: readonly [number, number]): string[] {
   const { App, scenes } = window;
@@ -296,9 +296,9 @@ function moved([from, to]: readonly [number, number]): string[] {
   const { mulMat } = Renderer;
   const TIMES = [0, 0.52, 1.2, 1.96, 2.48, 3.4, 3.96];
   const NAMES = ["a", "b", "c", "d", "e"];
-  const MOST_AWAY = 1;
+  const MAX_DISTANCE_PX = 1;
 
-  /** Where the layers of these names are seen, in whatever composition they are. */
+  /** Returns the positions of the named layers in the main composition, also of layers in nested compositions. */
   const placesAt = (t: number): Map<string, number[]> => {
     const places = new Map<string, number[]>();
     const look = (compId: string, outer: readonly number[], time: number): void => {
@@ -366,7 +366,7 @@ function moved([from, to]: readonly [number, number]): string[] {
       anchor: () => App.edit("Neo", () => App.PanBehind.setAnchor(first, [below(50), 9], App.state.time)),
     };
     const edit = Object.keys(edits)[below(4)]!;
-    // Who hangs on what is taken away falls to its own values.
+    // Layers whose parent is cut out lose its movement, so only the cut layers are compared.
     const watched = new Set(edit === "carryOff" ? [first, ...chosen].map(({ name }) => name) : NAMES);
     const before = course();
     edits[edit]!();
@@ -378,13 +378,13 @@ function moved([from, to]: readonly [number, number]): string[] {
         return Math.max(...ends.map((value, k) => Math.abs(value - (now[k] ?? Infinity))));
       }),
     );
-    if (Math.max(...away) > MOST_AWAY)
+    if (Math.max(...away) > MAX_DISTANCE_PX)
       found.push(`${seed} ${edit} ${chosen.map(({ name }) => name)} (${done}): ${away.map(Math.round)}`);
   }
   return found;
 }
 
-// In parts, so that a busy computer has the time for each.
+// The seeds are split into several tests, because the time limit applies to each test.
 test.each([0, 50, 100, 150])(
   "random edits from number %i on move nothing that hangs on anything",
   async (from) => {

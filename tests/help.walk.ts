@@ -19,7 +19,7 @@ test("a star stands upright whatever the drag, reaches to all sides, and is one 
     window.App.state.fg = "#ff0000";
   });
   await app.keys("Alt+q");
-  // Above, left and below of the middle.
+  // Points above, to the left and below the centre.
   const places = [[960, 240] as const, [675, 447] as const, [1136, 783] as const];
   await drag([960, 540], [960, 840]);
   expect(await app.colours(...places)).toEqual(["#ff0000", "#ff0000", "#ff0000"]);

@@ -25,7 +25,7 @@ describe.runIf(process.platform === "linux")(
     });
 
     const filters = [{ name: "Dự án", extensions: ["kivrel"] }];
-    /** Opens a dialog, presses the keys, and gives its answer. */
+    /** Opens a dialog, presses the keys and returns the dialog's answer. */
     async function ask(member: string, options: object, ...keys: string[]): Promise<unknown> {
       await app.run(
         `globalThis.answer = null; svlNative.${member}(${JSON.stringify(options)}).then((a) => { answer = a })`,
@@ -39,7 +39,8 @@ describe.runIf(process.platform === "linux")(
     it("saves under a new name, asks before a file is replaced, and takes Escape for a no", async () => {
       const defaultPath = join(app.home, "Phim/mới.kivrel");
       expect(await ask("saveDialog", { defaultPath, filters }, "Return")).toEqual(saved("mới.kivrel"));
-      // Down past the folder to the first file; its name is taken, and asked about.
+      // Selects the first file, which lies below the folder. Its name is taken, so the dialog asks before it replaces
+      // the file.
       const first = ["Down", "Down", "Return"];
       expect(await ask("saveDialog", { defaultPath, filters }, ...first, "Return", "Escape")).toEqual({
         canceled: true,
@@ -79,7 +80,7 @@ describe.runIf(process.platform === "linux")(
         await until(() => app.run("return document.activeElement !== box"));
         await app.key(key);
         await until(() => app.run("return answer"));
-        app.x("type", "tu");
+        app.xdotool("type", "tu");
         await until(() => app.run("return box.value === 'tu'"), 5000);
       }
       await app.run("box.remove(); keys.length = 0");

@@ -19,7 +19,10 @@ const BUILT = join(dirname(fileURLToPath(import.meta.url)), "../dist/main");
 
 const EDITOR = join(BUILT, "../web");
 
-/** Runs the pieces of code that the test lays beside the page, and leaves each result in the host's settings. */
+/**
+ * Script that runs the test's code in the page. It reads the code from task.json and writes the result to the host's
+ * settings.
+ */
 const RUNNER = `<script type="module">
 const run = Object.getPrototypeOf(async () => {}).constructor;
 for (;;) {
@@ -33,35 +36,35 @@ for (;;) {
 }
 </script>`;
 
-/** The page in place of the editor. */
+/** Small page that is shown in place of the editor. */
 const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="notranslate"><title>Kivrel</title>
 <body style="background:#223;color:#fff"><h1>Trang thử</h1><script>document.title = "Phim"</script>${RUNNER}`;
 
-/** Stands in for the system's dialog program: notes its arguments and answers what the test has laid down. */
+/** Fake file dialog program. It records its arguments and prints the answer that the test has prepared. */
 const DIALOG = `#!/bin/sh
 for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
 cat "$HOME/dialog-answer" 2>/dev/null && exit
 # As long as a hand needs.
 sleep 0.4; exit 1
 `;
-/** The browser with further switches. */
+/** Returns a script that starts the browser with more switches. */
 const browserWith = (switches: string) => `#!/bin/sh
 exec "${findBrowser()}" ${switches} "$@"
 `;
-/** Whoever asks for a screen gets all of it. */
+/** Answers every request to share a screen with the whole screen. */
 const SHARING = `"--auto-select-desktop-capture-source=Entire screen"`;
-/** Canvases lie in the graphics process, as they do on machines with a graphics card. */
+/** Draws canvases in the browser's graphics process, as machines with a graphics card do. */
 const CARD = "--ignore-gpu-blocklist --enable-gpu-rasterization";
 const OPENER = `#!/bin/sh
 printf '%s\\n' "$@" >> "$HOME/opened-links"
 `;
 
-const PATIENCE = 100_000;
+const DEFAULT_TIMEOUT_MS = 100_000;
 
-/** Waits until the value is there. */
+/** Calls `read` until it returns a truthy value, and returns that value. */
 export async function until<T>(
   read: () => T | Promise<T>,
-  patience = PATIENCE,
+  patience = DEFAULT_TIMEOUT_MS,
 ): Promise<Exclude<T, false | null | undefined>> {
   for (const start = Date.now(); Date.now() - start < patience; await pause(40)) {
     const value = await read();
@@ -70,7 +73,7 @@ export async function until<T>(
   throw new Error(`Waited in vain for ${read}`);
 }
 
-/** A screen of its own with a small window manager. */
+/** Starts a virtual screen with a small window manager. */
 export async function startScreen(): Promise<{ display: string; close(): void }> {
   const args = ["-displayfd", "3", "-screen", "0", "1400x900x24", "-nolisten", "tcp"];
   const screen = spawn("Xvfb", args, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
@@ -79,7 +82,7 @@ export async function startScreen(): Promise<{ display: string; close(): void }>
   );
   const display = `:${number.trim()}`;
   let manager: ChildProcess | undefined;
-  // On a busy computer it may come before the screen can take it.
+  // On a busy computer the window manager may start before the screen is ready, and exit. It is started again then.
   const manage = () => {
     manager = spawn("openbox", { env: { ...process.env, DISPLAY: display }, stdio: "ignore" });
     manager.once("exit", () => manager && setTimeout(manage, 200));
@@ -96,7 +99,7 @@ export async function startScreen(): Promise<{ display: string; close(): void }>
   };
 }
 
-/** The built host as a user of its own runs it: own home folder, own screen, real keys. */
+/** The built desktop program, run as a separate user would: own home folder, own screen, real keys. */
 export class HostDriver {
   readonly home = mkdtempSync(join(tmpdir(), "kivrel-host-"));
   readonly data = join(this.home, ".config/Kivrel");
@@ -106,9 +109,8 @@ export class HostDriver {
   host!: ChildProcess;
 
   /**
-   * `editor`: with the editor itself and not a small page in its place. `zenity`: the system has a file dialog.
-   * `sharing`: the browser's own question which screen to share is answered. `card`: it draws on a graphics card, if
-   * only on an imitated one.
+   * `editor`: load the editor itself instead of a small test page. `zenity`: the system has a file dialog program.
+   * `sharing`: requests to share a screen are accepted. `card`: draw on an emulated graphics card.
    */
   constructor(display: string, { editor = false, zenity = true, sharing = false, card = false } = {}) {
     const bin = join(this.home, "bin");
@@ -123,11 +125,11 @@ export class HostDriver {
     else mkdirSync(join(this.program, "web"));
     writeFileSync(join(this.program, "package.json"), `{ "type": "module" }`);
     const page = join(this.program, "web/index.html");
-    // The editor allows no scripts but its own files.
+    // The editor's security policy allows only its own script files. The test's inline script needs more rights.
     const own =
       editor && readFileSync(page, "utf8").replace("script-src", "script-src 'unsafe-inline' 'unsafe-eval'");
     writeFileSync(page, own ? own + RUNNER : PAGE);
-    this.lay("");
+    this.postCode("");
     this.env = {
       ...process.env,
       HOME: this.home,
@@ -138,7 +140,7 @@ export class HostDriver {
     };
   }
 
-  /** Starts the program; the first start is the host, a later one hands over to it. */
+  /** Starts the program. The first process becomes the host; later ones hand their arguments to it and exit. */
   start(args: string[] = [], cwd = this.home): ChildProcess {
     const host = spawn(process.execPath, [join(this.program, "index.js"), ...args], {
       cwd,
@@ -149,9 +151,9 @@ export class HostDriver {
     return host;
   }
 
-  /** Runs code in the page and gives what it returns. A page that is being left may take the code with it. */
+  /** Runs code in the page and returns its result. If the page is left meanwhile, the code may never finish. */
   async run<T = unknown>(code: string, patience?: number): Promise<T> {
-    const id = this.lay(code);
+    const id = this.postCode(code);
     const result = await until(() => {
       const found = this.settings().result as { id: string; value?: T; error?: string } | undefined;
       return found?.id === id && found;
@@ -160,8 +162,8 @@ export class HostDriver {
     return result.value as T;
   }
 
-  /** Code that takes the page away or waits for the test leaves no result. */
-  lay(code: string): string {
+  /** Runs code in the page without waiting for a result, for code that closes the page or runs on. */
+  postCode(code: string): string {
     const id = `${++this.tasks}`;
     const file = join(this.program, "web/task.json");
     writeFileSync(`${file}.new`, JSON.stringify({ id, code }));
@@ -174,7 +176,7 @@ export class HostDriver {
     return existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
   }
 
-  /** What the next dialog answers; null stands for the user's cancel. */
+  /** Sets the answer of the next file dialog. Null means that the user cancels. */
   answerDialog(path: string | null): void {
     const file = join(this.home, "dialog-answer");
     if (path === null) rmSync(file, { force: true });
@@ -186,8 +188,8 @@ export class HostDriver {
     return existsSync(file) ? readFileSync(file, "utf8") : "";
   }
 
-  /** Real keys, mouse and questions to the window manager. */
-  x(...args: string[]): string {
+  /** Runs xdotool: real keys, real mouse, and queries to the window manager. */
+  xdotool(...args: string[]): string {
     try {
       return execFileSync("xdotool", args, { env: this.env, encoding: "utf8", stdio: "pipe" }).trim();
     } catch {
@@ -196,16 +198,16 @@ export class HostDriver {
   }
 
   window(title: string): Promise<string> {
-    return until(() => this.x("search", "--onlyvisible", "--name", title).split("\n")[0]);
+    return until(() => this.xdotool("search", "--onlyvisible", "--name", title).split("\n")[0]);
   }
 
   async key(keys: string): Promise<void> {
-    await until(() => this.x("getactivewindow", "getwindowname").startsWith("Kivrel — "));
+    await until(() => this.xdotool("getactivewindow", "getwindowname").startsWith("Kivrel — "));
     await until(() => this.run("return document.hasFocus()"));
-    this.x("key", keys);
+    this.xdotool("key", keys);
   }
 
-  /** Browsers ask only about pages that the user has touched. The key takes its time to reach the page. */
+  /** Presses a key, because browsers ask before closing a page only after the user has interacted with it. */
   async touch(): Promise<void> {
     await this.key("a");
     await until(() => this.run("return navigator.userActivation.hasBeenActive"));
@@ -223,7 +225,7 @@ export class HostDriver {
     rmSync(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 
-  /** The host and its browser's processes, or those whose command line holds the text. */
+  /** Returns the process ids of the host and its browser, or only of those whose command line contains the text. */
   processes(text = ""): number[] {
     const all = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
     const own = all.filter(

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { media } from "./driver";
 import { HostDriver, startScreen, until } from "./host-driver";
 
-/** The middle of the viewer's picture. */
+/** Code that returns the colour in the middle of the viewer. */
 const PIXEL = `const { canvas } = App.Engine;
   const { data } = canvas.getContext("2d").getImageData(canvas.width / 2, canvas.height / 2, 1, 1);
   return [...data].join()`;
@@ -25,18 +25,21 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     screen?.close();
   });
 
-  /** A change that nothing has stored yet. */
+  /** Makes a change that isn't stored yet. */
   const edit = (name: string) =>
     app.run(`if (App.Projects.homeOpen()) await App.Projects.create();
       const [layer] = App.project.layers.length ? App.project.layers : [App.Project.addLayer("text", {})];
       App.edit("Tên", () => { layer.name = ${JSON.stringify(name)} }); void 0`);
 
-  /** Waits until it holds in the new page. One that loads once more, as after a loss, takes the question along. */
-  const holds = (what: string) =>
+  /**
+   * Waits until the condition is true in the reloaded page. Errors are ignored, because the page may reload once more
+   * and lose the running code.
+   */
+  const untilTrue = (what: string) =>
     until(() => app.run(`return App.ready && ${what}`, 3000).catch(() => false));
 
   const reopened = async () => {
-    await holds("App.Projects.homeOpen()");
+    await untilTrue("App.Projects.homeOpen()");
     await app.run("const [{ id }] = await App.Projects.list(); await App.Projects.open(id)");
     return app.run("return App.project.layers[0].name");
   };
@@ -56,7 +59,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
   it("keeps the last change when all processes end at once", async () => {
     await edit("không ai kịp lưu");
     await until(() => app.run("return !App.state.dirty"));
-    // The browser itself would write it to the disk only half a minute later.
+    // The browser alone would write the setting to disk only half a minute later.
     await app.run(`App.UI.Workspace.save("Của tôi"); void 0`);
     const kept = `
       const found = await svlNative.values.files("svl_workspaces_v1", ["text"]).catch(() => ({}));
@@ -84,7 +87,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await app.ended();
     await until(() => app.browserGone());
     app.start();
-    await holds("true");
+    await untilTrue("true");
     expect(await listed()).toEqual(["clmot,một,true,1", "cl-lạ/..,hai,false,hai"]);
     await app.run(`for (const { id } of App.CharLib.list()) await App.CharLib.remove(id); void 0`);
     expect([await listed(), readdirSync(join(app.data, "characters"))]).toEqual([[], []]);
@@ -97,8 +100,8 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     expect(await app.run("return App.ProjectFile.save(true)")).toBe(true);
     expect(existsSync(path)).toBe(true);
     for (const pid of app.processes("network.mojom.NetworkService")) process.kill(pid, "SIGKILL");
-    app.lay("globalThis.old = 1; await svlNative.reload()");
-    await holds("!globalThis.old");
+    app.postCode("globalThis.old = 1; await svlNative.reload()");
+    await untilTrue("!globalThis.old");
   });
 
   it("loses no picture when the browser's graphics process restarts", async () => {
@@ -126,11 +129,11 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     await edit("trước khi hỏng");
     await until(() => app.run("return App.Projects.save()"));
     for (const pid of app.processes("--type=renderer")) process.kill(pid, "SIGKILL");
-    await holds("!App.Projects.homeOpen() && App.project.layers[0]?.name");
+    await untilTrue("!App.Projects.homeOpen() && App.project.layers[0]?.name");
     expect(await app.run("return App.project.layers[0].name")).toBe("trước khi hỏng");
   });
 
-  /** Closes the window, throws away what the browser keeps of the page, and opens it again. */
+  /** Closes the window, deletes the data that the browser has stored for the page, and opens the window again. */
   const loseBrowserStorage = async () => {
     app.host.kill("SIGTERM");
     await app.ended();
@@ -138,7 +141,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     for (const name of ["IndexedDB", "Local Storage", "File System"])
       rmSync(join(app.data, "browser/Default", name), { recursive: true, force: true });
     app.start();
-    await holds("App.Projects.homeOpen()");
+    await untilTrue("App.Projects.homeOpen()");
   };
 
   it("keeps projects with drawings and media when the browser loses all its storage", async () => {
@@ -162,7 +165,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     const pixel = `const { rt } = App.project.layers.find(({ type }) => type === "drawing");
       return [...rt.canvas.getContext("2d").getImageData(9, 9, 1, 1).data].join()`;
     expect(await app.run(pixel)).toBe("255,136,0,255");
-    // Saved and opened once more, it reads from the same files.
+    // After a save and another loss, the project must still find its media files.
     await edit("sau khi mất");
     expect(await app.run("return App.Projects.save()")).toBe(true);
     await loseBrowserStorage();

@@ -23,7 +23,7 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     screen?.close();
   });
 
-  /** Lets the user choose a path in the Save dialog. */
+  /** Opens the Save dialog and answers with a path. */
   async function choose(path: string, options: object = {}): Promise<unknown> {
     app.answerDialog(path);
     return app.run(`return svlNative.saveDialog(${JSON.stringify(options)})`);
@@ -49,11 +49,11 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
   it("fills the screen with the editor alone, and gets no smaller than it can be used", async () => {
     const size = () => app.run<number[]>("return [outerWidth, outerHeight]");
     await until(async () => (await size())[0] === 1400);
-    // Nothing of the browser stands above the page.
+    // The window has no browser toolbar above the page.
     expect(await app.run("return outerHeight - innerHeight")).toBe(0);
-    app.x("mousemove", "700", "8", "click", "--repeat", "2", "--delay", "60", "1");
+    app.xdotool("mousemove", "700", "8", "click", "--repeat", "2", "--delay", "60", "1");
     await until(async () => (await size())[0]! < 1400);
-    app.x("windowsize", await app.window("^Kivrel — Phim$"), "500", "300");
+    app.xdotool("windowsize", await app.window("^Kivrel — Phim$"), "500", "300");
     await until(async () => `${await size()}` === "900,600");
   });
 
@@ -92,12 +92,12 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     await app.run(`globalThis.box = document.body.appendChild(document.createElement("input")); box.focus()`);
     app.answerDialog(null);
     const answer = app.run(`return svlNative.saveDialog({ defaultPath: "x" })`);
-    // The dialog stays for a moment, and gives the focus back before the host knows that it has closed.
+    // The dialog stays open for a moment and returns the focus before the host notices that it has closed.
     await until(() => app.read("dialog-arguments").includes("/x\n"));
-    app.x("windowminimize", "--sync", window);
-    app.x("windowactivate", "--sync", window);
+    app.xdotool("windowminimize", "--sync", window);
+    app.xdotool("windowactivate", "--sync", window);
     await answer;
-    app.x("type", "tu");
+    app.xdotool("type", "tu");
     await until(() => app.run("return box.value === 'tu'"), 5000);
     await app.run("box.remove()");
   });
@@ -256,16 +256,16 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     const before = readFileSync(path, "utf8");
     const chunk = `svlNative.writeFile(${JSON.stringify(path)}, new Blob([new Uint8Array(${8 * MIB})])`;
     app.start();
-    // Chosen in an earlier run: no dialog is needed.
+    // The path was chosen in an earlier run, so the host writes to it without a dialog.
     await app.run(`return ${chunk}, { last: false })`);
-    app.lay(`for (;;) await ${chunk}, { append: true, last: false })`);
+    app.postCode(`for (;;) await ${chunk}, { append: true, last: false })`);
     const parts = () => readdirSync(app.home).filter((name) => name.endsWith(".part"));
     expect(parts()).toHaveLength(1);
     app.host.kill("SIGKILL");
     await until(() => app.browserGone());
     expect(readFileSync(path, "utf8")).toBe(before);
 
-    app.lay("");
+    app.postCode("");
     app.start();
     await app.run(`return svlNative.writeFile(${JSON.stringify(path)}, new Blob(["mới"]), { last: true })`);
     expect(readFileSync(path, "utf8")).toBe("mới");

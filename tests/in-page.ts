@@ -1,4 +1,7 @@
-/** Functions that run inside the page, before the program or beside it: keep each one self-contained. */
+/**
+ * Functions that run inside the page, before or beside the program. They are sent as text, so none may use anything
+ * outside its own body.
+ */
 
 interface Press {
   x: number;
@@ -6,7 +9,10 @@ interface Press {
   time: number;
 }
 
-/** Remembers the latest press: the program takes another one soon after it, on the same place, for a double press. */
+/**
+ * Remembers the latest press. The program takes a second press soon after, at about the same position, for a double
+ * press.
+ */
 export function notePresses(): void {
   const page = window as { latestPress?: Press };
   const note = ({ button, clientX: x, clientY: y, timeStamp: time }: PointerEvent) => {
@@ -15,9 +21,9 @@ export function notePresses(): void {
   window.addEventListener("pointerdown", note, true);
 }
 
-/** Waits until a press on that place can no longer be the second half of a double press. */
+/** Waits until a press at this position can no longer be the second half of a double press. */
 export async function untilSingle({ x, y }: { x: number; y: number }): Promise<void> {
-  // A little more than the program allows between the two.
+  // Slightly more than the program's own limits for a double press.
   const [LONGEST_MS, FARTHEST_PX] = [510, 30];
   const { latestPress: latest } = window as { latestPress?: Press };
   if (!latest || Math.hypot(x - latest.x, y - latest.y) > FARTHEST_PX) return;
@@ -25,7 +31,7 @@ export async function untilSingle({ x, y }: { x: number; y: number }): Promise<v
   if (left > 0) await new Promise((done) => setTimeout(done, left));
 }
 
-/** Keeps what the program says: its messages go after moments, before a busy machine comes to read them. */
+/** Records the program's messages, because they may disappear before a busy test reads them. */
 export function noteMessages(): void {
   const said: string[] = [];
   Object.assign(window, { said });
@@ -42,14 +48,14 @@ export function noteMessages(): void {
   document.addEventListener("DOMContentLoaded", () => list.observe(document.body, { childList: true }));
 }
 
-/** Whether the program has said this since it was asked last. */
+/** Returns whether the program has shown this text since the last call. Removes the message and all earlier ones. */
 export function hasSaid(text: string | RegExp): boolean {
   const { said = [] } = window as { said?: string[] };
   const at = said.findLastIndex((one) => (typeof text === "string" ? one.includes(text) : text.test(one)));
   return said.splice(0, at + 1).length > 0;
 }
 
-/** The program leaves an imitated card alone where it knows its name. */
+/** Hides the name of the emulated graphics card. The program doesn't use a card that it recognises as emulated. */
 export function nameCard(): void {
   const { prototype } = WebGLRenderingContext;
   const { getParameter } = prototype;
@@ -60,8 +66,8 @@ export function nameCard(): void {
 }
 
 /**
- * The browser's own dialogs cannot be driven: the pickers answer with files of the page's private folder. Like
- * the real ones they open only inside a click or key press. What they were asked is kept in `pickerCalls`.
+ * Replaces the browser's file pickers, which tests can't control. The replacements return files of the page's private
+ * folder and record their options in `pickerCalls`. Like the real ones, they only open during a click or key press.
  */
 export function usePrivateFolderForPickers(): void {
   const folder = () => navigator.storage.getDirectory();
@@ -71,7 +77,7 @@ export function usePrivateFolderForPickers(): void {
       throw new DOMException("Must be handling a user gesture to show a file picker.", "SecurityError");
     (page.pickerCalls ??= []).push({ ...options });
   };
-  // The program shows no pickers to machines.
+  // The program opens no pickers in automated browsers, so the page must not look automated.
   Object.defineProperty(Navigator.prototype, "webdriver", { get: () => false });
   Object.assign(window, {
     showSaveFilePicker: async (options?: { suggestedName?: string }) => {

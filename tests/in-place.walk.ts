@@ -6,7 +6,7 @@ let app: Driver;
 const row = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}"))`;
 const bar = (name: string) => `.tl-bar:has-text("${name}")`;
 
-/** Where the user works, and what is selected. */
+/** Returns the names of the displayed composition, the edited one and the selected layers. */
 const place = () =>
   app.eval(() => {
     const { App } = window;
@@ -14,7 +14,7 @@ const place = () =>
     return [App.Inplace.dispComp().name, App.project.comp.name, ...names];
   });
 
-/** The middle of a layer of the edited composition, as the mouse sees it. */
+/** Returns the mouse position of a layer's centre. The layer belongs to the edited composition. */
 async function middle(name: string): Promise<{ x: number; y: number }> {
   const stage = (await app.page.locator(".viewer-stage").boundingBox())!;
   const point = await app.eval((wanted) => {
@@ -26,7 +26,7 @@ async function middle(name: string): Promise<{ x: number; y: number }> {
   return { x: stage.x + point.x, y: stage.y + point.y };
 }
 
-/** Four compositions inside each other, each turned and smaller than the one around it, and later by half a second. */
+/** Opens five nested compositions. Each is rotated, scaled down and starts half a second later than its parent. */
 beforeAll(async () => {
   app = await Driver.open();
   await app.eval(() => {
@@ -41,7 +41,8 @@ beforeAll(async () => {
       Project.withComp(compId, () => fill(level + 1));
     };
     App.edit("Dựng", () => fill(0));
-    // The timelines have followed into each composition in which another was made.
+    // While the compositions were built, the timeline followed into each of them. This event brings it back to the
+    // open one.
     App.emit("comp:changed");
     App.setSelection([]);
     App.Engine.seek(4);

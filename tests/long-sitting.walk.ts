@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Driver, media } from "./driver";
 
-/** People leave the editor open for days: whatever each piece of work leaves behind would add up. */
+/** People leave the editor open for days, so a leak in any action would add up. */
 const SITTINGS = 3;
 const ROUNDS = 35;
 
 let app: Driver;
-/** The browser's players that are open now. */
+/** Ids of the browser's media players that are open now. */
 const players = new Set<string>();
 
-/** Keeps the addresses of all objects that the page makes one for. */
+/** Records all object URLs that the page creates. */
 function noteAddresses(): void {
   const { createObjectURL } = URL;
   const made: string[] = [];
@@ -22,7 +22,7 @@ function noteAddresses(): void {
 
 beforeAll(async () => {
   app = await Driver.open({ roundTrip: false });
-  // Addresses that were given back can't be asked for.
+  // Requests for a revoked object URL fail, and the browser logs them.
   app.expected = /ERR_FILE_NOT_FOUND/;
   await app.context.addInitScript(noteAddresses);
   await app.cdp.send("Performance.enable");
@@ -49,8 +49,8 @@ const addresses = () =>
     return made.length;
   });
 
-/** What the browser holds for the page. */
-async function held() {
+/** Returns how many objects the browser holds for the page. */
+async function browserObjects() {
   await app.cdp.send("HeapProfiler.collectGarbage");
   const { metrics } = await app.cdp.send("Performance.getMetrics");
   const count = (name: string) => metrics.find((metric) => metric.name === name)!.value;
@@ -62,7 +62,7 @@ async function held() {
   };
 }
 
-/** Cuts the clip, listens to the cut, deletes the second piece and changes the mind about it, again and again. */
+/** Splits the clip, plays it, deletes the second part and undoes everything, again and again. */
 const edit = (rounds: number) =>
   app.eval(async (rounds) => {
     const { App } = window;
@@ -86,7 +86,7 @@ const edit = (rounds: number) =>
     }
   }, rounds);
 
-async function sit(file: string, rounds: number): Promise<void> {
+async function makeFilm(file: string, rounds: number): Promise<void> {
   await app.drop(".tl-rows", media(file));
   await app.page.waitForFunction(() => window.App.project.layers.length === 1);
   await edit(rounds);
@@ -94,15 +94,16 @@ async function sit(file: string, rounds: number): Promise<void> {
   await app.click("text=Bắt đầu xuất");
   await app.page.getByText("Xong!").waitFor({ timeout: 60_000 });
   await app.click(".dlg-foot .btn:not(.primary)");
-  // Only the clip in the project has one. Closing the project would also end those that undo steps still hold.
+  // Only the clip in the project may have a player. This is checked before the project is closed, because closing
+  // also frees players that undo steps still hold.
   await expect.poll(() => players.size, { timeout: 60_000 }).toBe(1);
   await app.eval(() => window.App.Projects.create());
 }
 
 test("after a long sitting the browser holds no more than before", { timeout: 600_000 }, async () => {
-  await sit("song.mp3", 1);
-  await expect.poll(held, { timeout: 60_000 }).toMatchObject({ players: 0, addresses: 0 });
-  const before = await held();
-  for (let i = 0; i < SITTINGS; i++) await sit(i % 2 ? "counter-sound.mp4" : "song.mp3", ROUNDS);
-  await expect.poll(held, { timeout: 60_000 }).toEqual(before);
+  await makeFilm("song.mp3", 1);
+  await expect.poll(browserObjects, { timeout: 60_000 }).toMatchObject({ players: 0, addresses: 0 });
+  const before = await browserObjects();
+  for (let i = 0; i < SITTINGS; i++) await makeFilm(i % 2 ? "counter-sound.mp4" : "song.mp3", ROUNDS);
+  await expect.poll(browserObjects, { timeout: 60_000 }).toEqual(before);
 });

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { serve } from "../scripts/lib/serve.mjs";
 import { Driver, media } from "./driver";
 
-/** What a new user does in one sitting, with mouse and keys only. Each test goes on where the last one ended. */
+/** What a new user does in one session, with mouse and keys only. Each test continues where the last one ended. */
 let served: Awaited<ReturnType<typeof serve>>;
 let folder: string;
 let app: Driver;
@@ -32,7 +32,7 @@ const xOf = (time: number) => app.eval((t) => window.App.Timeline!.timeToClientX
 const selectedLayer = () => app.eval(() => ({ ...window.App.getSelectedLayer()!, rt: undefined }));
 const seek = async (time: number) => app.click({ x: await xOf(time), y: (await boxOf(".tl-scroll")).y + 10 });
 
-/** Clips from the top: name, row, start and end in frames. */
+/** Returns name, row, start and end of each clip from the top, in frames. */
 const clips = () =>
   app.eval(() =>
     window.App.project.layers.map(({ name, row, start, dur }) => {

@@ -4,15 +4,15 @@ import { fileURLToPath } from "node:url";
 import type { Driver } from "./driver";
 
 const PROGRAM = join(dirname(fileURLToPath(import.meta.url)), "../dist/web");
-const STEP = / (?:>|→|›) /;
+const STEP_SEPARATOR = / (?:>|→|›) /;
 
-/** An entry as it hangs in its menu; a flyout says nothing about what lies behind it. */
+/** A menu entry with the labels that lead to it. `isFlyout` marks entries that only open a submenu. */
 interface Entry {
   path: string[];
   isFlyout: boolean;
 }
 
-/** What the open menu offers, with all its flyouts. */
+/** Returns the entries of the open menu and all its submenus. */
 export async function openEntries({ page }: Driver, menu: string): Promise<Entry[]> {
   const popups = page.locator(".menu-popup");
   const labels = await popups.first().locator(".mi-label").allTextContents();
@@ -29,7 +29,7 @@ export async function openEntries({ page }: Driver, menu: string): Promise<Entry
   return entries;
 }
 
-/** The same of every menu of the menubar. */
+/** Returns the entries of all menus in the menu bar. */
 export async function offeredEntries(app: Driver): Promise<Entry[]> {
   const entries: Entry[] = [];
   for (const menu of await app.page.locator(".mb-item").all()) {
@@ -39,7 +39,7 @@ export async function offeredEntries(app: Driver): Promise<Entry[]> {
   return entries;
 }
 
-/** All that the built program can say, code and markup around it included. */
+/** Returns the whole text of the built program, including its code and markup. */
 export function programTexts(): string {
   const files = readdirSync(PROGRAM, { recursive: true, encoding: "utf8" });
   return files
@@ -48,10 +48,13 @@ export function programTexts(): string {
     .join("\n");
 }
 
-/** Without what explains an entry in its menu. */
+/** Removes the explanation from a menu label, for example the part in parentheses. */
 const nameOf = (label: string): string => label.split(/ \(|\.\.\.|:/)[0]!;
 
-/** The words lead to the entry, of which they may leave out the end, and may go on after it. */
+/**
+ * Returns whether the text names this menu entry. The text may leave out the end of the entry's label, and may
+ * continue after it.
+ */
 function leadsTo(words: string, { path: [, ...steps], isFlyout }: Entry): boolean {
   const whole = steps.join(" > ");
   if (whole.startsWith(words)) return true;
@@ -59,15 +62,18 @@ function leadsTo(words: string, { path: [, ...steps], isFlyout }: Entry): boolea
   return words.startsWith(named) && !(isFlyout && words.startsWith(`${named} > `));
 }
 
-/** The places in the text that name a way through a menu on which nothing lies. */
+/** Returns the menu paths in the text that lead to no entry. */
 export function wrongPaths(text: string, entries: readonly Entry[]): string[] {
   const menus = [...new Set(entries.map(({ path }) => path[0]!))];
-  // "Nhóm / Bố cục" is a flyout.
-  const ways = new RegExp(`(?<!/ )(?<!\\p{L})(${menus.join("|")})${STEP.source}([^\\n"\`.;,)”]+)`, "gu");
+  // Some submenu names contain a slash, such as "Nhóm / Bố cục". A menu name after a slash doesn't start a path.
+  const ways = new RegExp(
+    `(?<!/ )(?<!\\p{L})(${menus.join("|")})${STEP_SEPARATOR.source}([^\\n"\`.;,)”]+)`,
+    "gu",
+  );
   return [...text.matchAll(ways)].flatMap(([way, menu, rest]) => {
     const own = entries.filter(({ path }) => path[0] === menu);
     const leads = (words: string) => own.some((entry) => leadsTo(words, entry));
-    const words = rest!.split(STEP).join(" > ").split("${")[0]!.trim();
+    const words = rest!.split(STEP_SEPARATOR).join(" > ").split("${")[0]!.trim();
     return leads(words) || words.split(" / ").every(leads) ? [] : [way];
   });
 }

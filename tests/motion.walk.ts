@@ -30,7 +30,7 @@ beforeEach(async () => {
 
 const row = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}")) .tl-name`;
 
-/** Holds the mouse down on a point of the composition and moves it to the right, for so long. */
+/** Presses the mouse on a point of the composition and moves it to the right for `ms` milliseconds. */
 async function hold(x: number, y: number, ms: number): Promise<void> {
   const from = await app.at(x, y);
   await app.page.mouse.move(from.x, from.y);
@@ -41,7 +41,10 @@ async function hold(x: number, y: number, ms: number): Promise<void> {
   }
 }
 
-/** What takes leave alone, and how many keys there are. */
+/**
+ * Returns whether the player and the layers are back in their normal state after a recording, and which layers have
+ * position keyframes.
+ */
 const state = () =>
   app.eval(() => {
     const { App } = window;

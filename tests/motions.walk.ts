@@ -13,7 +13,7 @@ const answer = async (text: string) => {
   await d.keys("Enter");
 };
 
-/** When and how far the parts of this name turn, in every character. */
+/** Returns the times and angles of the rotation keyframes of all parts with this name, in every character. */
 const turns = (name: string) =>
   d.eval((wanted) => {
     const parts = window.App.Project.allLayers().filter((layer) => layer.name === wanted);
@@ -51,7 +51,7 @@ test("a template at half strength waves the chosen arm; its bar moves, and a cop
   const bar = (await d.page.locator(".mblk").boundingBox())!;
   await d.drag({ x: bar.x + 50, y: bar.y + 8 }, { dx: bar.width / 1.5, dy: 0 });
   expect([await motions(), (await d.steps()).at(-1)]).toEqual([[["hong", "Vẫy tay", 1]], "Dời động tác"]);
-  // The bar's own settings have come into sight.
+  // Dragging the motion has selected it, so the panel shows its settings.
   await d.click(".motion-name");
   await d.keys("Control+a", "Control+d");
   await d.eval(() => {

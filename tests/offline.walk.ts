@@ -24,7 +24,7 @@ const stop = async () => {
   await new Promise((done) => server.close(done));
 };
 
-/** Puts another version on the server. */
+/** Publishes another version on the test's server. */
 async function deploy(version: string): Promise<void> {
   const list = join(site, "offline-files.js");
   const text = await readFile(list, "utf8");
@@ -37,7 +37,7 @@ async function deploy(version: string): Promise<void> {
 const info = () => app.eval(() => window.App.PWA!.swInfo()) as Promise<CacheInfo | null>;
 const served = () => app.eval(() => document.documentElement.dataset.version);
 const controlled = () => app.page.waitForFunction(() => navigator.serviceWorker.controller !== null);
-/** The versions that the worker knows, without the builds. */
+/** Returns the versions that the service worker knows, without their build numbers. */
 async function versions() {
   const { current, previous, pinned, caches } = (await info())!;
   const short = (name: string | null) => name?.replace(/^svl-(.*)-\w+$/, "$1") ?? null;
@@ -85,7 +85,7 @@ test("after one visit the program starts without a network, and every file of it
   expect(files[1]).toBeGreaterThan(15);
   expect([files[2], failed.filter((url) => !url.endsWith("sw.js"))]).toEqual([true, []]);
   expect(await app.eval(async () => (await fetch("không-có.png")).status)).toBe(504);
-  // Whatever address is opened, it is the editor; a page in a frame is itself.
+  // Every address opens the editor, except for pages inside a frame.
   await app.page.goto(`${app.url}phim?x=2`);
   await app.page.waitForFunction(() => window.App?.ready);
   const framed = await app.eval(async () => {
@@ -99,7 +99,7 @@ test("after one visit the program starts without a network, and every file of it
     );
   });
   expect(framed).toBe(true);
-  // Never kept: the answers of a server's programs differ from one time to the next.
+  // Answers of server programs aren't cached, because they change.
   expect(await app.eval(() => fetch("/api/x").then(String, () => "no network"))).toBe("no network");
   await app.eval(() => window.App.PWA!.dialog());
   await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
@@ -115,7 +115,7 @@ test("a new version waits until the work is safe; the one before stays and can b
   await deploy("2");
   const part = "brushes/light/vet-sang.vqbrush";
   await rm(join(site, part));
-  // Whoever asks is answered when the new version has come, not while it is on its way.
+  // The answer appears only when the new version is downloaded completely.
   await app.eval(() => void window.App.runCommand("app.pwa"));
   await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
   const answer = app.page.locator(".toast", { hasText: /^(Có bản mới|Đang dùng bản mới nhất)$/ });
@@ -129,7 +129,8 @@ test("a new version waits until the work is safe; the one before stays and can b
     { current: "2", previous: "1", pinned: null, caches: 2 },
   ]);
   await expect.poll(() => app.eval(() => window.App.project.layers[0]?.name)).toBe("Chữ");
-  // Another window may still be open in the old version, which loads some parts only when they are needed.
+  // Another window may still run the old version, which loads some files only when they are needed. They must stay
+  // available.
   expect(await app.eval(async (path) => (await fetch(path)).ok, part)).toBe(true);
   const backups = await app.eval(async () =>
     (await window.App.PWA!.listBackups()).map(({ reason, project }) => [reason, project !== null]),

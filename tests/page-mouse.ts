@@ -1,6 +1,9 @@
 import { cdp } from "vitest/browser";
 
-/** The real mouse for page tests: presses are trusted, so capture, hover and focus behave as for a user. */
+/**
+ * The real mouse for tests inside the page. Its events are trusted, so pointer capture, hover and focus work as for a
+ * user.
+ */
 type Point = { x: number; y: number };
 type Button = "left" | "middle";
 
@@ -8,7 +11,7 @@ interface Session {
   send(method: "Input.dispatchMouseEvent", params: object): Promise<unknown>;
 }
 
-/** The test page may be shown smaller than it is. */
+/** Sends a mouse event. The test runner may show the test page scaled down in a frame, so the point is converted. */
 function send(type: string, { x, y }: Point, more: object = {}): Promise<unknown> {
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
   const scale = frame.width / innerWidth;
@@ -32,7 +35,7 @@ export const mouse = {
     await mouse.up(at, button);
   },
 
-  /** Presses, moves there in two steps and calls `before` ahead of the release. */
+  /** Presses at `from` and moves to `to` in two steps. Calls `before` just before the release. */
   async drag(from: Point, to: Point, before?: () => unknown): Promise<void> {
     await mouse.move(from);
     await mouse.down(from);

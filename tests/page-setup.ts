@@ -1,8 +1,8 @@
 import { vi } from "vitest";
-/** Every page test starts with the kernel in place, as every module of the program does. */
+/** Loads the core of the program before every page test, because all modules expect it. */
 import "../web/core/util";
 import "../web/core/env";
 
-/** A busy computer may need long for what usually takes a moment. */
+/** Raises the default time limit of `waitFor`, because a busy computer may be slow. */
 const { waitFor } = vi;
 vi.waitFor = (check, options = 60_000) => waitFor(check, options);

@@ -13,7 +13,7 @@ const take = (colour: string) =>
     window.App.emit("color:changed", {});
   }, colour);
 
-/** Presses keys for as long as the drag takes. */
+/** Holds keys down while `work` runs. */
 async function holding(keys: string[], work: () => Promise<void>): Promise<void> {
   for (const key of keys) await app.page.keyboard.down(key);
   await work();

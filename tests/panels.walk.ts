@@ -14,7 +14,7 @@ const layers = () =>
     window.App.project.layers.map(({ name, pos, scale, rotation }) => ({ name, pos, scale, rotation })),
   );
 
-/** The layers of these names, in this order. */
+/** Returns the layers with these names, in this order. */
 async function named(...names: string[]) {
   const all = await layers();
   return names.map((name) => all.find((layer) => layer.name === name)!);
@@ -27,7 +27,7 @@ const select = (...names: string[]) =>
     App.setSelection(found);
   }, names);
 
-/** The number behind a label of the Properties panel. */
+/** Returns the selector of the number behind a label in the Properties panel. */
 const number = (label: string) => `.prop-row:has(.prop-label:text-is("${label}")) .scrub`;
 
 async function type(label: string, text: string): Promise<void> {

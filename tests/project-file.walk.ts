@@ -11,9 +11,9 @@ let folder: string;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "kivrel-"));
-  // Without a profile the browser stores no copies of files.
+  // The browser stores copies of files only if it has a profile folder.
   app = await Driver.open({ width: 1440, height: 900, profile: join(folder, "profile") });
-  // Saving writes over the file that the clips on show may still load from.
+  // Saving replaces the file that the current clips may still load from. The browser logs this as an error.
   app.expected = /ERR_UPLOAD_FILE_CHANGED/;
   await listen();
 });
@@ -23,7 +23,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Keeps the notices: they are gone from the screen before a busy machine has looked. */
+/** Records the program's messages, because they may disappear before a busy test reads them. */
 const listen = () =>
   app.eval(() => {
     const { toast } = window.App.UI;
@@ -40,7 +40,7 @@ async function reload(): Promise<void> {
   await listen();
 }
 
-/** Waits for the notice that begins so, and forgets it and those before. */
+/** Waits for a message that starts with this text. Forgets the message and all earlier ones. */
 async function told(start: string): Promise<void> {
   const heard = (text: string) => {
     const { notices } = window as unknown as { notices: string[] };
@@ -52,7 +52,7 @@ async function told(start: string): Promise<void> {
 
 const asked = () => app.eval(() => (window as { pickerCalls?: object[] }).pickerCalls?.length ?? 0);
 
-/** The files in the folder that the page's pickers answer from. */
+/** Returns the names of all files in the folder that the fake file pickers use. */
 const files = () =>
   app.eval(async () => {
     const names: string[] = [];
@@ -68,7 +68,7 @@ async function openFile(name: string): Promise<void> {
   await app.keys("Control+o");
 }
 
-/** The colour in the middle of the picture. */
+/** Returns the colour in the middle of the viewer. */
 const middle = () =>
   app.eval(() => {
     const { canvas, ctx } = window.App.Engine;
@@ -119,7 +119,7 @@ test("the opened file plays and has its drawing", async () => {
 });
 
 test("the opened file is renamed on disk: its media come from the library, and the dialog follows", async () => {
-  // The file goes away while clips may still load from it.
+  // Clips may still load from the file that is renamed here. The browser logs this as an error.
   app.expected = /ERR_(UPLOAD_FILE_CHANGED|FILE_NOT_FOUND)/;
   await app.eval(async () => {
     await window.App.Projects.save();

@@ -6,8 +6,8 @@ const driver = await Driver.open();
 afterAll(() => driver.close());
 
 /**
- * Runs in the page: one random change, of the kinds that a user makes with the timeline, the viewer and the
- * brush. Answers what it did.
+ * Runs in the page. Makes one random edit, as users do with the timeline, the viewer and the brush. Returns the
+ * edit's name.
  */
 function randomEdit(seed: number): string {
   const { App } = window;
@@ -18,7 +18,7 @@ function randomEdit(seed: number): string {
     return Math.floor(((n >>> 4) / 2 ** 28) * limit);
   };
   const some = <T>(list: readonly T[]): T => list[below(list.length)] as T;
-  /** On every third frame: loading closes gaps of a single one. */
+  /** Returns a random time on every third frame, because loading a project closes gaps of a single frame. */
   const frames = (limit: number) => below(limit / 3) / 10;
   const layer = some(project.layers);
   const other = some(project.layers);
@@ -44,7 +44,7 @@ function randomEdit(seed: number): string {
     App.emit("layer:pixels", { id: drawing.id });
     History.pushPixel(drawing.id, rect, before, crop());
   };
-  /** What moves and changes layers beside their own keyframes. */
+  /** Edits that change a layer by other means than its own keyframes. */
   const driven: Record<string, () => unknown> = {
     expression: () => {
       const text = some([
@@ -143,7 +143,7 @@ function randomEdit(seed: number): string {
   return change;
 }
 
-/** The saved document whatever composition is open: the open one is written first among the nested ones. */
+/** Parses a saved document and sorts its compositions. Their order in the file depends on which one is open. */
 function comparable(text: string): object {
   const document = JSON.parse(text);
   document.comps.sort((a: { comp: { id: string } }, b: { comp: { id: string } }) =>
@@ -159,11 +159,11 @@ for (const seed of [1, 2, 3]) {
   test(`whatever is edited can be undone, redone, saved and loaded (${seed})`, async () => {
     await driver.eval(() => {
       window.App.Project.newProject();
-      // Small bitmaps are quickly compared.
+      // Small bitmaps make the comparisons fast.
       window.App.Project.setComp({ width: 320, height: 180 });
     });
     const done: string[] = [];
-    /** The document around each step, by the step's number. */
+    /** The document before and after each undo step, by the step's number. */
     const around = new Map<number, { before: object; after: object }>();
     for (let i = 0; i < 40; i++) {
       const before = await state();

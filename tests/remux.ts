@@ -12,11 +12,11 @@ import {
 export interface Remux {
   format: OutputFormat;
   rotation?: 0 | 90 | 180 | 270;
-  /** The new time of each picture in seconds, by its number; null leaves it out. */
+  /** Returns the new time of a picture in seconds, or null to leave the picture out. */
   timeOf?(picture: number): number | null;
 }
 
-/** The pictures of a film in another container, as they are: no encoder takes part. */
+/** Copies the encoded pictures of a video to another container format, without encoding them again. */
 export async function remux(url: string, { format, rotation = 0, timeOf }: Remux): Promise<Blob> {
   const source = new BlobSource(await (await fetch(url)).blob());
   const track = (await new Input({ source, formats: ALL_FORMATS }).getPrimaryVideoTrack())!;

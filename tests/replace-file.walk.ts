@@ -14,7 +14,7 @@ const nativeWrite: SaveTargetApi["nativeWrite"] = writing.nativeWrite;
 let folder: string;
 let path: string;
 
-/** The page's side and the host's side of writing, without the window between them. */
+/** Connects the page's part of writing files directly to the host's part, without a window. */
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "kivrel-"));
   path = join(folder, "phim.kivrel");

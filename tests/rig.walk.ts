@@ -10,7 +10,7 @@ afterAll(() => user.close());
 const row = (name: string) => `.tl-row.layer:has(.tl-name:text-is("${name}"))`;
 const whip = (name: string) => `${row(name)} .tl-parent .whip`;
 
-/** The names of the parents, and where every layer stands in the composition. */
+/** Returns the name of each layer, followed by the name of its parent. */
 const links = () =>
   user.eval(() => {
     const { layers } = window.App.project;
@@ -23,7 +23,7 @@ const places = () =>
     ),
   );
 
-/** The screen point of a layer's anchor. */
+/** Returns the mouse position of a layer's anchor point. */
 const anchorOf = (name: string) =>
   user.eval((wanted) => {
     const { project, Renderer, Viewer } = window.App;

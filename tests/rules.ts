@@ -1,8 +1,8 @@
 import type { LayerRuntime } from "../web/core/records";
 
-/** Functions that run inside the page: keep each one self-contained. */
+/** Functions that run inside the page. They are sent as text, so none may use anything outside its own body. */
 
-/** What is wrong with the open document; empty when all its rules hold. */
+/** Returns the faults of the open document. The list is empty if the document is valid. */
 export async function documentFaults(): Promise<string[]> {
   const App = window.App;
   if (!App?.ready) return [];
@@ -12,7 +12,7 @@ export async function documentFaults(): Promise<string[]> {
     if (!id || seen.has(id)) faults.push(`${what} id "${id}" is missing or used twice`);
     seen.add(id);
   };
-  /** The file that is kept of a drawing shows other pixels than the drawing. */
+  /** Returns whether the encoded picture of a drawing differs from the drawing, so a save would lose changes. */
   const outdated = async ({ canvas, encoded, loading }: LayerRuntime) => {
     const file = loading || !canvas ? null : await encoded?.catch(() => null);
     if (!file || !canvas) return false;
@@ -22,7 +22,7 @@ export async function documentFaults(): Promise<string[]> {
     const [a, b] = [saved, canvas].map((one) => one.getContext("2d")!.getImageData(0, 0, width, height).data);
     return a!.some((value, i) => Math.abs(value - b![i]!) > 1);
   };
-  // One after each action: reading the pixels of all takes longer than most actions.
+  // Only one drawing is checked after each action. Reading the pixels of all drawings takes longer than most actions.
   const drawings = App.Project.allLayers().filter(({ rt }) => rt.canvas);
   const page = window as { drawingsChecked?: number };
   page.drawingsChecked = (page.drawingsChecked ?? 0) + 1;
@@ -59,8 +59,8 @@ export async function documentFaults(): Promise<string[]> {
 }
 
 /**
- * The document as it would be saved, without what differs between two saves of the same work. Loading puts
- * times back on the frame grid, which may change their last binary digits.
+ * Returns the document as it would be saved, without fields that differ between two saves of the same work. Numbers
+ * are rounded, because loading snaps times to frames and may change their last digits.
  */
 export function savedText(): string {
   const { savedAt: _, openPath: __, views: ___, ...document } = window.App.Project.toJSON();

@@ -4,14 +4,14 @@ import { Driver, media } from "./driver";
 let app: Driver;
 
 const layers = () => app.eval(() => window.App.project.layers.map(({ name, type }) => `${type} ${name}`));
-/** The selected part of the layer, as a share of its pixels; null without a selection. */
+/** Returns the selected share of the layer's pixels (0 to 1), or null without a selection. */
 const share = () =>
   app.eval(() => {
     const { mask } = window.App.PixelSel!.get() ?? {};
     return mask ? Math.round((mask.reduce((sum, v) => sum + v, 0) / 255 / mask.length) * 1000) / 1000 : null;
   });
 
-/** Red, green and blue of a colour such as "#ffff00". */
+/** Returns the red, green and blue values of a colour such as "#ffff00". */
 const channels = (hex: string) => [1, 3, 5].map((i) => Number.parseInt(hex.slice(i, i + 2), 16));
 
 const WHITE = "#ffffff";
@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** A photo of a red disc on white, as large as the composition. */
+/** Opens a photo of a red disc on white, as large as the composition. */
 beforeEach(async () => {
   await app.eval(async () => {
     const { App } = window;
@@ -145,7 +145,7 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
     })),
   );
   expect(still).toMatchObject({ type: "drawing", start: 0.5, end: expect.closeTo(film!.end, 6) });
-  // The still was decoded by other means than the film: their roundings differ.
+  // The still and the video are decoded in different ways, so their colours may differ by rounding.
   const [now] = await app.colours([width / 2, height / 2]);
   expect(channels(now!)).toEqual(channels(before!).map((value) => expect.closeTo(value, -1)));
 });

@@ -6,7 +6,7 @@ let app: Driver;
 const at = (x: number, y: number) => app.at(x, y);
 const seek = (t: number) => app.eval((time) => window.App.Engine.seek(time), t);
 
-/** Whether points of the composition show anything but its black background. */
+/** Returns for each point of the composition whether something is painted there. The background is black. */
 const filled = (...points: [number, number][]) =>
   app.eval((all) => {
     const { App } = window;
@@ -19,7 +19,7 @@ const filled = (...points: [number, number][]) =>
     return all.map(([x, y]) => Math.max(...ctx.getImageData(x, y, 1, 1).data.slice(0, 3)) > 40);
   }, points);
 
-/** Where a vertex of the path under editing stands for the mouse. */
+/** Returns the mouse position of a vertex of the edited path. */
 const vertex = async (i: number) => {
   const [x, y] = await app.eval((k) => {
     const { App } = window;

@@ -5,11 +5,11 @@ import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { serve } from "../scripts/lib/serve.mjs";
 import { Driver, media } from "./driver";
-import { difference, filmDifferences, look as lookAt, SAME } from "./film";
+import { difference, filmDifferences, smallPicture as lookAt, MAX_INVISIBLE_DIFFERENCE } from "./film";
 
 /**
- * An animated film made from nothing in one sitting, by mouse, keys and pen: what was tried feature by feature
- * has to hold together here. Each test goes on where the last one ended.
+ * Makes an animated film from nothing in one session, with mouse, keys and pen, to check that the features work
+ * together. Each test continues where the last one ended.
  */
 let served: Awaited<ReturnType<typeof serve>>;
 let folder: string;
@@ -71,7 +71,7 @@ async function seek(time: number): Promise<void> {
   await app.click({ x, y: y + 10 });
 }
 
-/** A drawing layer of its own with one stroke in the given colour. */
+/** Adds a drawing layer with one stroke in the given colour. */
 async function paint(name: string, hex: string, ...points: Pair[]): Promise<void> {
   await colour(hex);
   await app.keys("Alt+n", "b");
@@ -80,7 +80,7 @@ async function paint(name: string, hex: string, ...points: Pair[]): Promise<void
   await rename(name);
 }
 
-/** Selects the clip of the first row at a time. */
+/** Selects the clip that the first row shows at a time. */
 async function pressClip(time: number): Promise<void> {
   const x = await app.eval((t) => window.App.Timeline!.timeToClientX(t), time);
   const { y } = (await app.page.locator(".tl-bar").first().boundingBox())!;
@@ -107,7 +107,7 @@ const layers = () =>
     return layers.map(({ name, parent }) => (parent ? `${name} < ${nameOf(parent)}` : name));
   });
 
-/** Where the selected layer's anchor stands. */
+/** Returns the position of the selected layer's anchor point in the composition. */
 const anchor = () =>
   app.eval(() => {
     const { App } = window;
@@ -115,7 +115,7 @@ const anchor = () =>
     return [x, y] as const;
   });
 
-/** The viewer's picture, or that of an element, made small: single pixels may differ after coding. */
+/** Returns a small copy of the viewer's picture. Its pixels are averages, so video encoding hardly changes them. */
 const look = () => lookAt(app);
 
 const BLACK = "#000000";
@@ -374,7 +374,7 @@ test("everything is undone to the empty project and done again, each state as it
   }
   expect(await state()).toBe(states[0]);
   await seek(1);
-  expect(difference(await look(), picture)).toBeLessThan(SAME);
+  expect(difference(await look(), picture)).toBeLessThan(MAX_INVISIBLE_DIFFERENCE);
 });
 
 test("killed in the middle of a stroke, the program goes on with the saved film", async () => {
@@ -394,18 +394,18 @@ test("killed in the middle of a stroke, the program goes on with the saved film"
   app = await start();
   if (await app.eval(() => window.App.Projects.homeOpen())) await app.click(".pm-card:not(.pm-new)");
   await app.page.waitForFunction(() => window.App.project.layers.length > 4);
-  // The timeline still finds its scale.
+  // The timeline may still be computing its scale after the restart, so the seek is repeated until it works.
   const time = async () => {
     await seek(1);
     return app.eval(() => window.App.state.time);
   };
   await expect.poll(time).toBe(1);
-  expect(difference(await look(), picture)).toBeLessThan(SAME);
+  expect(difference(await look(), picture)).toBeLessThan(MAX_INVISIBLE_DIFFERENCE);
 });
 
 test("the exported film shows what the viewer shows", async () => {
   await app.keys("Control+m");
   await app.click("text=Bắt đầu xuất");
   await app.page.getByText("Xong!").waitFor({ timeout: 200_000 });
-  expect(Math.max(...(await filmDifferences(app, 20)))).toBeLessThan(SAME);
+  expect(Math.max(...(await filmDifferences(app, 20)))).toBeLessThan(MAX_INVISIBLE_DIFFERENCE);
 });

@@ -16,7 +16,7 @@ beforeEach(async () => {
 const button = (name: string) => `.skel-hud .btn:text-is("${name}")`;
 const seek = (t: number) => app.eval((time) => window.App.Engine.seek(time), t);
 
-/** Where a joint of the figure stands for the mouse. */
+/** Returns the mouse position of a joint of the figure. */
 const joint = async (name: string) => {
   const [x, y] = await app.eval((wanted) => {
     const { Skeleton } = window.App;
@@ -32,7 +32,7 @@ const bone = async (from: string, to: string) => {
   return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 };
 };
 
-/** Where each picture stands, and what shows of it: skeletons are no part of that. */
+/** Returns the transform matrix of each layer, except for skeletons. */
 const places = () =>
   app.eval(() => {
     const { App } = window;
@@ -132,7 +132,7 @@ test("a character is hung on a skeleton by its names, posed, keyed and drawn on"
   expect(same).toBe(true);
 });
 
-/** The two ends of the picture's pins, and whether it is bent. */
+/** Returns the position of each pin of a layer, and the pin's distance from its position at rest. */
 const pins = (name: string) =>
   app.eval((wanted) => {
     const { App } = window;

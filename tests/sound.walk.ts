@@ -8,7 +8,10 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** How many pixels of a clip's wave have a colour: as it is, and beyond full scale. */
+/**
+ * Counts the pixels of a clip's waveform: `heard` in the normal colour, `over` where the sound is louder than full
+ * scale.
+ */
 const wave = (selector = ".svl-vol-wave") =>
   app.eval((selector) => {
     const canvas = document.querySelector<HTMLCanvasElement>(selector)!;

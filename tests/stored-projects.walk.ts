@@ -11,7 +11,7 @@ let served: Awaited<ReturnType<typeof serve>>;
 let folder: string;
 let app: Driver;
 
-/** Starts the browser with the same user's profile as before. */
+/** Starts the browser with the same profile as before, as the same user would. */
 const start = () =>
   Driver.open({ profile: join(folder, "profile"), url: served.url, home: true, roundTrip: false });
 
@@ -56,7 +56,7 @@ test("a project is there at the next start, without the file that it was made fr
   await copyFile(media("clip.mp4"), source);
   await app.drop("[data-panel=viewer]", source);
   await stored();
-  // The picture of the project's card follows its first change a moment later.
+  // The thumbnail of the project's card is updated a moment after the first change.
   await expect.poll(() => app.eval(async () => (await window.App.Projects.list())[0]?.thumb)).toBeTruthy();
   await app.close();
   await rm(source);
@@ -73,7 +73,7 @@ test("a project is there at the next start, without the file that it was made fr
   );
 });
 
-/** Loads the page again, as somebody who stays once more when the browser tells that something isn't stored yet. */
+/** Reloads the page. If the browser warns that changes aren't stored yet, stays on the page and tries again. */
 async function reload(): Promise<void> {
   const stay = (question: Dialog) => question.dismiss();
   app.page.on("dialog", stay);
@@ -138,7 +138,7 @@ test("a project file and pictures dropped on the home screen make one new projec
 
 test("without the library, work that a crash interrupted is offered at the next start", async () => {
   await app.eval(() => {
-    // Too full for the library only.
+    // Only the project library fails to write. The recovery copy is in another database.
     const { transaction } = IDBDatabase.prototype;
     IDBDatabase.prototype.transaction = function (...args) {
       if (this.name === "svl-projects" && args[1] === "readwrite")

@@ -15,7 +15,7 @@ const row = (name: string) => app.page.locator(".tl-row", { hasText: name }).fir
 const keys = () =>
   app.eval(() => window.App.project.layers[0]!.keys["switch:index"]!.map(({ t, v }) => [t, v]));
 
-/** Where a point of the picture on show stands for the mouse, whatever composition is edited in it. */
+/** Returns the mouse position of a point of the displayed composition, even while a nested composition is edited. */
 async function onShow(x: number, y: number) {
   const inside = await app.eval(([a, b]) => window.App.Inplace.toChild(a!, b!), [x, y]);
   return app.at(inside.x, inside.y);

@@ -7,7 +7,7 @@ import { serve } from "../scripts/lib/serve.mjs";
 import { runInAfterEffects } from "../web/plugins/interchange/after-effects/script/test-kit";
 import { Driver, media } from "./driver";
 import { figure, mouths } from "./figure";
-import { filmDifferences, SAME } from "./film";
+import { filmDifferences, MAX_INVISIBLE_DIFFERENCE } from "./film";
 import { savedText } from "./rules";
 
 const NAME = "Nguyễn Thị Ánh Dương";
@@ -15,7 +15,7 @@ let served: Awaited<ReturnType<typeof serve>>;
 let folder: string;
 let app: Driver;
 
-/** Starts the browser with the same user's profile as before. */
+/** Starts the browser with the same profile as before, as the same user would. */
 const start = (home: boolean) =>
   Driver.open({
     width: 1366,
@@ -42,7 +42,9 @@ afterAll(async () => {
 const layers = () => app.eval(() => window.App.project.layers.length);
 const lastStep = async () => (await app.steps()).at(-1);
 const seek = (t: number) => app.eval((time) => window.App.Engine.seek(time), t);
-/** The name at the head of a layer's row; of several the highest. */
+/**
+ * Returns the selector of a layer's name in the timeline. If several layers have this name, the highest row is found.
+ */
 const row = (name: string) => `.tl-row.layer .tl-name:text-is("${name}")`;
 const walker = `${row(NAME)} >> nth=1`;
 
@@ -208,7 +210,7 @@ test("it leaves as a film, for After Effects, and as a layered picture that rigs
   await app.keys("Control+M");
   await app.click("text=Bắt đầu xuất");
   await app.page.locator(".export-status", { hasText: "Xong!" }).waitFor({ timeout: 90_000 });
-  expect(Math.max(...(await filmDifferences(app, 3)))).toBeLessThan(SAME);
+  expect(Math.max(...(await filmDifferences(app, 3)))).toBeLessThan(MAX_INVISIBLE_DIFFERENCE);
   await app.keys("Escape");
 
   const built = await app.eval(async () => {

@@ -3,7 +3,7 @@ import { Driver, media } from "./driver";
 
 let app: Driver;
 
-/** Clips from the top, by name; times in frames. */
+/** Returns the clips from the top, with their times in frames. */
 const clips = () =>
   app.eval(() => {
     const frames = (t: number) => Math.round(t * 30);
@@ -27,7 +27,7 @@ async function bar(name: string) {
   return box(`.tl-bar:has(> .tl-bar-label:text-is("${name}"))`);
 }
 
-/** Drags a clip by its body, by so many frames and pixels. */
+/** Drags a clip by a number of frames and `dy` pixels. `grip` is the part of the clip where the mouse is pressed. */
 async function drag(name: string, frames: number, dy = 0, grip: "body" | "head" | "tail" = "body") {
   const { x, y, width, height } = await bar(name);
   const from = { body: x + width / 2, head: x + 2, tail: x + width - 2 }[grip];
@@ -89,7 +89,7 @@ test("a clip joins a row of its kind where it fits; elsewhere a new row opens", 
   expect((await clips()).map((clip) => clip.split(" ")[0])).toEqual(["đất", "trời", "chữ", "biển"]);
   await app.keys("Control+z", "Control+z", "Control+z");
   expect(await clips()).toEqual(start);
-  // The empty part below the last line takes clips to a new row, right below it as well as at the panel's end.
+  // Dropping a clip anywhere in the empty area below the last row creates a new row.
   const { y } = await bar("trời");
   const last = await app.page.locator(".tl-row").last().boundingBox();
   for (const below of [6, 22]) {

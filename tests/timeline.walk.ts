@@ -7,7 +7,7 @@ const NAMES = ["Trời", "Biển", "Thuyền", "Người"];
 const row = (index: number, part = ".tl-name") => `.tl-row.layer:nth-child(${index}) ${part}`;
 const bar = (name: string) => `.tl-bar:has(> .tl-bar-label:text-is("${name}"))`;
 
-/** What is selected, by name. */
+/** Returns the names of the selected layers. */
 const selected = () => app.eval(() => window.App.getSelectedLayers().map((layer) => layer.name));
 const rowNames = () => app.page.locator(".tl-row.layer .tl-name").allInnerTexts();
 
@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** Four rows; on each a clip from 0 to 1 s and a second one with the same name and "2" from 1.5 to 2.5 s. */
+/** Opens four rows. Each has a clip from 0 to 1 s, and one from 1.5 to 2.5 s whose name ends with "2". */
 beforeEach(async () => {
   await app.eval((names) => {
     const { App } = window;
@@ -154,10 +154,11 @@ test("the timeline of a nested composition: its time follows, a press opens it, 
   await app.click(name);
   expect(await state()).toEqual({ comp: "Cảnh", t: 1 });
   expect((await scene.locator(".tl-name").first().boundingBox())!).toEqual(name);
-  // The press that opened the composition also selected the row, and that must show by itself.
+  // The click that opened the composition also selected the layer. The timeline must show the selection without
+  // another action.
   await scene.locator(".tl-row.sel").waitFor();
 
-  // A press on a button opens the composition, and still ends as a click.
+  // Pressing a button of another timeline opens that timeline's composition. The button must still work.
   await app.page.locator(".timeline").first().locator("[data-tlcmd='timeline.snap']").click();
   expect((await state()).comp).toBe("Bố cục 1");
   expect(await app.eval(() => window.App.Snap.state())).toBe(2);

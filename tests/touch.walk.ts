@@ -14,8 +14,8 @@ let app: Driver;
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const send = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel", ...places: Place[]) =>
   app.cdp.send("Input.dispatchTouchEvent", { type, touchPoints: places.map((at, id) => ({ ...at, id })) });
-const by = ({ x, y }: Place, dx: number, dy = 0) => ({ x: x + dx, y: y + dy });
-/** The browser's click follows a touch a moment later, and a busy page comes to it later still. */
+const movedBy = ({ x, y }: Place, dx: number, dy = 0) => ({ x: x + dx, y: y + dy });
+/** Waits until the page has handled the click that the browser sends after a touch. */
 const settled = () =>
   app.eval(() => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done, 30))));
 const release = async () => {
@@ -23,10 +23,10 @@ const release = async () => {
   await settled();
 };
 
-/** Fingers that go from their places to others; the first one may come down earlier. */
+/** Moves several fingers at once. The first finger touches the screen `before` milliseconds earlier. */
 async function fingers(from: Place[], to: Place[], before = 0): Promise<void> {
   await app.eval(untilSingle, from[0]!);
-  // A hand does not wait until a busy page has seen each movement.
+  // The events are sent without waiting for the page, because real fingers don't wait either.
   const sent: Promise<unknown>[] = [];
   if (before) {
     sent.push(send("touchStart", from[0]!));
@@ -34,7 +34,9 @@ async function fingers(from: Place[], to: Place[], before = 0): Promise<void> {
   }
   sent.push(send("touchStart", ...from));
   for (let i = 1; i <= 6; i++) {
-    const between = from.map((at, n) => by(at, ((to[n]!.x - at.x) * i) / 6, ((to[n]!.y - at.y) * i) / 6));
+    const between = from.map((at, n) =>
+      movedBy(at, ((to[n]!.x - at.x) * i) / 6, ((to[n]!.y - at.y) * i) / 6),
+    );
     sent.push(send("touchMove", ...between));
     await wait(16);
   }
@@ -53,8 +55,8 @@ const pen = (type: "mousePressed" | "mouseMoved" | "mouseReleased", place: Place
 
 async function stroke(from: Place): Promise<void> {
   await pen("mousePressed", from);
-  for (const dx of [20, 40, 60]) await pen("mouseMoved", by(from, dx));
-  await pen("mouseReleased", by(from, 60));
+  for (const dx of [20, 40, 60]) await pen("mouseMoved", movedBy(from, dx));
+  await pen("mouseReleased", movedBy(from, 60));
 }
 
 async function middle(selector: string): Promise<Place> {
@@ -76,7 +78,7 @@ beforeAll(async () => {
 });
 afterAll(() => app?.close());
 
-/** A tablet with a new project and a drawing in it. */
+/** Opens a new project with a drawing on a tablet. */
 beforeEach(async () => {
   await app.cdp.send("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
   await app.eval(() => localStorage.removeItem("svl.ipad.v1"));
@@ -116,20 +118,20 @@ test("a machine with a mouse is left as it is, and so is everything after the mo
 
 test("fingers draw until a pen comes, pinch without leaving a mark, and undo by tapping", async () => {
   const at = await app.at(960, 540);
-  await fingers([at], [by(at, 80)]);
+  await fingers([at], [movedBy(at, 80)]);
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
-  // At the limit a step that is taken back has pushed out another one.
+  // When the undo history is full, a stroke that turns into a pinch must not push out an older step.
   await app.eval(() => void (window.App.History.limit = 2));
   const { zoom } = await view();
-  await fingers([at, by(at, 100)], [by(at, -50), by(at, 150, 6)], 130);
+  await fingers([at, movedBy(at, 100)], [movedBy(at, -50), movedBy(at, 150, 6)], 130);
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
   expect(await view()).toMatchObject({ zoom: expect.closeTo(2 * zoom, 1), rot: 0 });
-  await fingers([at, by(at, 100)], [at, by(at, 0, 100)]);
+  await fingers([at, movedBy(at, 100)], [at, movedBy(at, 0, 100)]);
   expect((await view()).rot).toBeCloseTo(90);
 
-  await tap(at, by(at, 90));
+  await tap(at, movedBy(at, 90));
   expect(await app.steps()).toEqual(["Thêm"]);
-  await tap(at, by(at, 90), by(at, 40, 60));
+  await tap(at, movedBy(at, 90), movedBy(at, 40, 60));
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
 
   await app.eval(() => void (window.App.History.limit = 80));
@@ -137,13 +139,13 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
   const { panX } = await view();
   const tip = await app.at(600, 700);
   await pen("mousePressed", tip);
-  await pen("mouseMoved", by(tip, 90));
-  // The hand that lies on the screen beside the pen.
-  await fingers([at], [by(at, 80)]);
+  await pen("mouseMoved", movedBy(tip, 90));
+  // The user's hand touches the screen beside the pen.
+  await fingers([at], [movedBy(at, 80)]);
   expect((await view()).panX).toBe(panX);
-  await pen("mouseReleased", by(tip, 90));
+  await pen("mouseReleased", movedBy(tip, 90));
   await wait(360);
-  await fingers([at], [by(at, 80)]);
+  await fingers([at], [movedBy(at, 80)]);
   expect((await view()).panX).toBeCloseTo(panX + 80);
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ", "Nét cọ"]);
   await send("touchStart", at);
@@ -157,7 +159,7 @@ test("what the system interrupts ends where it was as one step; what a hand has 
   const at = await app.at(700, 500);
   const interrupted = async (from: Place) => {
     await send("touchStart", from);
-    for (const dx of [20, 40, 60]) await send("touchMove", by(from, dx));
+    for (const dx of [20, 40, 60]) await send("touchMove", movedBy(from, dx));
     await send("touchCancel");
     await settled();
   };
@@ -169,7 +171,8 @@ test("what the system interrupts ends where it was as one step; what a hand has 
   await interrupted(clip);
   expect(await app.steps()).toEqual([...drawn, "Dời clip"]);
 
-  // A hand lies down for its first stroke with the pen. Some systems take it away themselves then.
+  // The user's hand already rests on the screen when the first pen stroke begins. Some systems cancel the hand's
+  // touch themselves.
   for (const taken of [false, true]) {
     await app.load();
     await app.eval(() => {
@@ -180,7 +183,7 @@ test("what the system interrupts ends where it was as one step; what a hand has 
     await send("touchStart", at);
     await wait(400);
     const gone = taken && send("touchCancel");
-    await stroke(by(at, 0, 60));
+    await stroke(movedBy(at, 0, 60));
     await (gone || release());
     expect(await app.steps()).toEqual(drawn);
   }
@@ -190,7 +193,7 @@ test("neither wheel nor keys move the picture under a pen that draws", async () 
   const at = await app.at(700, 500);
   const before = await view();
   await pen("mousePressed", at);
-  await pen("mouseMoved", by(at, 40));
+  await pen("mouseMoved", movedBy(at, 40));
   for (const ctrlKey of [true, false])
     await app.eval((held) => {
       const wheel = { deltaX: 30, deltaY: 90, ctrlKey: held, cancelable: true };
@@ -198,7 +201,7 @@ test("neither wheel nor keys move the picture under a pen that draws", async () 
     }, ctrlKey);
   await app.keys("=", "Alt+1");
   expect(await view()).toEqual(before);
-  await pen("mouseReleased", by(at, 40));
+  await pen("mouseReleased", movedBy(at, 40));
   await app.keys("=");
   expect((await view()).zoom).toBeCloseTo(before.zoom * 1.25);
 });
@@ -213,7 +216,7 @@ test("on an upright tablet the fitted picture lies beside the keys and the butto
   const keys = await box(".svl-mods");
   await expect.poll(async () => (await place()).left).toBeGreaterThan(keys.x + keys.width);
   expect((await place()).right).toBeLessThan((await box(".svl-rail")).x);
-  // What goes leaves its room to the picture.
+  // Hiding the on-screen keys gives their space to the picture.
   await press(".svl-mod-hide");
   expect((await place()).left).toBeLessThan(keys.x + keys.width);
   await app.page.setViewportSize({ width: 1180, height: 820 });
@@ -231,7 +234,7 @@ test("a key on the screen counts for the next press, for all of them when locked
   const mods = () => app.eval(() => ({ ...window.App.Touch!.mods }));
   await press("[data-mod=shift]");
   const ctrl = await middle("[data-mod=ctrl]");
-  // Two taps lock the key only when they follow each other quickly.
+  // Two taps lock the key only in quick succession, so they are sent without a pause.
   for (let i = 0; i < 2; i++) await Promise.all([send("touchStart", ctrl), send("touchEnd")]);
   expect(await seen()).toEqual(Array(3).fill(["pointerdown", "pointerup"]).flat());
   expect(await mods()).toEqual({ shift: 1, ctrl: 2, alt: 0 });
@@ -252,16 +255,16 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   const box = (await app.page.locator(".tl-bar").boundingBox())!;
   const at = { x: box.x + 60, y: box.y + box.height / 2 };
   await send("touchStart", at);
-  for (const dx of [10, 20, 30]) await send("touchMove", by(at, dx));
+  for (const dx of [10, 20, 30]) await send("touchMove", movedBy(at, dx));
   await wait(50);
   const { start, pps } = await state();
   expect(start).toBeGreaterThan(0);
-  const held = by(at, 30);
-  await fingers([held, by(held, 150, 80)], [by(held, -60), by(held, 250, 80)]);
+  const held = movedBy(at, 30);
+  await fingers([held, movedBy(held, 150, 80)], [movedBy(held, -60), movedBy(held, 250, 80)]);
   const zoomed = await state();
   expect([zoomed.start, await app.steps()]).toEqual([start, ["Thêm", "Dời clip"]]);
   expect(zoomed.pps / pps).toBeCloseTo(310 / 150, 0);
-  await fingers([held, by(held, 100, 80)], [by(held, -60), by(held, 40, 80)]);
+  await fingers([held, movedBy(held, 100, 80)], [movedBy(held, -60), movedBy(held, 40, 80)]);
   const scrolled = await state();
   expect([scrolled.pps, scrolled.start]).toEqual([zoomed.pps, start]);
   expect(scrolled.scroll - zoomed.scroll).toBeCloseTo(60, -1);
@@ -278,11 +281,11 @@ test("one finger scrolls the timeline beside the clips, and selects nothing on i
     app.eval(() => [document.querySelector(".tl-scroll")!.scrollTop, window.App.state.selection.join()]);
   const name = await middle(".tl-row:nth-child(8) .tl-name");
   const [top, selected] = (await state()) as [number, string];
-  await fingers([name], [by(name, 0, -60)]);
+  await fingers([name], [movedBy(name, 0, -60)]);
   expect(await state()).toEqual([expect.closeTo(top + 60, -1), selected]);
   const clip = (await app.page.locator(".tl-row:nth-child(8) .tl-bar").boundingBox())!;
   const empty = { x: clip.x + clip.width + 30, y: clip.y + 8 };
-  await fingers([empty], [by(empty, 0, -60)]);
+  await fingers([empty], [movedBy(empty, 0, -60)]);
   expect(await state()).toEqual([expect.closeTo(top + 120, -1), selected]);
   await tap(name);
   expect((await state())[1]).not.toBe(selected);
@@ -297,7 +300,7 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await wait(300);
   await tap(await app.at(100, 1000));
   expect(await shown()).toEqual([]);
-  // What the program itself wants to show comes out as well: here the field in which the new text is typed.
+  // A panel that the program needs opens by itself. Here it has the text field for the new text.
   await app.eval(() => window.App.setTool("text"));
   await tap(await app.at(300, 800));
   await app.page.waitForFunction(() => document.activeElement?.tagName === "TEXTAREA");
@@ -309,7 +312,7 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await app.eval(() => window.App.UI.movePanel("project", "viewer", "left"));
   await expect.poll(() => app.page.locator(".dock:not(.ipad-drawer)").count()).toBe(2);
 
-  // The column goes from above the timeline's slider, which must not feel the finger.
+  // Closing the button column uncovers the zoom slider of the timeline. The same touch must not move the slider.
   const pps = () => app.eval(() => window.App.Timeline!.getPps());
   const before = await pps();
   await press(".svl-rail-btn:last-child");
@@ -317,11 +320,11 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
 
   const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;
   const free = async () => (await app.at(0, 0)).y - (await place()).y - (await place()).height;
-  // The picture is fitted below the bar, until the user decides where the bar stands.
+  // The picture is fitted into the space below the bar until the user moves the bar.
   expect(await free()).toBeGreaterThan(0);
   const { zoom } = await view();
   const grip = await middle(".svl-touchbar .svl-grip");
-  await fingers([grip], [by(grip, -100, 120)]);
+  await fingers([grip], [movedBy(grip, -100, 120)]);
   expect([(await view()).zoom > zoom, (await free()) < 0]).toEqual([true, true]);
   const { x, y } = await place();
   expect(grip.y + 120 - y).toBeLessThan(40);
@@ -361,22 +364,22 @@ test("fingers select and drag keyframes and motions, and open their menus", asyn
   await tap(mark);
   expect(await state()).toEqual([1, undefined, [1, 2], 1]);
   const second = await app.eval(() => window.App.Timeline!.getPps());
-  await fingers([mark], [by(mark, second / 2)]);
+  await fingers([mark], [movedBy(mark, second / 2)]);
   expect((await state())[2]).toEqual([1.5, 2]);
-  await send("touchStart", by(mark, second / 2));
+  await send("touchStart", movedBy(mark, second / 2));
   await app.page.waitForSelector(".menu-popup");
   await release();
   expect(await app.text(".menu-popup")).toContain("Tuyến tính");
   await app.keys("Escape");
-  // Beside the marks a tap lets go of them, and their floating bar uncovers what lies above.
-  await tap(by(mark, -30));
+  // A tap beside the keyframes deselects them. This hides their toolbar, which covers the motions.
+  await tap(movedBy(mark, -30));
   expect((await state())[0]).toBe(0);
   await app.page.waitForSelector(".svl-keybar", { state: "hidden" });
 
   const bar = await middle(".mblk-name");
   await tap(bar);
   expect((await state())[1]).toBe("b1");
-  await fingers([bar], [by(bar, second / 2)]);
+  await fingers([bar], [movedBy(bar, second / 2)]);
   expect((await state())[3]).toBe(1.5);
 });
 
@@ -390,12 +393,12 @@ test("a hand on the timeline keeps no stroke of its pen away, and changes nothin
     await send("touchStart", hand);
     await wait(before);
     await stroke(tip);
-    await stroke(by(tip, 0, 40));
+    await stroke(movedBy(tip, 0, 40));
     await release();
-    await stroke(by(tip, 0, 80));
-    // The hand shifts between two strokes.
+    await stroke(movedBy(tip, 0, 80));
+    // The user's hand moves a little between two strokes.
     await tap(hand);
-    await stroke(by(tip, 0, 120));
+    await stroke(movedBy(tip, 0, 120));
     expect(await layers()).toEqual([1, 1]);
     await wait(400);
   }
@@ -411,7 +414,7 @@ test("a hand that has opened a menu on the timeline keeps no stroke away", async
   await stroke(tip);
   expect(await app.page.locator(".menu-popup").count()).toBe(0);
   await release();
-  await stroke(by(tip, 0, 40));
+  await stroke(movedBy(tip, 0, 40));
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ", "Nét cọ"]);
 });
 
@@ -432,10 +435,10 @@ test("a hand beside a pen that drags keyframes takes none of them away", async (
   const drag = async (meanwhile = async () => {}) => {
     const from = await middle(".tl-row.prop .kf");
     await pen("mousePressed", from);
-    await pen("mouseMoved", by(from, second / 4));
+    await pen("mouseMoved", movedBy(from, second / 4));
     await meanwhile();
-    await pen("mouseMoved", by(from, second / 2));
-    await pen("mouseReleased", by(from, second / 2));
+    await pen("mouseMoved", movedBy(from, second / 2));
+    await pen("mouseReleased", movedBy(from, second / 2));
   };
   await send("touchStart", hand);
   await wait(600);
@@ -462,9 +465,9 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
     await wait(ms);
   };
   const mark = await middle(".tl-row.prop .kf");
-  const before = by(mark, -20, -6);
+  const before = movedBy(mark, -20, -6);
   await rest(before, 470);
-  for (const dx of [10, 60, 100]) await send("touchMove", by(before, dx, 10));
+  for (const dx of [10, 60, 100]) await send("touchMove", movedBy(before, dx, 10));
   await release();
   expect(await keys()).toBe(2);
   expect(await app.text(".svl-keybar")).toContain("2 keyframe");
@@ -478,7 +481,7 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   expect(await app.text(".menu-popup")).toContain("Dán keyframe");
   expect(await app.steps()).toHaveLength(3);
   await app.keys("Escape");
-  await fingers([by(mark, 200)], [by(mark, 100)]);
+  await fingers([movedBy(mark, 200)], [movedBy(mark, 100)]);
   expect(await app.eval(() => document.querySelector(".tl-scroll")!.scrollLeft)).toBeGreaterThan(50);
 
   await rest(await middle("[data-act=redo]"), 600);
@@ -493,7 +496,7 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   expect((await app.steps()).at(-1)).toBe("Xóa lớp");
   expect(await app.page.locator(".svl-tb-btn[data-act=del]").isDisabled()).toBe(true);
 
-  // Cards of the home screen act like buttons, but have a menu.
+  // Cards of the home screen react to taps like buttons, but holding one opens a menu.
   await press(".mb-back");
   await app.page.waitForSelector(".pm-card:not(.pm-new)");
   await wait(500);
@@ -511,7 +514,10 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
       const { data } = canvas!.getContext("2d")!.getImageData(0, 0, canvas!.width, canvas!.height);
       return data.reduce((sum, value, i) => sum + (i % 4 === 3 && value ? 1 : 0), 0);
     });
-  /** What was read last before the page turned, and after all. */
+  /**
+   * Turns the tablet during a gesture. Returns the value of `read` near the gesture's start, right before the turn
+   * and at the end.
+   */
   const turned = async (
     read: () => Promise<number>,
     at: Place,
@@ -522,7 +528,7 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
     await wait(60);
     const first = await read();
     await size(1180, 764);
-    await go(by(at, 20));
+    await go(movedBy(at, 20));
     await wait(60);
     const before = await read();
     await size(820, 1180);
@@ -539,21 +545,22 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
   const whole = await painted();
   await app.keys("Control+z");
   await pen("mousePressed", tip);
-  // The stroke ends half as long as the one before. It moves at once, as a pen that rests picks a colour.
-  const line = await turned(painted, by(tip, 12));
+  // The stroke is cut off at about half the length of the first one. The pen moves at once, because a resting pen
+  // picks a colour.
+  const line = await turned(painted, movedBy(tip, 12));
   expect([line.after > 0, line.after < whole]).toEqual([true, true]);
 
-  const bar = by((await app.page.locator(".tl-bar").boundingBox())!, 60, 8);
+  const bar = movedBy((await app.page.locator(".tl-bar").boundingBox())!, 60, 8);
   await pen("mousePressed", bar);
-  const clip = await turned(start, by(bar, 30));
+  const clip = await turned(start, movedBy(bar, 30));
   expect(clip.before).toBeGreaterThan(clip.first);
   expect(clip.after).toBe(clip.before);
 
-  await send("touchStart", tip, by(tip, 100));
+  await send("touchStart", tip, movedBy(tip, 100));
   const pinch = await turned(
     async () => (await view()).zoom,
-    by(tip, -60),
-    (to) => send("touchMove", to, by(tip, 200)),
+    movedBy(tip, -60),
+    (to) => send("touchMove", to, movedBy(tip, 200)),
     release,
   );
   expect(pinch.before).not.toBe(pinch.first);

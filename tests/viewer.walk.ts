@@ -11,7 +11,7 @@ const layers = () =>
     window.App.project.layers.map(({ name, pos, scale, rotation }) => ({ name, pos, scale, rotation })),
   );
 
-/** Two small squares that can be told apart by name. */
+/** Adds two small squares with different names. */
 const addSquares = () =>
   app.eval(() => {
     const { App } = window;
@@ -298,7 +298,7 @@ test("on a laptop the picture is large; an arrangement that nobody changed follo
   const low = await timeline();
   await app.page.setViewportSize({ width: 1920, height: 970 });
   await expect.poll(timeline).toBeGreaterThan(low + 60);
-  // A busy page takes a size of the window in several steps.
+  // A busy page applies a new window size in several steps.
   await app.page.waitForFunction(() => innerWidth === 1920 && innerHeight === 970);
   await app.eval(() => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done))));
   const high = await timeline();

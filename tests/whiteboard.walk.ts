@@ -14,7 +14,7 @@ const layer = (): Promise<Pick<Layer, "dur" | "keys" | "wb">> =>
   app.eval(() => JSON.parse(JSON.stringify(window.App.getSelectedLayer())));
 const keyTimes = async () => (await layer()).keys.wbProg?.map(({ t }) => t);
 
-/** A picture file made by code that draws into a context of that size. */
+/** Writes a picture file and returns its path. `draw` is code that draws to the context `ctx`. */
 async function pictureFile(name: string, width: number, height: number, draw: string): Promise<string> {
   const data = await app.eval(
     async ([w, h, code]) => {
@@ -30,7 +30,7 @@ async function pictureFile(name: string, width: number, height: number, draw: st
   return path;
 }
 
-/** What the viewer shows: how many of 100 × 100 places are red, dark, and skin or pen. */
+/** Counts the red, skin-coloured and blue pixels in a copy of the viewer's picture that is 100 × 100 pixels large. */
 const seen = (t: number) =>
   app.eval(async (time) => {
     const { App } = window;

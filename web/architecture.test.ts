@@ -8,7 +8,7 @@ const DECLARED = /(?:^export const |^ +)(\w+)(?:: [^=\n]+)?(?: =|:) new OrderedL
 const files = readdirSync(WEB, { recursive: true, encoding: "utf8" })
   .map((name) => name.replaceAll("\\", "/"))
   .filter((name) => name.endsWith(".ts") && !/test/.test(name));
-/** Where each list that features join is made. */
+/** All extension lists that features can join, with the file that declares each. */
 const lists = files.flatMap((file) =>
   [...readFileSync(join(WEB, file), "utf8").matchAll(DECLARED)].map(([, name]) => ({ file, name })),
 );
@@ -32,7 +32,10 @@ test("every list that ARCHITECTURE.md offers for joining lies where it says", ()
   expect(astray).toEqual([]);
 });
 
-/** Collections of pictures that are no caches: nobody could make their pictures anew, or they are few and small. */
+/**
+ * Collections of pictures that aren't caches: their pictures can't be recreated, or are few and small. The value says
+ * what the collection holds.
+ */
 const OTHER_COLLECTIONS: Record<string, string> = {
   "engine/decode/copying.ts": "empty memory for the next pictures",
   "engine/decode/film-pictures.ts": "pictures that were requested",
@@ -50,11 +53,13 @@ const OTHER_COLLECTIONS: Record<string, string> = {
 const PICTURE =
   /\b(ImageBitmap|Bitmap|HTMLCanvasElement|OffscreenCanvas|CanvasRenderingContext2D|Ctx|Pen|ImageData|WebGLTexture|VideoFrame|HTMLImageElement|ArrayBuffer)\b/;
 const SHAPE = /^(?:export )?(?:interface|type) (\w+)[^{=]*(?:\{\n([\s\S]*?)^\}|= ([^;]*);)/gm;
-/** Maps, sets and lists of modules and objects, but not those that live as long as a function runs. */
+/** Matches maps, sets and lists that belong to modules and objects. Local ones inside functions don't match. */
 const COLLECTION =
   /^(?:(?:export )?(?:const|let) | {2}(?:private |readonly |static )*#?)\w+(?:: (?!.*=>)([^=\n]*\[\]))? = (?:new (?:Map|Set)<(.+)>\(|\[\])/gm;
 
-/** Whether things of the type hold pictures, also in what the file declares for their members. */
+/**
+ * Returns whether values of a type hold pictures, directly or in members whose types are declared in the same file.
+ */
 function holdsPictures(type: string, shapes: ReadonlyMap<string, string>): boolean {
   if (PICTURE.test(type)) return true;
   const named = [...shapes.keys()].filter((name) => new RegExp(`\\b${name}\\b`).test(type));

@@ -26,7 +26,7 @@ const filesIn = (folder: string) =>
     .map((name) => name.replaceAll("\\", "/"))
     .filter((name) => name.endsWith(".ts"));
 const files = filesIn(WEB);
-/** Tests may bring a feature along to see it work with others. */
+/** Tests may import features of later folders, to check that they work together. */
 const imports = files.filter((name) => name.includes("/") && !/test/.test(name)).flatMap(importsOf);
 const place = (path: string) => FOLDERS.indexOf(path.split("/")[0]);
 const show = ({ file, target }: Import) => `${file} → ${target}`;
@@ -44,7 +44,8 @@ test("no files import each other in a ring, types included", () => {
   const all = [...files, ...filesIn(join(WEB, "../main")).map((name) => `../main/${name}`)];
   const fileOf = (path: string) => [path, `${path}.ts`, `${path}/index.ts`].find((one) => all.includes(one));
   let links = all.flatMap((file) => importsOf(file).map(({ target }) => [file, fileOf(target)] as const));
-  // Whoever imports nothing that is left, or is imported by nobody, is in no ring.
+  // A file that imports none of the remaining files, or is imported by none of them, can't be part of an import
+  // cycle.
   for (let before = 0; before !== links.length; ) {
     before = links.length;
     const importers = new Set(links.map(([from]) => from));
@@ -54,7 +55,10 @@ test("no files import each other in a ring, types included", () => {
   expect(links.map((link) => link.join(" → "))).toEqual([]);
 });
 
-/** The folder of a feature, for its interface beside it as well: `shapes/masks` of `plugins/shapes/masks-api`. */
+/**
+ * Returns the feature that a file belongs to. The interface file beside a feature's folder counts too:
+ * `plugins/shapes/masks-api` belongs to `shapes/masks`.
+ */
 const featureOf = (path: string) => /^plugins\/([^/]+\/[^/.]+?)(-api)?(\/|\.ts|$)/.exec(path)?.[1];
 
 test("a feature's folder can be deleted: others take at most types, from the interface beside it", () => {

@@ -6,10 +6,10 @@ test("what the browser had not yet written when it was killed comes back, and no
   const [lost, later] = [crypto.randomUUID(), crypto.randomUUID()];
   stored.keep(lost, { a: 1 });
   stored.keep(later, 1);
-  // A quick hand: the last one counts.
+  // Of several quick changes, only the last one is restored.
   for (let i = 2; i < 9; i++) stored.keep(lost, { a: i });
   const values = () => [stored.read(lost), stored.read(later)];
-  // Other pages write into the same store meanwhile.
+  // Another page has written a newer value to the same storage. Restoring must not replace it.
   localStorage.setItem(later, "2");
   await restoreLost();
   expect(values()).toEqual([{ a: 8 }, 2]);

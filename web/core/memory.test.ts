@@ -5,7 +5,7 @@ import { beginFrame, MemoryCache, type Missing, makeRoom, memoryHolders } from "
 const LIMIT = 100;
 const freed: string[] = [];
 
-/** A cache of things that are as many bytes large as they say. */
+/** Returns a cache of numbers. Each number stands for an object of that many bytes. */
 function cacheOf(id: string, until: (clear: () => void) => void = () => {}) {
   const free = (_: number, key: string) => void freed.push(key);
   return new MemoryCache<string, number>({ id, kind: "media", bytes: (thing) => thing, free, until });

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { around } from "./box";
 import { Region } from "./region";
 
-/** How often each pixel lies in a part. */
+/** Returns how many parts of the region cover each pixel. */
 function covered(region: Region, side: number): Uint8Array {
   const pixels = new Uint8Array(side * side);
   for (const part of region.parts()) {

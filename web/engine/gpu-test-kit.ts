@@ -1,9 +1,9 @@
 import { vi } from "vitest";
 
-/** The context that was made last. */
+/** The WebGL context that was created last. */
 export const made: { gl: WebGLRenderingContext | null } = { gl: null };
 
-/** Most machines that run tests have no graphics card; there the browser's imitation serves as one. */
+/** Makes the browser's software renderer count as a graphics card, because most test machines have none. */
 export function imitateCard(): void {
   const { getContext } = HTMLCanvasElement.prototype;
   const { getExtension } = WebGLRenderingContext.prototype;

@@ -18,7 +18,7 @@ async function photo(color: string): Promise<string> {
 
 const COLOURS = ["red", "lime", "blue", "yellow", "cyan", "magenta"];
 
-/** Large photos side by side, of which none has been drawn. */
+/** Opens large photos side by side that have never been drawn. */
 async function openPhotos(): Promise<void> {
   App.Project.newProject();
   Object.assign(App.project.comp, { width: 60, height: 10, bg: "#000000" });

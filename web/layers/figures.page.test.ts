@@ -23,15 +23,15 @@ import { Masks } from "../plugins/shapes/masks-api";
 import { Draw } from "./drawing/api";
 
 /**
- * Only what is painted of a character's sheets is drawn, and straight into the picture that it stands in. That must look
- * as if each sheet had been drawn whole, and each composition into a picture of its own.
+ * A character's drawings are cropped to their painted pixels and drawn directly into the frame. The result must look
+ * as if each drawing were drawn whole, and each composition into a canvas of its own.
  */
 const [WIDTH, HEIGHT] = [240, 160];
 const SIZE = { width: WIDTH, height: HEIGHT };
 
 afterEach(() => vi.restoreAllMocks());
 
-/** A part on a sheet as large as the picture, with a soft shadow and its joint at the top. */
+/** Returns a body part: a drawing as large as the frame, with a soft shadow and its joint at the top. */
 function part(id: string, [x, y, w, h]: readonly [number, number, number, number], hue: number): Layer {
   const joint: [number, number] = [x + w / 2 - WIDTH / 2, y - HEIGHT / 2];
   const layer = Object.assign(newLayer(id, "drawing", id, joint), { anchor: joint, rotation: 5 });
@@ -49,7 +49,7 @@ function part(id: string, [x, y, w, h]: readonly [number, number, number, number
   return layer;
 }
 
-/** A body with a head and an arm of two pieces, once or twice in a street, all of them drawn. */
+/** Opens a composition that shows a figure in front of a wall. The figure has a body, a head, an arm and a hand. */
 function street(change: (host: Layer, parts: Record<string, Layer>) => void): void {
   const parts = {
     hand: part("hand", [150, 84, 34, 12], 30),
@@ -80,7 +80,7 @@ function frame(scale = 1, t = 0): ImageData {
   return ctx.getImageData(0, 0, WIDTH * scale, HEIGHT * scale);
 }
 
-/** Files hold pictures that are larger still, empty around the drawing. */
+/** Size of the image files. They are three times as large as the frame and empty around the drawing. */
 const [SHEET_WIDTH, SHEET_HEIGHT] = [WIDTH * 3, HEIGHT * 3];
 
 async function sheetOf(bitmap: OffscreenCanvas): Promise<File> {
@@ -89,7 +89,7 @@ async function sheetOf(bitmap: OffscreenCanvas): Promise<File> {
   return new File([await pen.canvas.convertToBlob()], `${Math.random()}.png`, { type: "image/png" });
 }
 
-/** Each drawing of the project becomes a picture from a file. */
+/** Replaces every drawing of the project by an image file with the same picture. */
 async function toFiles(): Promise<void> {
   const drawings = App.Project.allLayers().filter(({ type }) => type === "drawing");
   const files = await Promise.all(drawings.map(({ rt }) => sheetOf(rt.canvas!)));
@@ -101,8 +101,8 @@ async function toFiles(): Promise<void> {
   await Promise.all(drawings.map((layer) => App.layerType(layer)!.whenReady!(layer)));
 }
 
-/** Draws whole sheets, and each composition into a canvas of its size. */
-function plainly<T>(work: () => T): T {
+/** Runs `work` without optimisations: drawings are drawn whole, and compositions into canvases of their own size. */
+function withoutOptimisations<T>(work: () => T): T {
   const [drawing, comp, image] = ["drawing", "comp", "image"].map((id) => App.reg.layerTypes.get(id)!);
   const spies = [
     vi.spyOn(image!, "painted").mockReturnValue(undefined),
@@ -124,7 +124,7 @@ function plainly<T>(work: () => T): T {
   }
 }
 
-/** The largest difference of any colour, and how many pixels differ clearly. */
+/** Returns the largest difference of any colour value, and how many values differ clearly. */
 function difference(a: ImageData, b: ImageData): { most: number; clear: number } {
   let [most, clear] = [0, 0];
   for (let i = 0; i < a.data.length; i++) {
@@ -199,9 +199,9 @@ const CASES: Record<string, (host: Layer, parts: Record<string, Layer>) => void>
 
 test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole", (_, change) => {
   street(change);
-  const expected = plainly(() => frame());
+  const expected = withoutOptimisations(() => frame());
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
-  // Frames that follow use what the first one has kept.
+  // The second frame uses the caches that the first one has filled.
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
   const { psd } = App.PsdExport!.build();
   expect(difference(psd.imageData as unknown as ImageData, expected).most).toBeLessThanOrEqual(3);
@@ -210,7 +210,7 @@ test.each(Object.entries(CASES))("%s: drawn as if every sheet were drawn whole",
 test.each(Object.entries(CASES))("%s: so are sheets from files", async (_, change) => {
   street(change);
   await toFiles();
-  const expected = plainly(() => frame());
+  const expected = withoutOptimisations(() => frame());
   expect(difference(frame(), expected).most).toBeLessThanOrEqual(3);
   await App.FrameStep.prepareAll();
   const parts = App.Project.allLayers().filter(({ type }) => type === "image");
@@ -229,29 +229,30 @@ test("a sheet whose file is replaced shows the new picture, also after its copy 
   await App.FrameStep.prepareAll();
   const body = App.Project.allLayers().find(({ id }) => id === "body")!;
   const before = App.layerType(body)!.painted!(body, 0)!;
-  const isRight = () =>
+  const expectRightPicture = () =>
     expect(
       difference(
         frame(),
-        plainly(() => frame()),
+        withoutOptimisations(() => frame()),
       ).most,
     ).toBeLessThanOrEqual(3);
 
-  // A save puts the medium into another file: there is nothing new to look for.
+  // A save moves the medium to another file without changing its picture. The painted area must not be searched
+  // again.
   const { mediaId } = body.data;
   Media.rebind(mediaId!, Media.get(mediaId)!.file!);
   expect(App.layerType(body)!.painted!(body, 0)).toEqual(before);
   memoryHolders.each(({ free }) => free?.(false));
-  isRight();
+  expectRightPicture();
   await App.FrameStep.prepareAll();
-  isRight();
+  expectRightPicture();
 
   const other = part("other", [20, 20, 30, 120], 300).rt.canvas!;
   await Media.relinkWith(mediaId!, await sheetOf(other));
   await App.layerType(body)!.whenReady!(body);
-  isRight();
+  expectRightPicture();
   await App.FrameStep.prepareAll();
-  isRight();
+  expectRightPicture();
   expect(App.layerType(body)!.painted!(body, 0)).not.toEqual(before);
 
   const photo = penOf(newBitmap(SHEET_WIDTH, SHEET_HEIGHT));
@@ -259,7 +260,7 @@ test("a sheet whose file is replaced shows the new picture, also after its copy 
   await Media.relinkWith(mediaId!, new File([await photo.canvas.convertToBlob()], "photo.png"));
   await App.FrameStep.prepareAll();
   expect(App.layerType(body)!.painted!(body, 0)).toBe(undefined);
-  isRight();
+  expectRightPicture();
 });
 
 test.each<[string, Partial<Layer>, number]>([
@@ -272,7 +273,7 @@ test.each<[string, Partial<Layer>, number]>([
   street((host) => Object.assign(host, fields));
   const { clear } = difference(
     frame(scale),
-    plainly(() => frame(scale)),
+    withoutOptimisations(() => frame(scale)),
   );
   expect(clear).toBeLessThan(700);
 });
@@ -300,7 +301,8 @@ test("a figure may reach beyond its open frame, whatever is done to it", () => {
       });
       const whole = frame();
       const { comp } = App.project.comps.get("figure")!;
-      // The frame is cut from the right: its middle moves, and the host with it.
+      // The frame loses 60 pixels on its right side, which moves its centre. The layer that shows the frame moves
+      // with the centre.
       comp.width = 180;
       App.project.layers[0]!.pos = [90, HEIGHT / 2];
       expect(difference(frame(), whole).clear).toBeLessThan(60);
@@ -355,7 +357,7 @@ test("what lies still at the bottom is kept as one picture, and looks as if it w
         ).most,
       ).toBeLessThanOrEqual(3);
     }
-    // The four moving parts alone.
+    // Only the four moving parts are drawn. Everything else comes from the cache.
     expect(drawing.mock.calls.length).toBe(4);
   }
 });
@@ -396,7 +398,7 @@ test("what is painted beside the old paint, rubbed out, undone and copied is see
     expect(
       difference(
         now,
-        plainly(() => frame()),
+        withoutOptimisations(() => frame()),
       ).most,
     ).toBeLessThanOrEqual(3);
     seen.push(now.data.join());

@@ -28,7 +28,7 @@ function frame(t = 0): CanvasRenderingContext2D {
 
 const pixel = (ctx: CanvasRenderingContext2D, x: number, y: number) => [...ctx.getImageData(x, y, 1, 1).data];
 
-/** The box around everything that was drawn: left, top, right, bottom. */
+/** Returns the bounding box of everything that was drawn: left, top, right, bottom. */
 function ink(ctx: CanvasRenderingContext2D): number[] {
   const { data } = ctx.getImageData(0, 0, 200, 100);
   const xs: number[] = [];
@@ -147,7 +147,7 @@ describe("pictures", () => {
 });
 
 describe("nested compositions", () => {
-  /** A second composition with a red square that shows in its third second only. */
+  /** Creates a composition with a red square that is visible only in the third second. */
   function child(): string {
     const id = App.Project.createComp({ width: 50, height: 50, duration: 4 });
     App.Project.withComp(id, () => {
@@ -172,7 +172,7 @@ describe("nested compositions", () => {
     const layer = add("comp", { compId: "C1", dur: 5 });
     Object.assign(layer, { pos: [150, 50], scale: [50, 50] });
     const ctx = frame();
-    // Each level fills the right half of the one around it: red, then the next level.
+    // Each nesting level fills the right half of the level around it. The left half is red.
     const reds = [50, 125, 162, 181, 190, 195, 197].map((x) => pixel(ctx, x, 50)[0]! > 200);
     expect(reds).toEqual(Array(7).fill(true));
     expect(App.Renderer._depth).toBe(0);

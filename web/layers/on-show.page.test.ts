@@ -10,7 +10,7 @@ import type { ProjectJSON } from "../model/project/api";
 const { Media, Project, Renderer } = App;
 const START = 2;
 
-/** A photo, a film, a frozen picture of it and a drawing, from second 2 on. */
+/** A project with an image, a video, a frozen video frame and a drawing. All of them begin at `START`. */
 let saved: ProjectJSON;
 
 async function photo(): Promise<File> {
@@ -35,9 +35,11 @@ beforeAll(async () => {
   saved = JSON.parse(JSON.stringify(Project.toJSON()));
 });
 
-/** The project is opened, and before anything else runs one layer or none of it is drawn. */
+/**
+ * Opens the project and draws a frame at once. Only the layer with this index is visible; without an index, none is.
+ */
 function openAndDraw(index?: number): void {
-  // A browser has a picture at once that it has loaded from the same address before.
+  // Browsers show a picture at once if they have loaded its URL before. New URLs prevent this.
   for (const { id, file } of Media.list()) Media.rebind(id, file!, file!.type);
   Project.loadJSON(structuredClone(saved));
   for (const [i, layer] of App.project.layers.entries()) layer.visible = i === index;
@@ -48,7 +50,7 @@ function openAndDraw(index?: number): void {
 const hasArrived = ({ rt }: Layer): boolean =>
   Boolean(rt.img?.complete || rt.pictured || rt.freezeCanvas || (rt.canvas && !rt.loading));
 
-/** How often a new frame was asked for until everything had arrived. */
+/** Returns how often a new frame was requested until all layers had loaded. */
 async function framesAsked(): Promise<number> {
   const request = vi.spyOn(Renderer, "request");
   await vi.waitFor(() => expect(App.project.layers.every(hasArrived)).toBe(true), 15_000);

@@ -11,7 +11,7 @@ import { keepInPlace } from "../model/project/hanging";
 
 const { Anim, Project, Renderer } = App;
 
-/** A clip of the open composition, below the ones before. */
+/** Adds a layer below the existing ones of the open composition. */
 function add(fields: Partial<Layer> = {}): Layer {
   const layer = Object.assign(Project.makeBase("null"), { pos: [0, 0] }, fields);
   Project.ensureRt(layer);
@@ -114,7 +114,7 @@ function expectSameCourse(layer: Layer, before: readonly Matrix[]): void {
   for (const [i, matrix] of course(layer).entries()) expectSame(matrix, before[i]!);
 }
 
-/** Keyframes of all kinds, of which no two stand at the same time. */
+/** Adds keyframes for several properties. No two keyframes have the same time. */
 function animate(layer: Layer): void {
   const values = {
     pos: [
@@ -326,7 +326,7 @@ test("pre-composed layers show as before, and undo brings them back", () => {
   expect([inner.comp.duration, left.parent, left.matte]).toEqual([3, null, undefined]);
   expectSame(world(left), place);
   expect(picture(2.5)).toBe(before[1]);
-  // The layer that stays follows nobody any more, and goes on moving as if it did.
+  // The remaining layer has lost its parent, but must go on moving as before.
   const away = times.flatMap((t, i) => world(left, t).map((value, k) => Math.abs(value - way[i]![k]!)));
   expect(Math.max(...away)).toBeLessThan(0.2);
   left.visible = false;

@@ -33,7 +33,7 @@ test("a stroke in a nested composition is undone also from outside of it", () =>
   const red = (x: number) => ctx.getImageData(x, 1, 1, 1).data[0];
   const [before, after] = [cropOf(filled("#000", 2, 2)), cropOf(filled("#f00", 2, 2))] as const;
   ctx.drawImage(after, 3, 1);
-  // Whatever a brush has left set must not change what comes back.
+  // Settings that a brush has left on the context must not affect undo.
   ctx.globalAlpha = 0.3;
   ctx.translate(5, 5);
   const rect = { x: 3, y: 1, w: 2, h: 2 };
@@ -76,7 +76,7 @@ test("of a long stroke only the touched tiles are kept, which bring back every p
     return History.pushPixel(layer.id, { ...rect }, before, crop());
   });
   const whole = steps[0]!._bytes!;
-  // The first one is packed where it was made, the second one after it was taken back.
+  // The first undo step is packed right after the edits, the second one only after it was undone.
   while (steps[0]!.pack!());
   const moves = ["undo", "undo", "redo", "redo", "undo", "undo", "redo", "redo"] as const;
   const seen = moves.map((move) => {

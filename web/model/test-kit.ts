@@ -11,7 +11,7 @@ import type { MediaMeta } from "./media-item";
 import { Project } from "./project/api";
 import ".";
 
-/** What the document calls of later folders, standing still. */
+/** Fakes of functions from later folders that the document calls. */
 export const toast = vi.fn();
 Object.assign(UI, { toast });
 Object.assign(Engine, { pause() {} });
@@ -19,7 +19,7 @@ Object.assign(Renderer, { request() {}, carriersOf: () => [], isOpenFrame: () =>
 Object.assign(Viewer, { resetViews() {}, exportViews() {} });
 App.clipSpeed = (layer) => layer?.speed ?? 1;
 
-/** The media library, without any file behind it. */
+/** Fake media library whose items have no files. */
 export const items = new Map<string, MediaItem>();
 Object.assign(Media, {
   items,
@@ -69,14 +69,14 @@ App.registerLayerType({
   },
 });
 
-/** A clip of the open composition with exactly these fields, below the ones before. */
+/** Adds a layer with these fields below the existing ones of the open composition. */
 export function clip(fields: Partial<Layer> = {}): Layer {
   const layer = Object.assign(Project.makeBase(fields.type ?? "text"), fields);
   App.project.layers.push(layer);
   return layer;
 }
 
-/** Layer ids by row, from the top. */
+/** Returns the name and row of each layer, from the top. */
 export const order = () => App.project.layers.map((layer) => `${layer.name}:${layer.row}`).join(" ");
 
 export function events(): string[] {

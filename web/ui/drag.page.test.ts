@@ -23,7 +23,10 @@ function follow(more?: PointerEventInit): void {
   send("pointerdown", more);
 }
 
-/** A change of the composition's settings is none of its layers. */
+/**
+ * Sends the event twice. The first time the layers are the same, so the drag must go on. Then the layers are
+ * replaced.
+ */
 function exchange(event: string): void {
   App.emit(event, {});
   expect(dragNumber()).toBeGreaterThan(0);

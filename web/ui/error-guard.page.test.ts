@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import "./error-guard";
 
-// The test runner prints every error event it sees.
+// The test runner logs every error event, also those that the tests send on purpose.
 vi.spyOn(console, "error").mockImplementation(() => {});
 
 const told = vi.fn();
@@ -12,7 +12,7 @@ afterEach(() => told.mockClear());
 
 const bar = () => document.getElementById("kivrel-error-bar");
 const shownText = () => bar()?.querySelector(".eg-msg div")?.textContent;
-/** Answers whether the browser would still report the error itself. */
+/** Sends an error event. Returns whether the browser would still report the error itself. */
 const fail = (message?: string, error?: unknown) =>
   window.dispatchEvent(new ErrorEvent("error", { message, error, cancelable: true }));
 const reject = (reason?: unknown) =>

@@ -7,7 +7,7 @@ test("no text carries an emoji: systems without a font for them show boxes, `App
   const all = readdirSync(root, { recursive: true, encoding: "utf8" });
   const files = all.filter((file) => /\.(ts|css|html)$/.test(file) && !/test/.test(file));
   expect(files.length).toBeGreaterThan(100);
-  // The speech bubble is in the program's own font of signs.
+  // The speech bubble is allowed, because the program's own icon font contains it.
   const emoji = /(?!💬)\p{Emoji_Presentation}/u;
   expect(files.filter((file) => emoji.test(readFileSync(join(root, file), "utf8")))).toEqual([]);
 });

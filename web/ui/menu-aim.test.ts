@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A submenu to the right of rows that are 100 wide. */
+/** A submenu to the right of a menu that is 100 pixels wide. */
 const submenu = {
   getBoundingClientRect: () => ({ left: 100, right: 200, top: 0, bottom: 200 }),
 } as unknown as HTMLElement;

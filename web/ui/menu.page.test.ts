@@ -16,7 +16,8 @@ test("a submenu waits for a pointer that heads for it across other rows, and giv
     label: name,
     submenu: ["1", "2", "3", "4"].map((n) => ({ label: name + n })),
   });
-  // A busy machine may take longer between two movements than the menu waits.
+  // The menu's delay runs on fake timers, because a busy computer may need longer than that between two mouse
+  // movements.
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   UI.popupMenu([sub("a"), sub("b"), sub("c"), { label: "d" }], 20, 20);
   const rows = [...document.querySelectorAll(".menu-popup:not(.menu-sub) .menu-item")].map((row) =>

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { copyPixels } from "./copying";
 
-/** Workers that answer only when the test tells them to. */
+/** The workers that have been started. They answer only when the test calls `answer`. */
 const started: SlowWorker[] = [];
 
 class SlowWorker {

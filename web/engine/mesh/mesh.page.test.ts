@@ -11,7 +11,7 @@ imitateCard();
 const [W, H] = [60, 40];
 const CELLS = 6;
 
-/** A grid, and where its corners lie after a change. */
+/** Returns a grid mesh, and the positions of its corners after a change. */
 function grid(change: (x: number, y: number) => [number, number]): { mesh: Mesh; now: number[] } {
   const places = Array.from({ length: (CELLS + 1) ** 2 }, (_, i) => [
     ((i % (CELLS + 1)) / CELLS) * W,
@@ -85,7 +85,7 @@ test.each([true, false])("undeformed, a picture keeps its pixels and its opacity
 });
 
 test.each([true, false])("empty parts of a folded picture hide nothing; card: %s", (useCard) => {
-  // The right half, which is empty, comes to lie over the left one.
+  // The right half of the picture is empty. It is folded over the left half.
   const { mesh, now } = grid((x, y) => [x <= W / 2 ? x : W - x, y]);
   const ctx = target();
   const half = { ...faded, draw: (pen: CanvasRenderingContext2D) => pen.fillRect(0, 0, 25, H) };
@@ -159,7 +159,7 @@ test("without its card a picture is drawn all the same, and on the card again wh
   expect([alpha() > 100, made.gl!.isContextLost()]).toEqual([true, true]);
   draw.mockClear();
   await vi.waitFor(() => {
-    // Has no effect before the page was told of the loss.
+    // Restoring the context works only after the page has been told that the context was lost.
     if (made.gl!.isContextLost()) card.restoreContext();
     expect(alpha()).toBeGreaterThan(100);
     expect(draw).toHaveBeenCalled();
@@ -174,7 +174,7 @@ test("a light preview shows the picture in the same place", () => {
     Renderer.within({ purpose }, () => drawMesh(ctx, mesh, now, faded, false));
     return pixelsOf(ctx);
   }) as [Uint8ClampedArray, Uint8ClampedArray];
-  /** Where the colours of a picture are on average, by how much they cover. */
+  /** Returns the centre of a picture's painted pixels, weighted by their alpha. */
   const middle = (pixels: Uint8ClampedArray) => {
     let [sum, x, y] = [0, 0, 0];
     for (let i = 3; i < pixels.length; i += 4) {

@@ -6,7 +6,7 @@ import { ascii, type Bytes, box, join, longBox, u32 } from "./test-kit";
 
 const file = (name: string): Bytes => new Uint8Array(readFileSync(`tests/media/${name}`));
 
-/** The top-level boxes of a real file, by type. */
+/** Returns the top-level boxes of a real file, by type. */
 function parts(bytes: Bytes): Record<string, Bytes> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   const found: Record<string, Bytes> = {};
@@ -16,7 +16,7 @@ function parts(bytes: Bytes): Record<string, Bytes> {
   return found;
 }
 
-/** A movie with one sound track whose sample entry has this coding and these child boxes. */
+/** Returns a file with one sound track. Its sample entry has this codec and these child boxes. */
 function soundFile(codec: string, ...children: Bytes[]): Blob {
   const fields = [...Array(16).fill(0), 0, 2, 0, 16, 0, 0, 0, 0, ...u32(48000 * 65536)];
   const stsd = box("stsd", [0, 0, 0, 0, 0, 0, 0, 1], box(codec, fields, ...children));

@@ -1,4 +1,4 @@
-/** Builds boxes of MP4 files for tests. */
+/** The bytes of an MP4 file or of one of its boxes. The functions of this module build boxes for tests. */
 export type Bytes = Uint8Array<ArrayBuffer>;
 export type Part = Bytes | number[];
 

@@ -8,20 +8,23 @@ import { guarded, reportOnce } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** How much of the screen around the pointer's tip, in pixels, is searched for paint. */
-const SPOT = 5;
-const LARGEST_SPOT = 48;
-/** Less alpha than this, of 255, nobody sees. */
-const FAINT = 10;
-/** In square pixels. A layer scaled to nothing would lie under every point. */
-const NO_AREA = 0.01;
+/** Side of the square around the pointer that is searched for painted pixels, in screen pixels. */
+const HIT_SIZE_PX = 5;
+const MAX_HIT_CANVAS_PX = 48;
+/** Pixels with at most this alpha (0 to 255) count as invisible. */
+const MAX_INVISIBLE_ALPHA = 10;
+/**
+ * Smallest area of a layer that can be hit, in square pixels. Without the limit, a layer scaled to zero would lie
+ * under every point.
+ */
+const MIN_HIT_AREA = 0.01;
 
 const isShown = (layer: Layer, t: number) => layer.visible && Renderer.isActive(layer, t);
 
 function hasArea(layer: Layer, t: number): boolean {
   const { w, h } = Renderer.layerSize(layer, t);
   const [a, b, c, d] = Renderer.worldMatrix(layer, t);
-  return Math.abs((a * d - b * c) * w * h) > NO_AREA;
+  return Math.abs((a * d - b * c) * w * h) > MIN_HIT_AREA;
 }
 
 export function isInFrame(layer: Layer, t: number, x: number, y: number): boolean {
@@ -32,12 +35,14 @@ export function isInFrame(layer: Layer, t: number, x: number, y: number): boolea
   return Math.abs(p.x - cx) <= w / 2 && Math.abs(p.y - cy) <= h / 2;
 }
 
-/** A canvas as small as the pointer's tip. Its transform leads there from the composition that is searched. */
-function spotAt(x: number, y: number): Ctx {
+/**
+ * Returns a small canvas for the area around the pointer. Its transform maps the searched composition to the canvas.
+ */
+function newHitCanvas(x: number, y: number): Ctx {
   const zoom = App.Viewer?.effZoom?.() || 1;
-  // Never smaller than in the composition: to shrink a large picture well takes long.
+  // The scale is at least 1, because downscaling a large picture with good quality takes long.
   const scale = Math.max(1, zoom);
-  const side = Math.min(LARGEST_SPOT, Math.ceil((SPOT * scale) / zoom));
+  const side = Math.min(MAX_HIT_CANVAS_PX, Math.ceil((HIT_SIZE_PX * scale) / zoom));
   const ctx = Renderer.canvas(side, side, { read: true });
   ctx.setTransform(scale, 0, 0, scale, side / 2 - x * scale, side / 2 - y * scale);
   return ctx;
@@ -46,7 +51,7 @@ function spotAt(x: number, y: number): Ctx {
 function isEmpty(ctx: Ctx): boolean {
   const { width, height } = ctx.canvas;
   const { data } = ctx.getImageData(0, 0, width, height);
-  for (let i = 3; i < data.length; i += 4) if (data[i]! > FAINT) return false;
+  for (let i = 3; i < data.length; i += 4) if (data[i]! > MAX_INVISIBLE_ALPHA) return false;
   return true;
 }
 
@@ -57,16 +62,18 @@ function clear(ctx: Ctx): void {
   ctx.restore();
 }
 
-/** The composition that a layer shows as it is, with nothing that cuts, bends or colours it. */
+/**
+ * Returns the composition that a layer shows, or null if masks, distortions or colour corrections change the picture.
+ */
 function bareChild(layer: Layer, t: number): CompData | null {
-  // One of several pictures is found by what is drawn.
+  // Layers that show only one of the pictures in their composition are tested by drawing them.
   if (App.layerType(layer)?.shownInside) return null;
   const isBare = !layer.matte?.src && !Renderer.isHooked(layer) && Renderer.isPlain(layer, t);
   return isBare ? compIn(layer) : null;
 }
 
-/** The place under the pointer in the units of the context. */
-function pointed(ctx: Ctx): Point {
+/** Returns the pointer's position in the coordinates of the context. */
+function pointerPosition(ctx: Ctx): Point {
   const { width, height } = ctx.canvas;
   const { x, y } = ctx
     .getTransform()
@@ -83,7 +90,7 @@ function paintsInside(ctx: Ctx, host: Layer, child: CompData, t: number): boolea
     ctx.transform(...Renderer.worldMatrix(host, t));
     ctx.translate(-comp.width / 2, -comp.height / 2);
     try {
-      const { x, y } = pointed(ctx);
+      const { x, y } = pointerPosition(ctx);
       const isCut = x < 0 || y < 0 || x > comp.width || y > comp.height;
       if (isCut && !Renderer.isOpenFrame(child)) return false;
       return Renderer.within({ cur: comp === App.project.comp ? null : { comp, layers } }, () => {
@@ -97,23 +104,30 @@ function paintsInside(ctx: Ctx, host: Layer, child: CompData, t: number): boolea
   return Renderer.nest(host, comp.id, search) ?? false;
 }
 
-/** What the layer paints is seen elsewhere: its type can't tell what is hit. */
+/**
+ * Returns whether an effect moves the layer's pixels. The layer type's own `hit` test would look in the wrong place
+ * then.
+ */
 const isMoved = (layer: Layer, t: number) =>
   Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER);
 
-/** Whether the layer alone leaves paint under the pointer. */
+/** Returns whether the layer alone has visible pixels under the pointer. */
 function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {
   const { t } = plan;
   const type = App.layerType(layer);
-  if (!type?.draw || plan.hidden.has(layer) || Renderer.layerState(layer, t).opacity * 255 <= FAINT)
+  if (
+    !type?.draw ||
+    plan.hidden.has(layer) ||
+    Renderer.layerState(layer, t).opacity * 255 <= MAX_INVISIBLE_ALPHA
+  )
     return false;
   if (Renderer.boxOn(ctx, layer, t) === null) return false;
   if (type.solid) {
-    const { x, y } = pointed(ctx);
+    const { x, y } = pointerPosition(ctx);
     return isInFrame(layer, t, x, y);
   }
   if (type.hit && !isMoved(layer, t)) {
-    const { x, y } = pointed(ctx);
+    const { x, y } = pointerPosition(ctx);
     if (!isInFrame(layer, t, x, y)) return false;
   }
   const child = bareChild(layer, t);
@@ -124,8 +138,11 @@ function paints(ctx: Ctx, plan: Plan, layer: Layer): boolean {
   return true;
 }
 
-/** A layer that can't be asked is not there, and the others stay within reach. */
-const asking =
+/**
+ * Wraps a test of a layer. If the test throws, the layer counts as not hit, and the layers below it can still be
+ * found.
+ */
+const missOnError =
   (ask: (layer: Layer) => boolean) =>
   (layer: Layer): boolean => {
     try {
@@ -136,7 +153,7 @@ const asking =
     }
   };
 
-/** Picking by the pointer. */
+/** Functions of the renderer that find the layer under the pointer. */
 export const picking = {
   hitTest(x: number, y: number, t: number, takes: (layer: Layer) => boolean = () => true): Layer | null {
     for (const source of hitSources) {
@@ -145,11 +162,11 @@ export const picking = {
     }
     const { comp, layers } = App.project;
     const offered = layers.filter(
-      asking((layer) => isShown(layer, t) && !layer.locked && takes(layer) && hasArea(layer, t)),
+      missOnError((layer) => isShown(layer, t) && !layer.locked && takes(layer) && hasArea(layer, t)),
     );
     const plan = new Plan(comp, layers, t);
     const painted = Renderer.borrowing(() => {
-      const spot = spotAt(x, y);
+      const spot = newHitCanvas(x, y);
       const found = offered.find((layer) => {
         let hit = false;
         guarded(spot, layer, () => {
@@ -159,7 +176,7 @@ export const picking = {
       });
       return found;
     });
-    return painted ?? offered.find(asking((layer) => isInFrame(layer, t, x, y))) ?? null;
+    return painted ?? offered.find(missOnError((layer) => isInFrame(layer, t, x, y))) ?? null;
   },
 
   isOver(x: number, y: number, t: number): boolean {
@@ -169,6 +186,6 @@ export const picking = {
     }
     const isHit = (layer: Layer) =>
       isShown(layer, t) && !layer.locked && hasArea(layer, t) && isInFrame(layer, t, x, y);
-    return App.project.layers.some(asking(isHit));
+    return App.project.layers.some(missOnError(isHit));
   },
 } satisfies Partial<RendererApi>;

@@ -10,7 +10,7 @@ import { type Fields, layerOf } from "./test-kit";
 const nest = (id: string, compId: string, fields: Fields = {}) =>
   layerOf("nest", id, { pos: [0, 0], dur: 10, data: { compId }, ...fields });
 
-/** C1 holds C2, which holds C3; each is 40 × 20. */
+/** Opens three compositions of 40 × 20 pixels. C1 shows C2, which shows C3. C3 is edited in place. */
 function open(outer: Fields, inner: Fields): void {
   const layers = [
     [nest("a", "C2", outer), layerOf("null", "p", { pos: [100, 0], anchor: [0, 0] })],

@@ -4,7 +4,7 @@ import type { Layer } from "../../core/records";
 import { Renderer } from "./api";
 import { box, type Fields, layerOf, paint, scene } from "./test-kit";
 
-/** Eight pixels of each: white, black, middle grey, half transparent white, nothing. */
+/** Colours of the test picture. Each fills eight columns, and the last eight columns stay empty. */
 const SWATCHES = ["#ffffff", "#000000", "#808080", "rgba(255, 255, 255, 0.5)"];
 
 App.registerLayerType({

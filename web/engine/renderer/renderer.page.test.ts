@@ -203,7 +203,7 @@ describe("picking", () => {
     scene(layerOf("nest", "host", { data: { compId: "C2" }, pos: [25, 10], start: 1 }), box("back", {}));
     App.project.comps.set("C2", { comp, layers: [box("child", { w: 10 }, { start: 1 })] });
     expect([hit(25, 1.5), hit(25, 2.5), hit(10, 2.5)]).toEqual(["back", "host", "back"]);
-    // What reaches beyond the frame is cut off there, however the frame lies.
+    // Content beyond the frame of a nested composition is cut off, also when the frame is rotated.
     Object.assign(comp, { width: 10, height: 10 });
     Object.assign(App.project.layers[0]!, { rotation: 45, pos: [20, 10] });
     App.project.comps.get("C2")!.layers[0]!.data.w = 100;

@@ -6,7 +6,7 @@ import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { Renderer, type RenderOptions } from "./api";
 
-/** Small pictures for tests of the compositor. A "box" layer is a plain rectangle around its origin. */
+/** Data of a "box" layer: a plain rectangle around the layer's origin. */
 interface Box {
   w: number;
   h: number;
@@ -24,13 +24,13 @@ App.registerLayerType({
 
 export type Fields = Omit<Partial<Layer>, "data"> & { data?: Record<string, unknown> };
 
-/** An open composition of 40 × 20 with these layers, the first on top. */
+/** Opens a composition of 40 × 20 pixels with these layers, the first on top. */
 export function scene(...layers: Layer[]): void {
   const comp = { ...defaultComp(), id: "C1", width: 40, height: 20 };
   App.project.replace([{ comp, layers }], "C1");
 }
 
-/** A layer in the middle of the composition. */
+/** Creates a layer in the centre of the composition. */
 export function layerOf(type: string, id: string, fields: Fields = {}): Layer {
   return Object.assign(newLayer(id, type, id, [20, 10]), fields);
 }
@@ -39,7 +39,7 @@ export function box(id: string, data: Partial<Box>, fields: Fields = {}): Layer 
   return layerOf("box", id, { ...fields, data: { w: 40, h: 20, color: "#ff0000", ...data } });
 }
 
-/** Draws the open composition and answers its pixels as [red, green, blue, alpha]. */
+/** Draws the open composition. Returns a function that reads a pixel as [red, green, blue, alpha]. */
 export function paint(t = 0, options: RenderOptions = { transparent: true }) {
   const canvas = document.createElement("canvas");
   canvas.width = 40;

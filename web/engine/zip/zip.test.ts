@@ -13,7 +13,7 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const bytesOf = async (blob: Blob) => new Uint8Array(await blob.arrayBuffer());
 
-/** A common ZIP tool, so that our archives are not only read by ourselves. */
+/** Runs a Python script. Python's ZIP module checks the archives independently of the program's own reader. */
 function python(script: string, ...args: string[]): string {
   return execFileSync("python3", ["-c", script, ...args], { encoding: "utf8" });
 }
@@ -26,7 +26,7 @@ function hasPython(): boolean {
   }
 }
 
-/** A file that only claims to be large: no byte of it is ever read. */
+/** Returns a fake file that claims to have this size. Reading its bytes fails the test. */
 const giant = (size: number) =>
   ({
     size,

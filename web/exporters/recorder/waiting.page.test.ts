@@ -6,7 +6,7 @@ import { firstPicture, watchRecorder } from "./waiting";
 const canvas = new OffscreenCanvas(64, 64);
 canvas.getContext("2d");
 
-/** A stream that sends pictures only while it is asked to. */
+/** Creates a video stream that sends pictures only between `begin` and `end`. */
 function sender() {
   const track = new MediaStreamTrackGenerator({ kind: "video" });
   const writer = track.writable.getWriter();

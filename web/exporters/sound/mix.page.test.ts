@@ -17,7 +17,7 @@ Object.assign(UI, { toast });
 for (const id of ["audio", "video"] as const) App.registerLayerType({ id, mediaKind: id, hasAudio: true });
 App.registerLayerType({ id: "comp", hostsComp: true, hasAudio: true });
 
-/** Different at every sample, so that each can be found again. */
+/** Noise in which every sample is different, so that each part of the file can be recognised in the mix. */
 const noise = Float32Array.from({ length: 4 * RATE }, (_, i) => Math.sin(i * i * 0.001) / 2);
 const buffer = new AudioBuffer({ length: noise.length, sampleRate: RATE });
 buffer.copyToChannel(noise, 0);
@@ -42,7 +42,7 @@ const clip = (fields: Partial<Layer> = {}): Layer =>
 const nested = (compId: string, fields: Partial<Layer> = {}): Layer =>
   clip({ type: "comp", data: { compId }, ...fields });
 
-/** Compositions C1, C2 and so on; the first one is open. */
+/** Opens the compositions C1, C2 and so on. C1 is the open one. */
 function open(...layers: Layer[][]): void {
   const comp = (i: number) => ({ ...defaultComp(), id: `C${i + 1}`, duration: 4 });
   App.project.replace(
@@ -61,7 +61,7 @@ beforeEach(() => {
   medium("noise");
 });
 
-/** The largest difference between the film from `at` on and the file from `from` on. */
+/** Returns the largest difference between the mix from second `at` on and the file from second `from` on. */
 function difference(film: AudioBuffer, at: number, from: number, seconds: number, gain = 1): number {
   const samples = film.getChannelData(1);
   const [first, source] = [Math.round(at * RATE), Math.round(from * RATE)];
@@ -71,7 +71,7 @@ function difference(film: AudioBuffer, at: number, from: number, seconds: number
   }
   return worst;
 }
-const EXACT = 0.0001;
+const MAX_ROUNDING_ERROR = 0.0001;
 
 describe("every sample is where its clip puts it", () => {
   it("across cuts, from source offsets, and not before the file begins", async () => {
@@ -84,8 +84,8 @@ describe("every sample is where its clip puts it", () => {
     const { buffer: film, sources, peak } = await mix();
     expect(sources).toBe(3);
     expect(peak).toBeCloseTo(0.5, 2);
-    expect(difference(film!, 0, 0.7, 1)).toBeLessThan(EXACT);
-    expect(difference(film!, 2.5, 0, 1.5)).toBeLessThan(EXACT);
+    expect(difference(film!, 0, 0.7, 1)).toBeLessThan(MAX_ROUNDING_ERROR);
+    expect(difference(film!, 2.5, 0, 1.5)).toBeLessThan(MAX_ROUNDING_ERROR);
     expect(FrameStep.peakRange(film, 1.001, 2.499)).toBe(0);
   });
 
@@ -96,8 +96,8 @@ describe("every sample is where its clip puts it", () => {
       [clip({ start: 0.5, dur: 3 })],
     );
     const { buffer: film } = await mix();
-    // 1 - 0.5 + 0.25 + 0.5 = 1.25 is where the clip begins, 2.25 where the middle one ends.
-    expect(difference(film!, 1.25, 0, 1, 0.4)).toBeLessThan(EXACT);
+    // The innermost clip begins at 1 − 0.5 + 0.25 + 0.5 = 1.25 s. The clip around it ends at 2.25 s.
+    expect(difference(film!, 1.25, 0, 1, 0.4)).toBeLessThan(MAX_ROUNDING_ERROR);
     expect(FrameStep.peakRange(film, 0, 1.249) + FrameStep.peakRange(film, 2.251, 4)).toBe(0);
   });
 });
@@ -156,7 +156,7 @@ describe("files", () => {
     twice();
     const { buffer: film, viaWebCodecs } = await mix();
     expect(viaWebCodecs).toEqual(["noise.wav"]);
-    expect(difference(film!, 2, 0, 2)).toBeLessThan(EXACT);
+    expect(difference(film!, 2, 0, 2)).toBeLessThan(MAX_ROUNDING_ERROR);
   });
 
   it("that are videos without sound are marked, and nothing is said", async () => {

@@ -15,7 +15,7 @@ const track = (id: number, kind: string, table: Bytes) =>
 const stco = (offset: number) => box("stco", u32(0), u32(1), u32(offset));
 const co64 = (offset: number) => box("co64", u32(0), u32(1), u32(0), u32(offset));
 
-/** A film of 5 s in thousandths; both picture tracks point at the same data. */
+/** Returns a film of 5 s whose time unit is 1/1000 s. Both picture tracks point to the same data. */
 function film(indexFirst: boolean): Blob {
   const type = box("ftyp", ascii("isomiso2"));
   const data = box("mdat", PICTURES);
@@ -63,7 +63,7 @@ describe.each([true, false])("a film with its index in front: %s", (indexFirst) 
       top[2].body,
     ]);
     expect([...new Uint8Array(view.buffer, top[2].body, 4)]).toEqual(PICTURES);
-    // 10.5 s: ten chunks of a second and the rest.
+    // 10.5 s of sound are stored as ten chunks of one second and a shorter one.
     const runs = Array.from({ length: 7 }, (_, i) => view.getUint32(table(2, "stsc") + 4 + i * 4));
     expect(runs).toEqual([2, 1, 48_000, 1, 11, 24_000, 1]);
     const chunks = table(2, "stco");

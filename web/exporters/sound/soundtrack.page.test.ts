@@ -24,10 +24,10 @@ const tone = (level: number, seconds = 1): AudioBuffer => {
   }
   return buffer;
 };
-/** Stands for a film with this sound: browsers decode it just the same. */
+/** Returns a WAV file that stands in for a film with this sound. Browsers decode both in the same way. */
 const film = (level: number) => new Blob([Media._wav(tone(level))]);
 
-/** A browser's encoder that gives out packets of half a second, or none. */
+/** Returns a fake of the browser's audio encoder. Its output is `packets` packets of half a second each. */
 const fakeEncoder = (packets: number) =>
   class {
     static isConfigSupported = async () => ({ supported: true });
@@ -49,7 +49,7 @@ interface Run {
   mix?: Partial<MixResult>;
   config?: Partial<EncoderConfig>;
   hasAudio?: boolean;
-  /** What becomes of the encoded packets. */
+  /** Amplitude of the tone in the mix and in the finished film. */
   level?: number;
   blob?: Blob;
 }

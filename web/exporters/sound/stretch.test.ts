@@ -24,7 +24,7 @@ describe.each([0.5, 0.8, 1.5, 2, 3])("at speed %s", (speed) => {
 
   it("keeps short sounds, at their place", async () => {
     const start = RATE / 10;
-    // Between the pieces and in their middles: none may be skipped.
+    // The sound is processed in blocks. Short sounds at the borders and in the middle of blocks must all be kept.
     for (let shift = 0; shift < 2048; shift += 300) {
       const at = start + (RATE / 2 + shift) * speed;
       const source = make(5, (i) => (Math.abs(i - at) < 120 ? Math.sin(i) : 0));

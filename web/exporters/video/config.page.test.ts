@@ -26,7 +26,7 @@ it.each([
   expect(App.VideoExportBitrate(options, size)).toBe(bits);
 });
 
-/** Lets the browser accept some settings only; returns those that were asked, in order. */
+/** Makes the browser accept only some encoder settings. Returns the settings that the program asks for, in order. */
 function accept<T>(encoder: object, taken: (config: T) => boolean): T[] {
   const asked: T[] = [];
   vi.spyOn(encoder as typeof VideoEncoder, "isConfigSupported").mockImplementation(async (config) => {

@@ -75,7 +75,10 @@ describe("flat shapes over a colour that is equally bright", () => {
     expect(data.filter((blue, i) => i % 4 === 2 && blue > 140).length).toBe(0);
   });
 
-  /** The pictures before which the film's encoder was set, each with what it was told to expect. */
+  /**
+   * Watches the film's encoder. The returned function lists each configuration: the number of pictures encoded before
+   * it, and its content hint.
+   */
   function watchedEncoder(isOdd: boolean) {
     const films: { pictures: number; hints: [number, string][] }[] = [];
     class Watched extends VideoEncoder {
@@ -85,7 +88,8 @@ describe("flat shapes over a colour that is equally bright", () => {
           error,
           output(chunk, meta) {
             const decoder = isOdd && meta?.decoderConfig;
-            // As if the settings were written into the description.
+            // Changes the decoder description with each picture, like encoders that write their current settings into
+            // it.
             if (decoder)
               decoder.description = Uint8Array.of(
                 ...new Uint8Array(decoder.description as ArrayBuffer),

@@ -19,14 +19,14 @@ const toast = vi.fn();
 
 Object.assign(UI, { toast });
 
-/** The numbers in a film's pictures. */
+/** Returns the counter value in each picture of a film. */
 async function numbers({ blob }: ExportResult): Promise<number[]> {
   const url = URL.createObjectURL(blob!);
   const source = (await VideoDecodeSource.open(url))!;
   const found: number[] = [];
   for (let i = 0; ; i++) {
     const picture = (await source.frameAt(i / 30))!;
-    // Past the end the last one stays.
+    // Past the end, the source returns the last picture again.
     if (picture.timestamp < ((i - 0.5) / 30) * 1e6) break;
     found.push(numberIn(picture));
   }
@@ -44,7 +44,7 @@ beforeEach(async () => {
 afterEach(() => {
   vi.restoreAllMocks();
   Object.assign(FrameStep.TIMEOUT, TIMEOUT);
-  // Every way out leaves the editor as it was.
+  // However an export ends, it must leave the editor as it was.
   expect([Engine.exporting, FrameStep.dec]).toEqual([false, null]);
   expect(Project.allLayers().filter(({ rt }) => rt.exportFrame)).toEqual([]);
 });
@@ -70,7 +70,7 @@ describe("a film", () => {
     film.src = URL.createObjectURL((await run()).blob!);
     for (const at of [29.7, 59.7, 60.7]) {
       film.currentTime = at / 30;
-      // Browsers report a seek before the picture is there.
+      // Browsers report the end of a seek before the picture is visible.
       await expect.poll(() => !film.seeking && numberIn(film)).toBe(Math.floor(at));
     }
     URL.revokeObjectURL(film.src);
@@ -115,7 +115,7 @@ it("a decoder that gives neither pictures nor an error is left for the media ele
 });
 
 describe("trouble with a frame", () => {
-  /** The real decoder, held up at its third frame. */
+  /** Delays the third frame of the real decoder until the returned function is called. */
   async function slowDecoder(): Promise<() => void> {
     const { open: openReal } = VideoDecodeSource;
     let go = () => {};
@@ -144,7 +144,7 @@ describe("trouble with a frame", () => {
     return () => go();
   }
 
-  /** On a busy computer any frame may need long: only the one that never comes gets little time. */
+  /** Shortens the time limit for the one frame that never arrives. Other frames may take long on a busy computer. */
   const limitOnly = (short: boolean) => {
     FrameStep.TIMEOUT.frame = short ? 300 : TIMEOUT.frame;
   };
@@ -192,7 +192,10 @@ describe("trouble with a frame", () => {
 });
 
 describe("an encoder of the graphics card", () => {
-  /** The browser's encoder, which on the card takes only so many pictures. */
+  /**
+   * Returns an encoder that fails after `taken` pictures on the graphics card. With `silent`, it stops answering
+   * instead of reporting an error.
+   */
   function failingCard(taken: number, silent: boolean) {
     return class extends VideoEncoder {
       readonly #fail: WebCodecsErrorCallback;
@@ -210,7 +213,7 @@ describe("an encoder of the graphics card", () => {
       override configure(config: VideoEncoderConfig) {
         const isCard = config.hardwareAcceleration === "prefer-hardware";
         if (isCard) this.#left = taken;
-        // The processor of a busy computer gets the usual time.
+        // The software encoder gets the usual time limit, because the computer may be busy.
         FrameStep.TIMEOUT.encode = isCard ? 1000 : TIMEOUT.encode;
         super.configure({ ...config, hardwareAcceleration: "prefer-software" });
       }

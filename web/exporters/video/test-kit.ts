@@ -9,7 +9,7 @@ import { defaultComp } from "../../model/comp";
 
 const { Engine, Project } = App;
 
-/** Small films for tests of the exporter. Their clips show a film that counts its pictures. */
+/** Media id of a video whose pictures are numbered. The clips of the test films show this video. */
 let mediaId = "";
 
 export async function importCounter(): Promise<void> {
@@ -17,7 +17,7 @@ export async function importCounter(): Promise<void> {
   mediaId ||= (await App.Media.importFiles([file]))[0].id;
 }
 
-/** A film of so many frames, as small as the counter's pictures. */
+/** Opens a composition of `frames` frames, as small as the pictures of the numbered video. */
 export function open(frames: number, fields: object = {}): void {
   const comp = {
     ...defaultComp(),

@@ -25,14 +25,14 @@ afterEach(() => {
 });
 
 const type = () => App.reg.layerTypes.get("drawing")!;
-/** What the layer gives to a document that is written as text. */
+/** Returns the data that the layer adds to a saved document. */
 const save = (layer: Layer) =>
   App.util.clone(type().serialize!(layer)) as LayerData & { png: string; strokes?: unknown[] };
 const savedFile = (layer: Layer) => (type().serialize!(layer) as { png: SavedPicture }).png.file();
 const pen = (layer: Layer) => penOf(layer.rt.canvas!);
 const alphaAt = (layer: Layer, x: number) => pen(layer).getImageData(x, 0, 1, 1).data[3];
 
-/** A saved picture of 8 × 4 whose first two columns are filled. */
+/** Returns a saved picture of 8 × 4 pixels. Its first two columns are painted. */
 function picture(): string {
   const canvas = document.createElement("canvas");
   canvas.width = 8;
@@ -227,7 +227,8 @@ test.each([
   drag(at(0, 0), at(3, 4));
   const [before, steps] = [pixels(), History.undoStack.length];
   drag(at(4, 0), at(8, 4));
-  // As it is once there was a pause: only what the bitmap lacks is kept.
+  // The program calls `pack` while the user pauses. The undo step then keeps only pixels that differ from the current
+  // bitmap.
   while (History.undoStack.at(-1)!.pack!());
   History.undo();
   drag(at(2, 0), at(6, 4), act);

@@ -3,7 +3,10 @@ import type { Box } from "../../core/box";
 import { flood } from "./flood";
 import { keepAlpha } from "./keep-alpha";
 
-/** Pixels by sign: "." empty, "," empty with a hidden colour, "#" ink, "+" its soft edge. */
+/**
+ * Colours of the signs in test pictures: "." is empty, "," is almost transparent, "#" is ink, "+" is the soft edge of
+ * ink.
+ */
 const INK: Record<string, number[]> = {
   ".": [0, 0, 0, 0],
   ",": [200, 9, 9, 3],
@@ -63,7 +66,7 @@ test("a line across all that is seen parts it, though it ends in the margin", ()
     text: ["xxxxxxx", "xxxxxxx", ".#####.", ".......", "......."],
     box: [0, 0, 6, 1],
   });
-  // Someone who clicks into the margin means all of it.
+  // A click into the margin fills everything, on both sides of the line.
   expect(filled(rows, 0, 0, 0, 0, frame).text.join("")).not.toContain(".");
 });
 

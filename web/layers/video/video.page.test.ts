@@ -65,7 +65,8 @@ test("a clip keeps its picture while it seeks, and shows an export's own frame a
   await shows(31);
   goTo(0.5);
   expect(layer.rt.video?.seeking).toBe(true);
-  // The old picture or already the new one; a box without a picture would be dark all over.
+  // The layer shows the old picture 31 or already the new picture 15. The lowest four bits of both are 1; an empty
+  // frame would be black and read as 0.
   expect(numberIn(frame()) & 15).toBe(15);
   await shows(15);
 
@@ -96,7 +97,7 @@ test("a composition that is not on show gives its finished frame, and the one on
   expect(await App.FrameStep.frameOf("C99", 0)).toBeNull();
 });
 
-/** The picture that the viewer shows at a frame, once it is there. */
+/** Waits until the layer shows the expected picture at a frame. */
 async function shownAt(frameNumber: number, expected: number): Promise<void> {
   App.state.time = frameNumber / 30;
   await vi.waitFor(() => {
@@ -117,7 +118,7 @@ test("a film in fragments shows the pictures right behind its key frames, which 
   const layer = await addFilm(await (await fetch(fragmentsUrl)).blob());
   expect(layer.dur).toBeCloseTo(150 / 30);
   layer.dur = 6;
-  // Its pictures come two frames late, and number 48 is a key frame.
+  // The pictures of this file are shown two frames late. Picture 48 is a keyframe.
   for (const picture of [149, 44, 45, 46, 48, 20]) await shownAt(picture + 2, picture);
 });
 
@@ -185,7 +186,7 @@ test("under a dragged playhead a clip shows pictures on the way, and at rest tha
   App.Engine.seek(0);
   await expect.poll(() => layer.rt.video?.readyState).toBeGreaterThan(1);
   const seen = new Set<number>();
-  // The hand is faster than any browser seeks.
+  // Seeks faster than any browser can, as a user does who drags the playhead.
   for (let i = 0; seen.size < 4; i = (i + 7) % 100) {
     App.Engine.seek((layer.dur * i) / 100);
     await new Promise((resolve) => setTimeout(resolve, 1));

@@ -13,7 +13,7 @@ Object.assign(Viewer, { resetViews() {}, exportViews() {}, drawOverlay() {} });
 const { state, project } = App;
 const nest = (compId: string, start: number, srcOffset = 0) =>
   clip({ type: "comp", data: { compId }, start, srcOffset, dur: 20 });
-/** The main composition holds A from second 2 on, which holds B. */
+/** Ids of nested compositions. The main composition shows A from second 2 on, and A shows B. */
 let a: string;
 let b: string;
 let chain: string[];
@@ -51,7 +51,7 @@ test("the edited composition has its own time, held within its ends", () => {
 test("at another frame rate the picture on show is edited, and the playhead stays where it stood", () => {
   Project.withComp(a, () => Object.assign(project.comp, { fps: 12 }));
   const host = project.layers.find(({ id }) => id === chain[0])!;
-  // Cut in the middle of the child's frame 8.
+  // The clip starts in the middle of frame 8 of the nested composition.
   Object.assign(host, { start: 2, srcOffset: 8.4 / 12 });
   for (const [frame, child] of [
     [60, 8],

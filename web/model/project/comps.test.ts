@@ -107,7 +107,8 @@ test("of keyframes that come onto one frame, the one stays whose value was on sh
     Anim.setKey(layer, "opacity", frame / 30, value);
   for (const key of layer.keys.opacity!) key.interp = "hold";
   Project.setComp({ fps: 10 });
-  // Frames 11 and 14 come onto those of 12 and 15: at the first the key of 12 has begun, at the other only that of 14.
+  // At 10 frames a second, the keyframes 11 and 12 both move to old frame 12, where the value of 12 is visible. The
+  // keyframes 14 and 16 both move to old frame 15, where the value of 14 is still visible.
   expect(layer.keys.opacity!.map(({ t, v }) => [Math.round(t * 10), v])).toEqual([
     [0, 0],
     [3, 10],

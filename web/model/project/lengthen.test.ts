@@ -6,7 +6,7 @@ import { lengthen } from "./lengthen";
 
 beforeEach(() => Project.newProject());
 
-/** A composition with a hat that lasts as long as a clip shows it, and a flash in the middle. */
+/** Adds a clip of a composition with two layers: a hat that lasts `hat` seconds, and a short flash in the middle. */
 function shown(duration: number, hat: number) {
   const compId = Project.createComp({ duration, autoFit: false });
   Project.withComp(compId, () => [clip({ dur: hat }), clip({ start: 2, dur: 1 })]);

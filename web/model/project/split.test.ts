@@ -13,7 +13,7 @@ const spans = (layer: Layer) =>
   compOf(layer).layers.map(({ name, start, dur, srcOffset }) => `${name} ${start}+${dur} from ${srcOffset}`);
 const names = () => [...App.project.comps.values()].map(({ comp }) => comp.name).join();
 
-/** A composition with these layers, and a clip of it in the open one. */
+/** Creates a composition with the layers that `fill` adds. Returns a clip of it in the open composition. */
 function nest(name: string, fill: () => void, fields: Partial<Layer> = {}): Layer {
   const compId = Project.createComp({ name });
   Project.withComp(compId, fill);

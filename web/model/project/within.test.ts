@@ -8,7 +8,7 @@ const RATES = [1, 8, 12, 15, 23.976, 24, 25, 29.97, 30, 48, 50, 59.94, 60, 100, 
 const STARTS = [0, 1, 7, 13, 100, 1001, 107_891];
 const KEYS = [1, 2, 3, 5, 11, 29, 61, 97, 599, 3601];
 
-/** A layer with a key on a frame of its composition, which holds its value from there on. */
+/** Returns a layer whose value changes at a frame of its composition and stays constant until the next keyframe. */
 function keyed(frame: number, fps: number) {
   const layer = Project.makeBase("solid");
   const key = (n: number, v: number) => ({ id: `k${n}`, t: n / Math.round(fps), v, interp: "hold" as const });
@@ -29,7 +29,7 @@ test.each(RATES)("at %s frames a second, a held value begins on its frame in a n
       const host = Object.assign(Project.makeBase("comp"), times, { data: { compId } });
       for (const frame of KEYS) {
         const layer = keyed(frame, innerFps);
-        // The first frame outside that is not before the key, in whole numbers, which know no rounding.
+        // First frame outside the nested composition that shows the new value. Whole numbers avoid rounding errors.
         const first = Math.ceil((frame * rate) / inner) + start - 3;
         const values = [first - 1, first].map((n) =>
           Anim.valueRaw(layer, "opacity", timeInside([host], n / rate)),
@@ -51,7 +51,7 @@ test.each(RATES)("at %s frames a second, keyframes that move along stay on frame
   for (const from of STARTS) {
     for (const frame of KEYS) {
       const layer = keyed(frame + from, fps);
-      // What lay on one frame goes to another one, step by step, as repeated edits do.
+      // Each of these shifts is zero except for its rounding error. Repeated edits add up such errors.
       for (const to of STARTS) Anim.shiftKeys(layer, to / rate - from / rate + (from - to) / rate);
       Anim.shiftKeys(layer, 13 / rate - from / rate);
       if (layer.keys.opacity![1]!.t !== (frame + 13) / rate) wrong.push([from, frame]);

@@ -183,7 +183,7 @@ test("a row parent is given to the clips; loops are refused", () => {
   asked.length = 0;
   const late = clips(["c", "R2", 10])[0]!;
   Tracks.normalize();
-  // The new clip is measured at its start, before the row's link counts for it.
+  // `setParent` measures the new clip at the clip's start time, before the row's stored parent applies to the clip.
   expect([asked, App.state.time, Tracks.metaOf(late)?.parent]).toEqual([
     [["c", "q", true, 10, undefined]],
     5,

@@ -36,7 +36,7 @@ const select = (...layers: Layer[]) => {
   App.setSelection(layers.map((layer) => layer.id));
 };
 
-/** The shown number behind a label: the first of its row, or another one. */
+/** Returns the number field behind a label. `index` selects one of several fields in the row. */
 function scrub(label: string, index = 0): HTMLElement {
   const row = [...body.querySelectorAll(".prop-row")].find(
     (one) => one.querySelector(".prop-label")?.textContent === label,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { tickSteps, ticksIn } from "./ruler-ticks";
 
-/** Pixels per second and frames per second; labels need 70 pixels. */
+/** Pixels per second, frames per second and the expected steps in frames. A label needs 70 pixels. */
 test.each([
   [80, 30, { label: 30, minor: 2 }],
   [1200, 24, { label: 2, minor: 1 }],

@@ -16,7 +16,10 @@ timelineParts.add({ id: "test", attach: (created) => void (tl = created) });
 
 const nextFrame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
-/** Each composition holds one clip that shows the next one, from its second 2 on; the last is empty. */
+/**
+ * Opens nested compositions. Each has one clip, which shows the next composition from second 2 on. The last one is
+ * empty.
+ */
 function nest(depth: number): void {
   const comps = Array.from({ length: depth + 1 }, (_, i) => {
     const host = Object.assign(newLayer(`L${i}`, "comp", `Tầng ${i}`, [0, 0]), {

@@ -46,7 +46,7 @@ test("a press that comes while another is still being answered waits for it, wit
   stroke(20);
   stroke(60);
   expect(seen).toEqual([]);
-  // What was asked for before the press is done before it.
+  // The work that delays the presses may still change the tool. The presses then go to the new tool.
   App.state.tool = "pen";
   done();
   await new Promise((wait) => setTimeout(wait));

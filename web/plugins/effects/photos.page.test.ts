@@ -27,7 +27,7 @@ async function photo(color: string): Promise<File> {
 
 const photos = Promise.all(COLOURS.map(photo));
 
-/** Large photos side by side that come into the picture at once. */
+/** Opens large photos side by side. All of them become visible in the same frame. */
 async function openPhotos(look: Partial<Layer>): Promise<void> {
   App.Project.newProject();
   Object.assign(App.project.comp, { width: 50, height: 10, bg: "#000000" });
@@ -61,7 +61,7 @@ test.each([
   async (_, look, useCard) => {
     Color.forcePerPixel = !useCard;
     await openPhotos(look as Partial<Layer>);
-    // What is the same in two frames is kept.
+    // Several frames are drawn, because a result is cached once it is the same in two frames.
     for (let i = 0; i < 3; i++) Engine.render();
     expect(shown(Engine.canvas).length).toBeLessThan(COLOURS.length);
     expect(Engine.isWhole).toBe(false);

@@ -6,14 +6,14 @@ import type { ProjectJSON, SavedLayer } from "../../model/project/api";
 import { addMedium, clipFile, fresh, paint, painted, said } from "./test-kit";
 
 import.meta.glob("../../plugins/*/*/refs.ts", { eager: true });
-// Stands on the drawings.
+// This plugin needs the drawing module, so it is loaded after the other imports.
 await import("../../plugins/rig/ik");
 
 const { Project, Media, ProjectFile, Zip } = App;
 
 beforeEach(fresh);
 
-/** A file whose root shows a film, a drawing and a nested composition. */
+/** Returns a project file whose main composition shows a video, a drawing and a nested composition. */
 async function makeFile(): Promise<File> {
   await addMedium(new File([await clipFile()], "clip.mp4"));
   Project.addMedia(Media.get("m1")!);
@@ -88,7 +88,7 @@ test("what is no project is refused by name", async () => {
 
 type Raw = Partial<SavedLayer> & Record<string, unknown>;
 
-/** Merges a document with these layers beside L1 and L2, into a project that has layers of these ids too. */
+/** Merges a document with L1, L2 and these layers into a project that has layers with the same ids. */
 function merge(...layers: Raw[]) {
   for (let i = 0; i < 4; i++) Project.addLayer("null");
   const plain = Project._ser(App.project.layers[0]!);
@@ -147,7 +147,7 @@ test("every reference follows its layer, and one whose target did not come along
   });
   ProjectFile.remapBoneRefs(merged[0]!, new Map([[id("L2")!, "L99"]]));
   expect(a!.bone).toEqual({ s: "L99" });
-  // Layers of unknown types come along, though nobody sees them.
+  // Layers of unknown types are kept, although the program can't show them.
   expect(b).toMatchObject({ parent: id("L3"), ikLower: id("L4") });
   expect([b!.matte, b!.ik]).toEqual([undefined, undefined]);
   expect(c).toMatchObject({ motion: { on: false }, links: [{ amp: id("L1") }, { prop: "x" }] });

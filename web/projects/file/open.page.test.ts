@@ -56,7 +56,7 @@ test("an old document asks for its media, which come back by name whatever its c
 
   const picked = [
     new File([await pictureFile()], "ảnh.png"),
-    // A film can't stand in for the picture that once had its name.
+    // The missing medium is an image, so a video with the same name can't replace it.
     new File([await clipFile()], "clip.mp4"),
     new File(["?"], "lạ.png"),
   ];
@@ -96,7 +96,7 @@ test("of a damaged file everything whole is opened, the rest is named, and savin
   const { blob, mediaEntries } = await ProjectFile.buildPackage();
   const bytes = new Uint8Array(await blob.arrayBuffer());
   const [first, last] = mediaEntries;
-  // A bit has turned over in the first film, and the end of the second one is gone.
+  // The first video has a wrong bit. The end of the second one is missing.
   bytes[first!.offset + first!.size - 1]! ^= 1;
   const cut = new File([bytes.subarray(0, last!.offset + 100)], "phim.kivrel");
   said();

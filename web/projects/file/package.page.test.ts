@@ -70,7 +70,7 @@ test("a package opens as it was saved, and what was painted on a drawing still l
   expect(said()).toContain("Đã mở phim.kivrel (1 media)");
 });
 
-/** A package with this document and nothing else. */
+/** Returns a project file that contains only this document. */
 async function pack(json: object): Promise<File> {
   return file((await Zip.build([{ name: "project.json", text: JSON.stringify(json) }])).blob);
 }

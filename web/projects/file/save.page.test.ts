@@ -77,7 +77,7 @@ test("a file that was moved away: a warning, then the dialog; the media are foun
 });
 
 describe("a save that fails half way", () => {
-  /** Lets so many chunks through. */
+  /** Makes the next save fail with this error after its first 100 bytes. */
   function breakWriting(error: Error): void {
     const { createWritable } = FileSystemFileHandle.prototype;
     vi.spyOn(FileSystemFileHandle.prototype, "createWritable").mockImplementationOnce(async function (

@@ -17,13 +17,13 @@ Object.assign(Viewer, { ...still, dispComp: () => App.project.comp });
 
 export const toast = vi.fn();
 App.UI.toast = toast;
-/** All notices since the last call. */
+/** Returns all messages that were shown since the last call. */
 export const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
 
-/** A folder of real files on disk: they change, vanish and refuse to be read like the user's own. */
+/** A folder with real files on disk. Like the user's own files, they can change, disappear or become unreadable. */
 export const folder = await navigator.storage
   .getDirectory()
-  // Other test files run at the same time.
+  // Other test files run at the same time, so each needs a folder of its own.
   .then((root) => root.getDirectoryHandle(crypto.randomUUID(), { create: true }));
 
 export async function onDisk(name: string, content: BlobPart): Promise<File> {
@@ -42,7 +42,7 @@ export async function files(): Promise<string[]> {
 
 export const textOf = async (name: string) => (await (await folder.getFileHandle(name)).getFile()).text();
 
-/** The browser's save dialog answers with this file. */
+/** Fake of the browser's save dialog. Call `choose` to set the file that it returns. */
 export const picker = vi.fn<(options?: unknown) => Promise<FileSystemFileHandle>>();
 window.showSaveFilePicker = picker;
 SaveTarget.enabled = () => true;

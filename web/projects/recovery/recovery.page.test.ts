@@ -11,7 +11,7 @@ const press = (label: string) =>
     .find((button) => button.textContent === label)!
     .click();
 
-// Machines drive the page, so that the library is off.
+// The project library is off in automated browsers. Only the recovery copy protects the work.
 beforeEach(async () => {
   await fresh();
   App.Projects.hideHome = vi.fn();
@@ -38,7 +38,7 @@ test("one write at a time, only of changes, and a lost medium costs nothing else
     ["hai.mp4", false],
   ]);
   expect([App.project.layers.length, App.state.dirty]).toEqual([1, true]);
-  // Nothing else holds the project yet.
+  // The restored project isn't stored anywhere else yet, so the recovery copy must stay.
   expect(await AutoSave.get()).not.toBe(null);
   App.emit("project:saved", { target: null, name: "", revision: App.state.revision });
   await vi.waitFor(async () => expect(await AutoSave.get()).toBe(null));

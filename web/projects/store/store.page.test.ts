@@ -30,7 +30,7 @@ beforeEach(async () => {
 });
 
 const put = vi.spyOn(IDBObjectStore.prototype, "put");
-/** The keys written since the last call, by store. */
+/** Returns the database keys that were written since the last call, each with the name of its store. */
 const written = () => {
   const calls = put.mock.calls.map(
     ([, key], i) => `${(put.mock.contexts[i] as IDBObjectStore).name}:${String(key).replace(/^p\w+/, "p")}`,
@@ -45,14 +45,14 @@ const storedText = async (id: string) => {
   return { document: JSON.parse(await zip.text("project.json")), names: zip.names };
 };
 
-/** Which files of all projects lie in the store. */
+/** Returns the names of the stored media files of all projects. */
 const storedMedia = async () => {
   const keys = await Promise.all(
     ["media", "pkg"].map((name) => database.run(name, "readonly", (store) => store.getAllKeys())),
   );
   return keys.flat().map((key) => String(key).replace(/^.*\|/, ""));
 };
-/** What is said of single files. */
+/** Returns the notices that name a single file. */
 const notices = () =>
   [...document.querySelectorAll(".notice")].map((el) => el.textContent).filter((one) => one.includes("“"));
 
@@ -69,7 +69,7 @@ test("a save writes the document, and a medium only when it is new or another fi
   App.markDirty();
   expect([await Projects.save(), written()]).toEqual([true, "json:p meta:p"]);
 
-  // The same size, other content.
+  // A file with the same size but different content.
   const bytes = new Uint8Array(await (await clipFile()).arrayBuffer());
   bytes[bytes.length - 1]! ^= 255;
   expect(await Media.relinkWith("m1", new File([bytes], "b.mp4", { type: "video/mp4" }))).toBe(true);
@@ -111,7 +111,7 @@ test("a project whose media are too many for a package opens all the same", asyn
   expect(await Projects.open(id)).toBe(true);
   const { file, missing } = Media.get("m1")!;
   expect([file!.size, missing]).toEqual([(await clipFile()).size, false]);
-  // Films open one after another.
+  // Videos are opened one after another, so the layer gets its video a little later.
   await expect.poll(() => App.project.layers[0]!.rt.video!.src).toBe(Media.get("m1")!.url);
   written();
   App.markDirty();
@@ -155,7 +155,7 @@ test("a source that is gone keeps nothing else from being stored; a stored copy 
   for (const name of await files()) await folder.removeEntry(name);
   text();
   App.markDirty();
-  // The project is not kept as long as a film of it is nowhere but on a card that was pulled out.
+  // The project doesn't count as saved while one of its videos exists only on a memory card that was removed.
   expect([await Projects.saveDocument(), await Projects.save(), App.state.dirty]).toEqual([
     true,
     false,
@@ -167,7 +167,7 @@ test("a source that is gone keeps nothing else from being stored; a stored copy 
   expect(await Projects.recoverMedia(["m1", "m2"])).toEqual(["m1"]);
   expect((await App.ProjectFile.checkMedia()).map(({ id }) => id)).toEqual(["m2"]);
 
-  // The card is back.
+  // The memory card is back.
   Media.get("m2")!.file = await onDisk("hai.mp4", await clipFile());
   expect([await Projects.save(), App.state.dirty, notices()]).toEqual([true, false, []]);
   expect(await storedMedia()).toEqual(["m1", "m2"]);
@@ -198,7 +198,7 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
   ]);
   expect((await shelf.text(id))!).toContain("Trong lúc chép");
 
-  // Another project is opened and this one again: it goes on with the film as before.
+  // After opening another project and returning, the video is still there and still being copied to the store.
   expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
   expect([Media.get("m1")!.file!.size, App.state.dirty]).toEqual([film.size, true]);
   arrive();
@@ -253,7 +253,7 @@ test("what could not be stored is neither replaced nor left without a question",
   };
   expect(leave()).toEqual([true, false]);
   edit("Mới");
-  // It is being stored: the page is held until that is done.
+  // The change is still being stored, so the browser has to ask before it closes the page.
   expect(leave()).toEqual([true, true]);
   expect([await Projects.save(), leave()]).toEqual([true, [true, false]]);
 
@@ -350,10 +350,10 @@ test("what another window names anew keeps its name, and goes on as one project"
   const { document } = await storedText(id);
   expect([document.comp.name, document.layers[0].name]).toEqual(["Ba", "Ở đây"]);
 
-  // Named on both sides: the later save counts.
+  // Both windows have renamed the project. The name that was given later counts.
   await otherWindow("Bốn");
   await Projects.rename(id, "Năm");
-  // Neither name was an edit that undo could take back.
+  // Renaming isn't an undo step, so undo and redo must not restore an old name.
   App.History.undo();
   App.History.redo();
   await Projects.save();

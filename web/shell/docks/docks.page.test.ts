@@ -37,7 +37,7 @@ const panel = (id: string, dock: "left" | "center" | "right" | "right2" | "botto
     ...more,
   });
 
-/** "left: project*, library | center: viewer*" */
+/** Returns the docks as a text such as "left: project*, library | center: viewer*". A star marks the active tab. */
 const shown = () =>
   UI.dockInfo()
     .map(

@@ -4,7 +4,7 @@ import { newGroup, newSplit } from "./tree";
 
 const SINGLE = ["project", "viewer", "tools"];
 
-/** A program with three panels and timelines for the given compositions. */
+/** Describes a program with three panels, and one timeline for each of the given compositions. */
 const program = (...comps: string[]): PanelNames => ({
   savedId: (id) => id.split(":")[0]!,
   panelsOf(id) {

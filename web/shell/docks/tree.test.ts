@@ -2,7 +2,10 @@ import { expect, test } from "vitest";
 import { defaultTree, fitDefault } from "./default-tree";
 import { type DockNode, type DockSplit, DockTree, minSize, newGroup, newSplit } from "./tree";
 
-/** "row(a*,b:1 | col(c*:2 | d*:1):1)" with the active tab starred and the weights rounded. */
+/**
+ * Returns a tree as a text such as "row(a*,b:1 | col(c*:2 | d*:1):1)". A star marks the active tab; the numbers are
+ * rounded weights.
+ */
 function show(node: DockNode | null, top = true): string {
   if (!node) return "empty";
   const body =
@@ -18,7 +21,7 @@ function treeOf(root: DockNode): DockTree {
   return tree;
 }
 
-/** ab beside a column of cd above e. */
+/** Returns a tree with the tabs a and b on the left. On the right, the tabs c and d lie above the tab e. */
 function sample() {
   const [ab, cd, e] = [newGroup(["a", "b"], "left", 4), newGroup(["c", "d"], null, 6), newGroup(["e"])];
   return { tree: treeOf(newSplit("row", [ab, newSplit("col", [cd, e], 2)])), ab, cd, e };

@@ -117,7 +117,8 @@ test("pictures that were being made when the graphics process ended are made ane
     setTimeout(() => App.emit("graphics:restored"));
     throw new Error("mất bộ mã hóa");
   });
-  // A quick one is done before the page hears of the loss, and all that it has drawn is blank.
+  // A short export can finish before the page learns that the graphics process has ended. Everything it has drawn is
+  // blank then.
   run.mockImplementationOnce(async () => {
     const drawing = vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, "drawImage").mockReturnValue();
     setTimeout(() => {

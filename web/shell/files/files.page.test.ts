@@ -20,7 +20,7 @@ async function handleOf(name: string): Promise<FileSystemFileHandle> {
 
 const bridge = (members: Partial<Bridge>) => vi.stubGlobal("svlNative", members);
 
-/** Stands for the browser's save picker; returns what it was asked. */
+/** Replaces the browser's save dialog. Returns a list to which each call adds its options. */
 function savePicker(): PickerOptions[] {
   const asked: PickerOptions[] = [];
   window.showSaveFilePicker = async (options = {}) => {
@@ -124,7 +124,7 @@ describe("the folder used last", () => {
 describe("saving", () => {
   test("each kind of export starts in its own last folder, else in that of the last export", async () => {
     localStorage.clear();
-    // Other tests share the browser, and with it the folders that were chosen last.
+    // Other tests share the browser's storage, so the last folders are kept in a local map.
     const chosen = new Map<string, FileSystemHandle>();
     vi.spyOn(LastDir, "get").mockImplementation((kind) => chosen.get(kind) ?? null);
     vi.spyOn(LastDir, "set").mockImplementation((kind, handle) => void chosen.set(kind, handle!));
@@ -170,7 +170,7 @@ describe("saving", () => {
       return true;
     });
     bridge({ writeFile });
-    /** Of that many MiB, without holding them. */
+    /** Returns a fake blob of `size` MiB that takes no memory. */
     const large = (size: number): Blob =>
       ({ size: size * MIB, slice: (from: number, to: number) => large((to - from) / MIB) }) as Blob;
     await SaveTarget.nativeWrite("/a", large(40), progress);

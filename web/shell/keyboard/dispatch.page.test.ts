@@ -130,7 +130,7 @@ test("a hold that was dragged or cancelled is no tap", () => {
   window.dispatchEvent(new FocusEvent("blur"));
   fire("keyup", " ");
   fire("keydown", " ");
-  // The release went to another window.
+  // The key was released while another window had the focus, so the page has not seen the release.
   fire("keydown", " ");
   fire("keyup", "Unidentified", { code: " " });
   expect(ran).toEqual([
@@ -238,7 +238,10 @@ test("shortcuts work again after a choice with the mouse; a choice by keyboard k
   expect(ran).toEqual(["split"]);
 });
 
-/** What a program for typing Vietnamese sends in place of a key: no place on the keyboard, sometimes no letter. */
+/**
+ * Fires the events that a Vietnamese input method sends in place of keys. They have no key code, and sometimes no
+ * letter.
+ */
 const send = (...letters: string[]) => {
   for (const key of letters)
     fire("keydown", key, { code: /^[BA]/.test(key) ? key : "", shiftKey: key === "ArrowLeft" });

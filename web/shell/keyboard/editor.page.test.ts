@@ -37,7 +37,7 @@ test("a key of another command is taken only after asking", async () => {
   await userEvent.keyboard("{Control>}z{/Control}");
   const question = $(".km-conflict");
   expect(question?.textContent).toContain('⚠ Phím Ctrl+Z đang dùng cho "Hoàn tác". ');
-  // The question must not vanish under the user.
+  // A new command redraws the list of shortcuts. The open question must stay.
   App.registerCommand({ id: "late", label: "Đến sau", run() {} });
   expect($(".km-conflict")).toBe(question);
   clickText("Hủy");

@@ -48,7 +48,8 @@ test("a command can take its own default key back from a later one", () => {
   Keyboard.bind("first", "K", 0, { take: true });
   expect(Keyboard.resolve("K")).toBe("first");
   Keyboard.resetAll();
-  // The key that would be given in return is the very key that is taken.
+  // `swap` gives the other command the first command's old key. Here this is the very key that is taken, so nothing
+  // is given.
   Keyboard.bind("first", "K", 0, { swap: true });
   expect(Keyboard.resolve("K")).toBe("first");
 });

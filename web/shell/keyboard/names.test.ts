@@ -18,9 +18,9 @@ test.each([
   ["shift", "{", "BracketLeft", "{"],
   ["shift ctrl", "Z", "KeyZ", "Ctrl+Shift+Z"],
   ["meta", "s", "KeyS", "Ctrl+S"],
-  // The layout decides: on AZERTY the key at Q's place gives A.
+  // The keyboard layout decides: on AZERTY, the key at the position of Q types A.
   ["", "a", "KeyQ", "A"],
-  // A Cyrillic layout has no Latin letter to give.
+  // A Cyrillic layout types no Latin letter, so the position of the key decides.
   ["ctrl", "я", "KeyZ", "Ctrl+Z"],
   ["alt", "®", "KeyR", "Alt+R"],
   ["", "Process", "KeyR", "R"],

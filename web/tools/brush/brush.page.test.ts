@@ -15,7 +15,7 @@ const { Brush, Draw, History, Project } = App;
 const [W, H] = [240, 160];
 UI.toast = vi.fn();
 
-/** Half of it covered, a part of that half see-through. */
+/** Returns a bitmap whose upper half is painted, in part half-transparent. */
 function ground(): Bitmap {
   const bitmap = newBitmap(W, H);
   const pen = penOf(bitmap);
@@ -36,13 +36,16 @@ function seen(stroke: { preview(ctx: CanvasRenderingContext2D, x: number, y: num
   return view;
 }
 
-/** As far as it can be seen: the colour of a pixel that hardly covers anything is a matter of rounding. */
-function mostApart(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
+/**
+ * Returns the largest visible difference of two pictures. Colours are weighted by alpha, because the colour of an
+ * almost transparent pixel is inexact.
+ */
+function visibleDifference(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
   const ink = (all: Uint8ClampedArray, i: number) => (i % 4 === 3 ? all[i]! : (all[i]! * all[i | 3]!) / 255);
   return a.reduce((most, _, i) => Math.max(most, Math.round(Math.abs(ink(a, i) - ink(b, i)))), 0);
 }
 
-/** A loop that crosses itself. */
+/** A pen path that crosses itself. */
 const loop = Array.from({ length: 40 }, (_, i) => ({
   x: 30 + i * 4.5,
   y: 80 + 50 * Math.sin(i / 4),
@@ -71,10 +74,10 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     const bitmap = ground();
     const stroke = begin(bitmap, params);
     const before = seen(stroke);
-    expect(mostApart(pixels(bitmap), pixels(ground()))).toBe(0);
+    expect(visibleDifference(pixels(bitmap), pixels(ground()))).toBe(0);
     end(stroke);
-    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(1);
-    expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(60);
+    expect(visibleDifference(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(1);
+    expect(visibleDifference(pixels(bitmap), pixels(ground()))).toBeGreaterThan(60);
   });
 
   test.each<[string, Partial<BrushParams>]>([
@@ -90,13 +93,13 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     await vi.waitFor(() => expect(Brush.tipReady(data)).toBe(true));
     const bitmap = ground();
     const stroke = begin(bitmap, { size: 50, tip: { type: "image", data }, ...params });
-    // Each look takes the end of the stroke back that the one before has shown.
+    // Each preview must remove the provisional end of the stroke that the preview before has drawn.
     seen(stroke);
     stroke.move(loop[9]!.x, loop[9]!.y, 330);
     const before = seen(stroke);
     end(stroke, loop[9]);
-    expect(mostApart(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(3);
-    expect(mostApart(pixels(bitmap), pixels(ground()))).toBeGreaterThan(40);
+    expect(visibleDifference(pixels(before), pixels(bitmap))).toBeLessThanOrEqual(3);
+    expect(visibleDifference(pixels(bitmap), pixels(ground()))).toBeGreaterThan(40);
   });
 
   test("a locked alpha", () => {
@@ -114,7 +117,7 @@ describe("what is seen while the pointer is down is what the bitmap gets", () =>
     end(stroke);
     Draw.end(edit, "Nét cọ");
     const after = pixels(layer.rt.canvas);
-    expect(mostApart(before, after)).toBeLessThanOrEqual(1);
+    expect(visibleDifference(before, after)).toBeLessThanOrEqual(1);
     const was = pixels(ground());
     expect(after.every((v, i) => i % 4 !== 3 || v === was[i])).toBe(true);
   });
@@ -131,7 +134,7 @@ test.each<[string, Partial<BrushParams>]>([
   pen.fillRect(0, 0, W, H);
   const before = pixels(bitmap);
   for (let i = 0; i < 10; i++) end(begin(bitmap, params, { color: "#1d2b53", seed: i }));
-  expect(mostApart(pixels(bitmap), before)).toBe(0);
+  expect(visibleDifference(pixels(bitmap), before)).toBe(0);
 });
 
 test.each<[string, Partial<BrushParams>]>([
@@ -160,7 +163,7 @@ test.each<[string, Partial<BrushParams>]>([
       return seen(one);
     });
     for (const stroke of [one, other]) stroke.up(190, 60, 40, { ctrl: true });
-    expect(mostApart(pixels(views.at(-1)!), pixels(shown))).toBeLessThanOrEqual(3);
+    expect(visibleDifference(pixels(views.at(-1)!), pixels(shown))).toBeLessThanOrEqual(3);
     expect(pixels(shown)).toEqual(pixels(quiet));
   },
 );
@@ -182,7 +185,7 @@ test("samples of other brushes leave a running stroke alone", () => {
   Brush.previewStroke(newBitmap(W, H), { size: 50, grain: 90 });
   Brush.renderPoints(newBitmap(W, H), loop, { size: 50, smooth: 50 });
   end(stroke);
-  expect(mostApart(pixels(alone), pixels(bitmap))).toBe(0);
+  expect(visibleDifference(pixels(alone), pixels(bitmap))).toBe(0);
 });
 
 describe("Ctrl", () => {
@@ -198,7 +201,7 @@ describe("Ctrl", () => {
     stroke.move(x, y, 330, {});
     end(stroke);
     expect(stroke.mode).toBe("free");
-    expect(mostApart(pixels(plain), pixels(bitmap))).toBeLessThanOrEqual(1);
+    expect(visibleDifference(pixels(plain), pixels(bitmap))).toBeLessThanOrEqual(1);
   });
 
   test.each<[string, StrokeOptions, StrokeMods, [number, number], [number, number]]>([
@@ -238,9 +241,9 @@ describe("one undo step", () => {
     expect(step._bytes).toBeLessThanOrEqual(step.rect!.w * step.rect!.h * 8);
     expect(step.rect!.w).toBeLessThan(260);
     History.undo();
-    expect(mostApart(pixels(canvas!), before)).toBe(0);
+    expect(visibleDifference(pixels(canvas!), before)).toBe(0);
     History.redo();
-    expect(mostApart(pixels(canvas!), after)).toBe(0);
+    expect(visibleDifference(pixels(canvas!), after)).toBe(0);
   });
 });
 
@@ -265,14 +268,14 @@ test.each([false, true])("undo and redo are exact, also once the step was made s
 test("what a stroke has borrowed for its work comes back clean", () => {
   Project.newProject();
   const layer = Project.addLayer("drawing");
-  // As large as the pieces in which strokes are put together.
+  // The bitmap is as large as one of the tiles in which strokes are composed.
   layer.rt.canvas = newBitmap(512, 512);
   penOf(layer.rt.canvas).fillRect(0, 0, 512, 512);
   const stroke = begin(layer.rt.canvas, { size: 30, opacity: 20, grain: 50 });
   seen(stroke);
   end(stroke);
   const { canvas, snap } = Draw.begin(layer);
-  expect(mostApart(pixels(snap!), pixels(canvas))).toBe(0);
+  expect(visibleDifference(pixels(snap!), pixels(canvas))).toBe(0);
 });
 
 describe("a pen", () => {

@@ -21,7 +21,9 @@ const { Brush, Engine, History, Project, Renderer } = App;
 const [W, H] = [900, 600];
 UI.toast = vi.fn();
 
-/** Detail everywhere: a piece that is a pixel off or smoothed in another way can't hide. */
+/**
+ * Adds a drawing with detail everywhere. Parts that are a pixel off or scaled differently become visible this way.
+ */
 function detailed(name: string, fields: Partial<Layer> = {}): Layer {
   const layer = Project.addLayer("drawing");
   Object.assign(layer, { name }, fields);
@@ -33,8 +35,8 @@ function detailed(name: string, fields: Partial<Layer> = {}): Layer {
   return layer;
 }
 
-/** The stroke then leaves the bitmap on all sides. */
-function closeCut(layer: Layer): void {
+/** Crops the layer's bitmap, so that the stroke leaves it on all sides. */
+function cropBitmap(layer: Layer): void {
   layer.rt.canvas = cropOf(layer.rt.canvas!, 300, 200, 300, 200);
   Object.assign(layer.data, { w: 300, h: 200 });
 }
@@ -50,13 +52,19 @@ const at = (i: number): ToolEvent =>
     raw: { timeStamp: i * 5 },
   }) as never;
 
-/** What lies still below all else may be kept as one picture, and is then rounded once more. */
-const ROUNDED = 3;
+/**
+ * Largest difference that rounding causes. Layers that don't change are cached as one picture, which rounds their
+ * colours once more.
+ */
+const MAX_ROUNDING_DIFFERENCE = 3;
 
 const pixels = (ctx: CanvasRenderingContext2D) => ctx.getImageData(0, 0, W, H).data;
 
-/** How many values of the picture on show are visibly off those of one drawn anew. */
-function apart(tolerance: number): number {
+/**
+ * Returns how many colour values of the displayed picture differ from those of a newly drawn one by more than
+ * `tolerance`.
+ */
+function differingValues(tolerance: number): number {
   const canvas = new OffscreenCanvas(W, H);
   const ctx = canvas.getContext("2d", { alpha: false }) as never as CanvasRenderingContext2D;
   Renderer.within({ purpose: "show" }, () => Renderer.render(ctx, App.state.time));
@@ -99,12 +107,12 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
       layer.visible = true;
     },
   ],
-  ["cut close around its picture and graded", { rotation: 10, contrast: 30 } as never, closeCut],
+  ["cut close around its picture and graded", { rotation: 10, contrast: 30 } as never, cropBitmap],
   [
     "cut close and masked",
     {},
     (layer) => {
-      closeCut(layer);
+      cropBitmap(layer);
       App.Masks!.addEllipse(layer, 0, 0, 700, 500).feather = 40;
     },
   ],
@@ -133,16 +141,17 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
     tool.onPointerMove!(at(i));
     if (i % 4 === 0) Engine.render();
   }
-  // Pieces of a picture are made smaller from another beginning; one that lay a pixel off would be ten times as far.
-  expect(apart(4)).toBeLessThan(10_000);
-  expect(apart(40)).toBeLessThan(10);
+  // Parts of a scaled picture are smoothed slightly differently than the whole. A part that is a pixel off would
+  // cause ten times as many differences.
+  expect(differingValues(4)).toBeLessThan(10_000);
+  expect(differingValues(40)).toBeLessThan(10);
   expect(pixels(Engine.ctx).filter((value, i) => Math.abs(value - before[i]!) > 30).length).toBeGreaterThan(
     900,
   );
   tool.onPointerUp!(at(29));
   Engine.render();
-  expect(apart(40)).toBeLessThan(10);
-  await vi.waitFor(() => expect(apart(ROUNDED)).toBe(0), 9000);
+  expect(differingValues(40)).toBeLessThan(10);
+  await vi.waitFor(() => expect(differingValues(MAX_ROUNDING_DIFFERENCE)).toBe(0), 9000);
   const after = pixels(Engine.ctx);
   for (const [move, picture] of [
     ["undo", before],
@@ -151,7 +160,9 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   ] as const) {
     History[move]();
     Engine.render();
-    expect(pixels(Engine.ctx).every((value, i) => Math.abs(value - picture[i]!) <= ROUNDED)).toBe(true);
+    expect(
+      pixels(Engine.ctx).every((value, i) => Math.abs(value - picture[i]!) <= MAX_ROUNDING_DIFFERENCE),
+    ).toBe(true);
   }
 });
 
@@ -168,8 +179,9 @@ test("so does each frame while a composition is edited inside another one", () =
   Engine._dirty = true;
   Engine.render();
   const before = pixels(Engine.ctx);
-  // The edges of a nested composition that is kept as one picture are smoothed in another way.
-  const edges = apart(40);
+  // A nested composition that is cached as one picture has differently smoothed edges. These differences are counted
+  // before the stroke begins.
+  const edges = differingValues(40);
   Brush.apply("brush", { size: 24 });
   App.state.fg = "#ff2200";
   const tool = Brush.makeTool("brush");
@@ -178,11 +190,11 @@ test("so does each frame while a composition is edited inside another one", () =
     tool.onPointerMove!(at(i));
     if (i % 4 === 0) Engine.render();
   }
-  expect(apart(40)).toBeLessThan(edges + 10);
+  expect(differingValues(40)).toBeLessThan(edges + 10);
   expect(pixels(Engine.ctx).filter((value, i) => Math.abs(value - before[i]!) > 30).length).toBeGreaterThan(
     900,
   );
   tool.onPointerUp!(at(29));
   Engine.render();
-  expect(apart(40)).toBeLessThan(edges + 10);
+  expect(differingValues(40)).toBeLessThan(edges + 10);
 });

@@ -38,12 +38,15 @@ const at = (x: number, y: number): ToolEvent =>
 const pixels = (ctx: CanvasRenderingContext2D) =>
   ctx.getImageData(0, 0, ctx.canvas.width, ctx.canvas.height).data;
 
-/** What is kept as one picture is rounded once more. */
-const ROUNDED = 5;
+/** Largest difference that rounding causes. Cached pictures have their colours rounded once more. */
+const MAX_ROUNDING_DIFFERENCE = 5;
 
-/** How many values of the picture on show are off those of one drawn anew. */
-function apart(tolerance = ROUNDED): number {
-  // A clone has the size alone.
+/**
+ * Returns how many colour values of the displayed picture differ from those of a newly drawn one by more than
+ * `tolerance`.
+ */
+function differingValues(tolerance = MAX_ROUNDING_DIFFERENCE): number {
+  // A cloned canvas has the same size, but no picture.
   const canvas = Engine.canvas.cloneNode() as HTMLCanvasElement;
   const ctx = canvas.getContext("2d", { alpha: false })!;
   Renderer.within({ purpose: "whole" }, () => Renderer.render(ctx, App.state.time));
@@ -51,7 +54,7 @@ function apart(tolerance = ROUNDED): number {
   return shown.filter((value, i) => Math.abs(value - anew[i]!) > tolerance).length;
 }
 
-/** Moves on in steps, as a hand does, and draws a frame after each. */
+/** Drags through these places and draws a frame after each. */
 function pull(drag: Drag, ...places: [x: number, y: number][]): void {
   for (const [x, y] of places) {
     drag.move(at(x, y));
@@ -59,7 +62,7 @@ function pull(drag: Drag, ...places: [x: number, y: number][]): void {
   }
 }
 
-/** A composition of its own with a drawing, shown by a layer of the open one. */
+/** Creates a composition with a drawing. Returns a layer of the open composition that shows it. */
 function nested(change?: (inner: Layer) => void): Layer {
   const { openId } = App.project;
   const compId = Project.createComp();
@@ -148,16 +151,18 @@ test.each<[string, (moved: Layer) => void]>([
     [-100, 60],
   ] as const) {
     pull(drag, [...place]);
-    expect(apart()).toBe(0);
+    expect(differingValues()).toBe(0);
   }
   drag.end();
   Engine.render();
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
   const after = pixels(Engine.ctx);
   expect(after.filter((value, i) => Math.abs(value - before[i]!) > 30).length).toBeGreaterThan(900);
   History.undo();
   Engine.render();
-  expect(pixels(Engine.ctx).every((value, i) => Math.abs(value - before[i]!) <= ROUNDED)).toBe(true);
+  expect(
+    pixels(Engine.ctx).every((value, i) => Math.abs(value - before[i]!) <= MAX_ROUNDING_DIFFERENCE),
+  ).toBe(true);
 });
 
 test("turned and scaled layers are drawn more roughly under the hand, and whole when it lets go", () => {
@@ -168,11 +173,12 @@ test("turned and scaled layers are drawn more roughly under the hand, and whole 
   for (const mode of ["rot", "scale"] as const) {
     const drag = handleDrag(at(200, 0), { layer: layers[0]!, mode });
     pull(drag, [200, 10], [190, 60], [150, 120]);
-    // A layer that lay a pixel off would be ten times as far.
-    expect(apart(60)).toBeLessThan(9000);
+    // During the drag, layers are drawn with less quality. A layer that is a pixel off would cause ten times as many
+    // differences.
+    expect(differingValues(60)).toBeLessThan(9000);
     drag.end();
     Engine.render();
-    expect(apart()).toBe(0);
+    expect(differingValues()).toBe(0);
   }
 });
 
@@ -184,10 +190,10 @@ test("of large compositions, too, the frames under the hand show all in its plac
   App.setSelection([moved.id]);
   const drag = handleDrag(at(900, 0), { layer: moved, mode: "rot" });
   pull(drag, [900, 10], [890, 60]);
-  expect(apart(60)).toBeLessThan(40_000);
+  expect(differingValues(60)).toBeLessThan(40_000);
   drag.end();
   Engine.render();
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
 });
 
 test("what changes beside a moving hand is seen at once", () => {
@@ -201,20 +207,20 @@ test("what changes beside a moving hand is seen at once", () => {
   penOf(below.rt.canvas!).fillRect(0, 0, 400, 300);
   App.Draw.pixelsChanged(below);
   pull(drag, [40, 0]);
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
   History.undo();
   Engine.render();
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
   drag.end("interrupt");
   drag = moveDrag(at(0, 0), [App.getLayer(moved.id)!]);
   pull(drag, [10, 0], [20, 0]);
   Object.assign(App.getLayer(text.id)!.data, { color: "#ff0000" });
   History.announce({});
   pull(drag, [30, 0], [40, 0]);
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
   drag.end("cancel");
   Engine.render();
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
 });
 
 test("layers move as well in a composition that is edited inside another one", () => {
@@ -228,8 +234,8 @@ test("layers move as well in a composition that is edited inside another one", (
   Engine.render();
   const drag = moveDrag(at(0, 0), [moved]);
   pull(drag, [10, 5], [40, -20], [-60, 30]);
-  expect(apart(60)).toBeLessThan(9000);
+  expect(differingValues(60)).toBeLessThan(9000);
   drag.end();
   Engine.render();
-  expect(apart()).toBe(0);
+  expect(differingValues()).toBe(0);
 });

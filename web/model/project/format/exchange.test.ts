@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { clip } from "../../test-kit";
 import { Project } from "../api";
 
-/** A row of numbers below 1 that is the same for each seed. */
+/** Returns a function that produces random numbers from 0 to 1. The same seed produces the same numbers. */
 function randomOf(seed: number): () => number {
   let n = seed;
   return () => {
@@ -13,7 +13,7 @@ function randomOf(seed: number): () => number {
   };
 }
 
-/** One change of the document, as deep in its records as any feature makes them. */
+/** Makes one random change of the document, as deep inside its objects as any feature does. */
 function change(random: () => number): void {
   const { project } = App;
   const below = (limit: number) => Math.floor(random() * limit);
@@ -64,7 +64,7 @@ test("whatever was changed between, undo gives exactly the document that was the
     });
     for (let i = 0; i < 40; i++) {
       const { snapshot, text, runtimes: parts } = moments[Math.floor(random() * moments.length)]!;
-      // Also what no edit has recorded.
+      // Changes that bypass the undo history must be reverted too.
       for (let i = random() * 3; i > 1; i--) change(random);
       const before = new Map(
         Project.allLayers().map((layer) => [layer.id, [layer, JSON.stringify({ ...layer, rt: 0 })]]),
@@ -75,7 +75,7 @@ test("whatever was changed between, undo gives exactly the document that was the
       for (const layer of Project.allLayers()) {
         expect(layer.rt).toBe(parts.get(layer.id));
         const [was, read] = before.get(layer.id) ?? [];
-        // A changed layer is another object: caches and drags know by that.
+        // Caches and drags notice a changed layer because it is another object.
         if (was && read !== JSON.stringify({ ...layer, rt: 0 })) expect(layer).not.toBe(was);
       }
     }
@@ -94,6 +94,6 @@ test("layers and compositions that an undone edit left alone stay the same objec
   expect(App.project.layers[0]).not.toBe(moved);
   expect([App.project.layers[1], comps.get(inner)]).toEqual([still, nested]);
   expect(App.project.layers[1] === still && comps.get(inner) === nested).toBe(true);
-  // Drags that hold the old list hear of the exchange.
+  // Drags that hold the old list notice the change because the list is another array.
   expect(App.project.layers).not.toBe(layers);
 });

@@ -64,7 +64,7 @@ test("equal documents have equal snapshots; restoring gives the document, its co
     3,
   ]);
   expect(App.project.nextLayerId).toBe(next - 1);
-  // A copied layer may still name the composition whose making was undone.
+  // The id of an undone composition isn't used again, because a copied layer may still refer to it.
   expect(Project.allocCompId()).not.toBe(inner);
   Project.restore(after);
   expect(Project.snapshot().equals(after)).toBe(true);

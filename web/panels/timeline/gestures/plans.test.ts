@@ -9,13 +9,15 @@ import { moveClips } from "./move";
 import { trimClip } from "./trim";
 import { trimClips } from "./trim-many";
 
-/** 100 pixels are one second. */
+/** Fake timeline in which a second is 100 pixels wide. */
 const tl = { pps: 100, api: { xToTime: (x: number) => x / 100 } } as unknown as TimelineView;
 const at = (seconds: number, altKey = false) =>
   ({ clientX: seconds * 100, clientY: 0, altKey }) as PointerEvent;
 const press = at(0);
 
-/** Drags by so many seconds; rounding is left out. */
+/**
+ * Drags by a number of seconds. Returns the guide line, and the start and end of each clip without rounding errors.
+ */
 function drag(plan: DragPlan, seconds: number, alt = false) {
   const { guide } = plan.step(at(seconds, alt));
   return { guide, clips: App.project.layers.map(({ start, dur }) => [start, start + dur].map(round)) };
@@ -97,8 +99,8 @@ describe("trimming", () => {
 });
 
 describe("trimming while later clips follow", () => {
-  /** Moves one clip, as an edit that ripples along one row does. */
-  function follow(later: Layer, options: Partial<RippleContext>): void {
+  /** Fakes a ripple edit that moves one later clip in the same row. */
+  function fakeRipple(later: Layer, options: Partial<RippleContext>): void {
     const { start } = later;
     const apply = (delta: number) => void (later.start = start + delta);
     const context = { movers: [{ layer: later }], minDelta: -5, ownRow: true, closeOnly: false, apply };
@@ -114,7 +116,7 @@ describe("trimming while later clips follow", () => {
     ["others leave no room", "in", 2, { minDelta: -0.5 }, [2, 4.5], [5, 6]],
   ] as const)("%s", (_, side, by, options, trimmed, later) => {
     const a = clip({ row: "R1", start: 2, dur: 3, keys: opacity(4) });
-    follow(clip({ row: "R1", start: 5.5, dur: 1 }), options);
+    fakeRipple(clip({ row: "R1", start: 5.5, dur: 1 }), options);
     const plan = trimClip(tl, press, a, side);
     plan.step(at(0.3, true));
     expect(drag(plan, by, true).clips).toEqual([trimmed, later]);

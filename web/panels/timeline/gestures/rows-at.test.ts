@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { rowAt } from "./rows-at";
 
-/** Two rows of 28 pixels; the first is expanded, so that lanes lie below it. */
+/** Two rows of 28 pixels. The first one is expanded, so its property rows lie between the two. */
 const rows = [
   { id: "R1", top: 100, bottom: 128 },
   { id: "R2", top: 200, bottom: 228 },

@@ -19,7 +19,7 @@ const give = (layer: Layer, prop: string, text: string): Layer => {
   return layer;
 };
 
-/** The value, or what is recorded against the expression. */
+/** Returns the value of the expression, or its error message if it fails. */
 function resultOf(layer: Layer, prop: string, text: string, t = 0): PropValue | string | undefined {
   const value = Anim.value(give(layer, prop, text), prop, t);
   return errorOf(layer.id, prop) ?? value;
@@ -149,7 +149,7 @@ test("other layers: by place, by name, their final values, their parents and the
   expect(at("thisComp.layer(1).rotation.toFixed(1).length")).toBe(4);
   expect(at("[...Array(30).keys()][thisComp.layer(1).rotation]")).toBe(21);
   expect(at("thisComp.layer('Đầu').rotation.valueAtTime(3) + thisComp.layer(thisLayer).index")).toBe(23);
-  // As macOS writes it, with the marks as letters of their own.
+  // macOS writes accents as separate characters.
   expect(at(`thisComp.layer('${"Đầu".normalize("NFD")}').rotation`)).toBe(21);
   expect(
     at("parent = thisLayer.parent; parent.name === 'Đầu' && thisLayer.hasParent ? parent.position[0] : 0"),
@@ -190,7 +190,7 @@ test("several readings in each link of a chain don't multiply the work", () => {
 
 test("a value doesn't depend on what was read before it", () => {
   const [, earlier, later] = [clip(), clip({ rotation: 5 }), clip({ rotation: 7 })];
-  // Asked at 1 the two lead back to each other, asked at 0 they don't.
+  // Each layer reads the other one half a second earlier. The references end at times before 1 s.
   give(earlier!, "rotation", "time < 1 ? 3 : thisComp.layer(3).transform.rotation.valueAtTime(time - 0.5)");
   give(later!, "rotation", "thisComp.layer(2).transform.rotation.valueAtTime(time - 0.5) + 100");
   const alone = [earlier, later].map((layer) => Anim.value(layer!, "rotation", 1.5));

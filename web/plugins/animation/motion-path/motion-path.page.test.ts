@@ -18,7 +18,7 @@ const { Project, Renderer, History, Anim } = App;
 const toast = vi.fn();
 UI.toast = toast;
 
-/** A shape layer in the middle of the composition, with a line or a curve of its own. */
+/** Adds a shape layer with one path. Returns the layer and a reference to the path. */
 function way(path: number[], closed = false): { layer: Layer; src: { layerId: string; pathId: string } } {
   const layer = Project.addLayer("shape", { select: false, start: 0, dur: 10 });
   Object.assign(layer, { pos: [0, 0] });
@@ -29,7 +29,7 @@ const flat = (...points: [number, number][]) => points.flatMap(([x, y]) => [x, y
 const runner = (fields: Partial<Layer> = {}): Layer =>
   Object.assign(Project.addLayer("solid", { select: false, start: 1, dur: 4 }), fields);
 
-/** Where the layer is seen in the composition, and how it is turned. */
+/** Returns the position of a layer in the composition, and its rotation. */
 function seen(layer: Layer, t: number): number[] {
   const { x, y } = Renderer.anchorWorld(layer, t);
   return [x, y, Renderer.layerState(layer, t).rot].map((value) => Math.round(value) + 0);

@@ -35,7 +35,7 @@ test("a recording that a page still works on is not lost", async () => {
   const keeper = new PieceKeeper(2, pieces);
   const given = piece("a");
   keeper.add(given);
-  // What is stored does not stay in memory.
+  // Once a piece is stored, a reference to the stored copy replaces the piece in memory.
   await vi.waitFor(() => expect(pieces[0]).not.toBe(given));
   expect(await lostRecordings()).toEqual([]);
   await keeper.drop();

@@ -21,7 +21,10 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 let painter: ReturnType<typeof setInterval>;
 
-/** A screen of 321 × 201 whose left half is red and whose right half is blue; every shared stream is its own. */
+/**
+ * Fake screen of 321 × 201 pixels, red on the left and blue on the right. Each call of `share` returns a new stream
+ * of it.
+ */
 const screen = document.createElement("canvas");
 function share(): MediaStream {
   const ctx = screen.getContext("2d")!;
@@ -37,7 +40,10 @@ function share(): MediaStream {
   }, 30);
   return screen.captureStream(30);
 }
-/** What a test leaves to be saved must not be told in the next one. */
+/**
+ * Keeps the promise of the latest save, so that a test can wait for it. Otherwise its messages would appear in the
+ * next test.
+ */
 const { _finish } = Recorder;
 let saved: Promise<void> = Promise.resolve();
 Recorder._finish = () => (saved = _finish());
@@ -50,7 +56,7 @@ beforeEach(() => {
   Media.reset();
   App.state.time = 0;
   UI.toast = toast.mockClear();
-  // A recording that a test ends at once holds no picture.
+  // A recording that a test ends at once has no picture, which the program logs as an error.
   vi.spyOn(console, "error").mockImplementation(() => {});
   App.util.download = download.mockReset().mockImplementation(async (_, name) => ({ via: "download", name }));
   navigator.mediaDevices.getDisplayMedia = shared.mockReset().mockImplementation(async () => share());
@@ -72,7 +78,7 @@ async function record(options = {}): Promise<ActiveRecording> {
   return (await Recorder.begin("record", { ...OPTIONS, ...options })) as ActiveRecording;
 }
 
-/** Waits until so many more pictures of the screen are in the film. */
+/** Waits until `more` further pictures are recorded. */
 async function recorded(more: number): Promise<void> {
   const { pump } = Recorder.current!;
   const wanted = pump!.frames + more;
@@ -98,7 +104,8 @@ describe("a recording", () => {
     const item = await finished();
     expect(item).toMatchObject({ kind: "video", width: 160, height: 100 });
     expect(item.name).toMatch(/^QuayManHinh-\d{8}-\d{6}\.(mp4|webm)$/);
-    // The first pictures come at some time before `early`, the last ones at some time after `late`.
+    // The first pictures were recorded before `early`, the last ones after `late`. The film lasts at least for the
+    // time between.
     expect(item.duration).toBeGreaterThan((late - early) * 0.9);
     expect([dead(display), pump!.frames >= 45, document.getElementById("svl-rec-bar")]).toEqual([
       true,
@@ -174,7 +181,7 @@ describe("a recording", () => {
       await pause(500);
       Object.assign(screen, { width: 100, height: 400 });
       await pause(500);
-      // Fitted in with its proportions, the narrow picture leaves the sides black.
+      // The narrow picture is fitted into the frame, so the sides are black.
       const side = canvas?.getContext("2d")?.getImageData(2, 100, 1, 1).data;
       if (side) expect([...side]).toEqual([0, 0, 0, 255]);
       Recorder.stop();

@@ -4,7 +4,10 @@ import { RegionBoard } from "./region-board";
 let board: RegionBoard;
 afterEach(() => board.cancel());
 
-/** The picture of 800 × 400 is fitted into the window: its fractions are not those of the window. */
+/**
+ * Opens the board with a picture of 800 × 400 pixels. The picture is fitted into the window, so fractions of the
+ * picture differ from fractions of the window.
+ */
 function open(remembered: { x: number; y: number; w: number; h: number } | null = null) {
   const picture = document.createElement("canvas");
   Object.assign(picture, { width: 800, height: 400 });

@@ -80,7 +80,7 @@ test.each([
   expect([rest, mbp, a, e, o]).toEqual(expected);
 });
 
-/** Half a second of a tone, then silence. */
+/** Returns a second of sound: half a second of a tone, then silence. */
 function tone(frequency: number, level = 0.5): Float32Array {
   return Float32Array.from({ length: RATE }, (_, i) =>
     i < RATE / 2 ? level * Math.sin((2 * Math.PI * frequency * i) / RATE) : 0,

@@ -16,7 +16,7 @@ import ".";
 
 const alpha = (x: number, y: number) => paint()(x, y)[3];
 
-/** A layer whose frame lies half of its size to the right of its origin. */
+/** A layer type whose frame isn't centred on the origin. The centre lies half the frame's width to the right. */
 App.registerLayerType({
   id: "shifted",
   getSize: () => ({ w: 20, h: 10, cx: 10, cy: 0 }),

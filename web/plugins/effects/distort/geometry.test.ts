@@ -31,7 +31,7 @@ test("the frame's corners land on the moved ones, and straight lines stay straig
   for (const [k, corner] of corners.entries()) close(map(corner), distortCorners(DISTORT)[k]!);
   const [[ax, ay], [bx, by], [cx, cy]] = [map([0, 0]), map([0.3, 0.3]), map([1, 1])];
   expect((bx - ax) * (cy - ay) - (by - ay) * (cx - ax)).toBeCloseTo(0, 9);
-  // Perspective: the middle of the frame is not the mean of its corners.
+  // With perspective, the centre of the frame isn't the mean of its corners.
   expect(Math.abs(map([0.5, 0.5])[0] - 0.5375)).toBeGreaterThan(0.001);
 });
 
@@ -69,7 +69,7 @@ test("each point of the picture knows where it comes from", () => {
   ] as UV[]) {
     close(mapping(DISTORT, WARP)(origin(DISTORT, WARP, point)!), point);
   }
-  // All points of the grid in one place.
+  // All points of the warp grid lie in one place, so the distortion can't be inverted.
   const collapsed = ident18().map((_, i) => (i % 2 ? -Math.floor(i / 6) / 2 : -((i / 2) % 3) / 2));
   expect(origin([], collapsed, [0.5, 0.5])).toBeNull();
 });

@@ -30,7 +30,7 @@ test.each<[Pixel, Partial<Grade>, Pixel]>([
   [[255, 0, 0, 255], { saturation: -100 }, [76, 76, 76, 255]],
   [[100, 100, 100, 255], { exposure: 1 }, [200, 200, 200, 255]],
   [[10, 200, 30, 77], { brightness: -100 }, [0, 0, 0, 77]],
-  // Nothing is clamped before the end: what was too bright comes back.
+  // Values are clamped only at the end. The exposure makes the colour too bright, and the brightness brings it back.
   [[200, 200, 200, 255], { exposure: 1, brightness: -100 }, [145, 145, 145, 255]],
   [[100, 100, 100, 255], { brightness: 250 }, [255, 255, 255, 255]],
 ])("%j with %j gives %j", (pixel, grade, expected) => {

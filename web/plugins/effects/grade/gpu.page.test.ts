@@ -21,7 +21,7 @@ afterEach(() => {
   Color.forcePerPixel = false;
 });
 
-/** Colours side by side, the lower half transparent in steps. */
+/** Returns a picture with 64 colours side by side. Below the middle, it is half transparent and then empty. */
 function picture(): CanvasRenderingContext2D {
   const canvas = document.createElement("canvas");
   canvas.width = 64;
@@ -34,7 +34,7 @@ function picture(): CanvasRenderingContext2D {
     ctx.fillRect(x, 4, 1, 2);
     ctx.globalAlpha = 1;
   }
-  // Grades have to ignore it.
+  // Colour correction must ignore the transform of the context.
   ctx.translate(20, 20);
   return ctx;
 }
@@ -58,7 +58,7 @@ test.each([undefined, half()])("both ways give the same picture, with mask %s", 
   expect(Color.applyCanvas(second, GRADE, { mask })).toBe("pixel");
   const other = bytes(second);
   const steps = [...bytes(first)].map((byte, i) => Math.abs(byte - other[i]!));
-  // Half transparent colours are kept with half the precision.
+  // Half-transparent colours are stored with half the precision, so they may differ by 2.
   expect(Math.max(...steps.slice(0, 64 * 4 * 4))).toBeLessThanOrEqual(1);
   expect(Math.max(...steps)).toBeLessThanOrEqual(2);
   expect(bytes(first).slice(6 * 64 * 4)).toEqual(new Uint8ClampedArray(2 * 64 * 4));
@@ -72,7 +72,7 @@ test("without its graphics card the picture is graded all the same, and the card
   expect(Color.applyCanvas(ctx, GRADE)).toBe("pixel");
   expect(bytes(ctx)[3]).toBe(255);
   await vi.waitFor(() => {
-    // Has no effect before the page was told of the loss.
+    // Restoring the context works only after the page has been told that the context was lost.
     if (made.gl!.isContextLost()) card.restoreContext();
     expect(Color.applyCanvas(picture(), GRADE)).toBe("gpu");
   });

@@ -15,7 +15,7 @@ const RED = [255, 0, 0];
 const GREY = [76, 76, 76];
 const HALF = [166, 38, 38];
 
-/** Takes all colour away from what it covers. */
+/** Creates an adjustment layer that removes all colour from the layers below it. */
 const adjustment = (id: string, fields: Fields = {}): Layer =>
   layerOf("adjustment", id, { saturation: -100, ...fields });
 const rgb = (x = 20, y = 10, t = 0) => paint(t)(x, y).slice(0, 3);

@@ -15,7 +15,7 @@ const pack = (packId: string, ...names: string[]) => ({
   effects: names.map((name) => ({ name })),
 });
 
-/** The program as it comes up after a restart, with what earlier runs have stored. */
+/** Reloads the modules, as a restart does. Data that earlier runs have stored is kept. */
 async function restart(): Promise<QuickFxApi> {
   vi.resetModules();
   const { exchanging } = await import("./exchange");
@@ -61,7 +61,7 @@ test("what the database refuses comes back from the mirror; when nothing holds i
   said();
   vi.restoreAllMocks();
   expect(names(await restart())).toEqual(["b:1"]);
-  // From now on the database holds them as well.
+  // The database now holds the effects as well, so clearing `localStorage` loses nothing.
   localStorage.clear();
   expect(names(await restart())).toEqual(["b:1"]);
 

@@ -64,7 +64,7 @@ test.each<[string, (layer: Layer) => void]>([
           [2, [100, 100]],
           [8, [50, 50]],
         ],
-        // It is there only after the entrance has begun.
+        // The layer becomes visible only after its entrance has begun.
         opacity: [
           [2, 0],
           [2.2, 100],
@@ -148,7 +148,7 @@ test("it comes back where it belongs on a layer that has got a parent since", ()
 test("what was set beside an effect stays when it goes", () => {
   const layer = clip({ start: START, dur: DURATION });
   apply(layer, "pop-in", START);
-  // The size where the entrance ends is the layer's own.
+  // The last keyframe of the entrance holds the layer's own scale. Changing this keyframe changes the layer.
   Anim.setKey(layer, "scale", 2.6, [70, 70]);
   apply(layer, "slide-in", START);
   expect([layer.scale, valuesOf(layer, "scale")]).toEqual([[70, 70], []]);

@@ -38,7 +38,7 @@ async function imported(type = "image/png"): Promise<string> {
   return item!.id;
 }
 
-/** A green square with a frame, drawn by a hand over ten seconds. */
+/** Adds a drawing of a green square with an outline. An animated hand draws it within ten seconds. */
 async function drawing(settings: Partial<WhiteboardSettings> = {}): Promise<Layer> {
   const layer = add("drawing");
   const pen = penOf(layer.rt.canvas!);

@@ -7,7 +7,7 @@ import { Keyboard } from "../../../shell/keyboard/api";
 import type { FreezeFrameApi } from "../../timeline/freeze-api";
 import { CHAPTERS } from ".";
 
-/** Which commands' keys each section names, in their order. */
+/** The commands whose shortcuts each section of the guide must name, in order. The keys are section numbers. */
 const KEYS: Record<number, string> = {
   11: "tool.pen tool.maskrect tool.maskellipse tool.pen mask.reveal",
   14: "edit.deselectAll",

@@ -55,7 +55,7 @@ const run = ({ jsx, files, folder }: AEBuildResult, options: HostOptions = {}) =
     ...options,
   });
 
-/** Where the corners of a layer are in each frame, and how opaque it is, here and there. */
+/** Checks that the corners and the opacity of each layer are the same in the exported project, in every frame. */
 async function compare(layers: Layer[], options?: HostOptions) {
   const result = await AEExport.build();
   const film = run(result, options);

@@ -33,7 +33,7 @@ beforeEach(() => {
   toast.mockClear();
 });
 
-/** A node filled with one colour. */
+/** Returns a layer of a PSD document that is filled with one colour. */
 function box(
   name: string,
   [left, top, width, height]: number[],
@@ -55,7 +55,7 @@ function fileOf(children: Node[], name = "nv.psd", more: Partial<Psd> = {}): Fil
   return new File([writePsd({ ...SIZE, imageData, children, ...more }, { psb: /b$/i.test(name) })], name);
 }
 
-/** Imports the way a user does, with these things changed in the dialog. */
+/** Imports a file as a user does, with these changes in the import dialog. */
 async function bring(file: File, change: Partial<Record<string, boolean | string>> = {}, button = "Nhập") {
   const done = Media.importFiles([file]);
   await vi.waitFor(() => expect(document.querySelector("#psd-mode")).not.toBeNull());
@@ -81,7 +81,7 @@ async function loaded(): Promise<void> {
 }
 const inside = (layer: Layer | undefined) => App.Project.getCompData(layer?.data.compId as string)!;
 
-/** The profile of screens with wider colours, as the browser writes it into pictures. */
+/** Returns the colour profile of wide-gamut displays, taken from a picture that the browser has written. */
 async function wideProfile(): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(1, 1);
   canvas.getContext("2d", { colorSpace: "display-p3" })!.fillRect(0, 0, 1, 1);
@@ -93,7 +93,7 @@ async function wideProfile(): Promise<Uint8Array> {
   return new Uint8Array(await new Response(plain).arrayBuffer());
 }
 
-/** A document of one pixel a layer, written by hand: the format puts the lowest layer first. */
+/** Builds a document byte by byte, with layers of one pixel each. The format stores the lowest layer first. */
 function byHand(names: string[], palette: number[] = []): File {
   const u16 = (n: number) => [n >> 8, n & 255];
   const mode = palette.length ? { id: 2, channels: [0] } : { id: 3, channels: [0, 1, 2] };
@@ -284,7 +284,7 @@ describe("importing", () => {
     expect(colourAt(10, 6)).toEqual([0, 0, 0, 255]);
     expect(colourAt(6, 6)[0]).toBe(0);
     expect(colourAt(6, 6)[2]).toBeCloseTo(64, -0.5);
-    // Red at half strength lies on red at half strength.
+    // Two red layers at half opacity lie over each other.
     expect(colourAt(21, 2)[0]).toBeCloseTo(191, -0.5);
     expect(toast.mock.calls.at(-1)?.[0]).toContain('độ mờ chung của nhiều lớp ("Đầu", "Tóc")');
   });
@@ -354,7 +354,7 @@ describe("importing", () => {
   test("large documents and rigged characters come in as well", async () => {
     const parts = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R"];
     const figure = parts.map((name, i) => box(name, [i * 6, 0, 5, 9], RED!));
-    // On sheets as large as the document.
+    // These two layers are as large as the document, but only a few of their pixels are painted.
     const [mouth, cloud] = ["Miệng", "Mây"].map((name) => box(name, [0, 0, 40, 20], [0, 0, 0, 0]));
     const paint = ({ imageData }: Node, x: number) => void (imageData!.data[(40 * 4 + x) * 4 + 3] = 255);
     paint(mouth!, 14);
@@ -489,7 +489,7 @@ describe("exporting", () => {
     const image = new ImageData(300, 4);
     const noise = (i: number) => (i * 7919 + (i >> 3) * 31) & 255;
     for (let i = 0; i < 1200; i++) {
-      // Runs of all lengths in some rows, none in others.
+      // Some rows contain runs of equal pixels of all lengths, others contain none.
       const value = i < 600 ? (Math.sqrt(i) | 0) & 255 : noise(i);
       image.data.set([value, 255 - value, noise(i), i % 300 < 290 ? 255 : value], i * 4);
     }

@@ -22,7 +22,7 @@ const painted = () =>
     layerId: "L1",
     stroke: null as never,
   });
-const BUILTIN = 11;
+const BUILTIN_COUNT = 11;
 
 beforeEach(() => {
   for (const { id } of BrushLib.user) BrushLib.remove(id);
@@ -41,7 +41,7 @@ test("presets of the user: free names, favourites, and back after a reload right
   const id = BrushLib.saveCurrent("brush", " Của tôi ");
   BrushLib.saveCurrent("brush", "Của tôi");
   BrushLib.toggleFav(id);
-  expect([names().slice(BUILTIN), Brush.dirty.brush]).toEqual([["Của tôi", "Của tôi 2"], false]);
+  expect([names().slice(BUILTIN_COUNT), Brush.dirty.brush]).toEqual([["Của tôi", "Của tôi 2"], false]);
   window.dispatchEvent(new Event("pagehide"));
   BrushLib.user = [];
   BrushLib.favs = {};
@@ -66,7 +66,7 @@ test("what another window has stored meanwhile stays", () => {
   BrushLib.flush();
   const { user, favs } = JSON.parse(localStorage.getItem(KEY)!);
   expect([user.map(({ name }: { name: string }) => name), favs]).toEqual([["Tên mới", "Ở kia"], { khác: 1 }]);
-  expect(names().slice(BUILTIN)).toEqual(["Tên mới", "Ở kia"]);
+  expect(names().slice(BUILTIN_COUNT)).toEqual(["Tên mới", "Ở kia"]);
 });
 
 test("a full store is told once, and the presets stay for the session", () => {
@@ -78,7 +78,7 @@ test("a full store is told once, and the presets stay for the session", () => {
     BrushLib.flush();
   }
   full.mockRestore();
-  expect([said(), names().slice(BUILTIN)]).toEqual([
+  expect([said(), names().slice(BUILTIN_COUNT)]).toEqual([
     [expect.stringContaining("Hãy xuất chúng ra tệp")],
     ["A", "B"],
   ]);

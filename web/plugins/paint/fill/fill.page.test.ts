@@ -14,7 +14,7 @@ const { History, Project, Renderer } = App;
 const [W, H] = [300, 200];
 UI.toast = vi.fn();
 
-/** A drawing cut close around a ring. */
+/** Adds a drawing whose bitmap is cropped closely around a ring. */
 function ring(fields: Partial<Layer> = {}): Layer {
   const layer = Object.assign(Project.addLayer("drawing"), fields);
   const pen = penOf(layer.rt.canvas!);
@@ -30,7 +30,7 @@ function ring(fields: Partial<Layer> = {}): Layer {
 function colours(): string[] {
   const ctx = new OffscreenCanvas(W, H).getContext("2d") as unknown as CanvasRenderingContext2D;
   Renderer.render(ctx, 0, { transparent: true });
-  // Inside, on the ring, outside, in the corner of the composition.
+  // Points inside the ring, on the ring, outside, and in the corner of the composition.
   return [
     [150, 100],
     [110, 100],

@@ -17,7 +17,7 @@ import { frameAround } from "./frame";
 const { Project, Renderer, History } = App;
 UI.toast = vi.fn();
 
-/** A drawing cut tight around something, turned and mirrored; a mark lies in its middle. */
+/** Adds a drawing with a small bitmap and a red square in its centre. The layer is rotated and mirrored. */
 function drawing(fields: Partial<Layer> = {}): Layer {
   const layer = Project.addLayer("drawing");
   Object.assign(layer, { pos: [200, 100], rotation: 90, flipH: true }, fields);
@@ -74,7 +74,7 @@ test("a stroke inside leaves the frame, one outside widens it and nothing moves;
   dab(layer, 300, 100);
   expect([label(), place()]).toEqual(["Nét cọ (nới khung lớp vẽ)", before]);
   expect([colourAt(200, 100), colourAt(210, 110), colourAt(300, 100)]).toEqual(["1001", "0101", "0101"]);
-  // The layer is turned: the right of the composition is above or below in its bitmap.
+  // The layer is rotated by 90°, so painting to its right makes the bitmap taller.
   expect(size(layer)).toEqual([60, 20 + 100 + 2 + 24]);
   dab(layer, 290, 100);
   expect(label()).toBe("Nét cọ");
@@ -135,7 +135,7 @@ test("a bent drawing keeps its shape while it has room for a stroke", () => {
   Draw.begin(layer, { grow: true });
   const differences = seen().filter((value, i) => Math.abs(value - before[i]!) > 40).length;
   expect(layer.rt.canvas!.width).toBeGreaterThan(400);
-  // The picture's outer edge has become softer.
+  // Only the outer edge of the picture may differ. It becomes softer.
   expect(differences).toBeLessThan(50);
   Draw.cancelGrow(layer);
 });

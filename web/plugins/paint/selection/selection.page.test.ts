@@ -27,7 +27,7 @@ beforeEach(() => {
   toast.mockClear();
 });
 
-/** A drawing of 40 × 30 pixels, each quarter in a colour of its own. */
+/** Adds a drawing of 40 × 30 pixels. Each quarter has its own colour. */
 function drawing(fields: Partial<Layer> = {}): Layer {
   const layer = App.edit("Vẽ", () => {
     const made = Object.assign(Project.addLayer("drawing", { start: 0, dur: 4 }), fields);
@@ -51,7 +51,7 @@ function picture(t = 0): Uint8ClampedArray {
   Renderer.renderComp(ctx, App.project.comp, App.project.layers, t);
   return ctx.getImageData(0, 0, W, H).data;
 }
-/** How many channels differ visibly. */
+/** Returns how many colour values differ visibly. */
 const difference = (a: Uint8ClampedArray, b: Uint8ClampedArray) =>
   a.reduce((count, v, i) => count + (Math.abs(v - b[i]!) > 24 ? 1 : 0), 0);
 
@@ -123,7 +123,7 @@ test("the selection goes with its layer, its size or its project, without a step
 
 test("shapes are selected where they are seen", () => {
   const layer = drawing({ pos: [40, 30], scale: [50, 100], rotation: 90 });
-  // On screen the layer covers 30 × 20 pixels from (25, 20), turned to the right.
+  // On screen, the layer covers 30 × 20 pixels from (25, 20) on and is rotated clockwise by 90°.
   const corners = [
     { x: 45, y: 35 },
     { x: 25, y: 20 },
@@ -244,7 +244,7 @@ test.each([
       undefined,
       undefined,
     ]);
-    // Along the cut, two half covered pixels lie over each other.
+    // Along the cut, half-covered pixels of both layers lie over each other, so a few values differ.
     expect(difference(picture(), before)).toBeLessThan(250);
     expect(difference(picture(1.5), later)).toBeLessThan(250);
     layer.visible = false;

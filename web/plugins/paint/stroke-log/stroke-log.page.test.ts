@@ -14,7 +14,7 @@ const { Brush, Draw, History, Project } = App;
 UI.toast = vi.fn();
 let layer: Layer;
 
-/** A stroke between two points of the composition, as the tool paints it. */
+/** Paints a stroke between two points of the composition, as the brush tool does. */
 function paint(from: [number, number], to: [number, number], erase = false): void {
   const edit = Draw.begin(layer, { grow: true, late: true });
   const stroke = Brush.stroke(
@@ -32,7 +32,10 @@ function paint(from: [number, number], to: [number, number], erase = false): voi
   layer = App.project.layers.at(-1)!;
 }
 
-/** Where the strokes lie in the composition, whatever the frame of the bitmap. */
+/**
+ * Returns the first and last point of each logged stroke in the composition. They must not depend on the bitmap's
+ * size.
+ */
 function places(): number[][] {
   const { width, height } = layer.rt.canvas!;
   return StrokeLog.list(layer).map(({ p }) => {

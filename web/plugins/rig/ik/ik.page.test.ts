@@ -18,7 +18,7 @@ function add(fields: Partial<Layer>): Layer {
   return layer;
 }
 
-/** Shoulder at (100, 100), an arm along x that is bent a little, a hand at its end. */
+/** Adds an arm: a shoulder at (100, 100), a slightly bent elbow, and a hand at the end. */
 function arm(upper: Partial<Layer> = {}) {
   const a = add({ pos: [100, 100], rotation: 10, ...upper });
   const b = add({ pos: [50, 0], rotation: 20, parent: a.id });

@@ -15,7 +15,7 @@ import { deletePin } from "./edits";
 const { Anim, Project, Renderer, History } = App;
 UI.toast = vi.fn();
 
-/** A picture of one colour with a mark at its right end. */
+/** Returns a red picture with a mark at its right end. */
 async function picture(w: number, h: number): Promise<HTMLImageElement> {
   const canvas = new OffscreenCanvas(w, h);
   const pen = canvas.getContext("2d")!;

@@ -13,7 +13,10 @@ import ".";
 
 afterEach(() => vi.restoreAllMocks());
 
-/** A red layer of 40 × 20 around the middle of the picture, cut by rectangles from −x to x and −10 to 10. */
+/**
+ * Opens a red layer of 40 × 20 pixels in the centre of the composition, with these masks. By default, a mask covers
+ * the right half.
+ */
 function masked(...masks: Partial<Mask>[]): Layer {
   const layer = box("a", {});
   scene(layer);
@@ -23,7 +26,7 @@ function masked(...masks: Partial<Mask>[]): Layer {
 
 const half = (from: number, to: number): FlatPath => rect(from, -10, to, 10);
 
-/** How much of the layer is left at these places from the left. */
+/** Returns the alpha of the picture at these x positions. */
 const alphas = (...xs: number[]) => {
   const at = paint();
   return xs.map((x) => at(x, 10)[3]);

@@ -20,7 +20,7 @@ function add(name: string, row: string, start = 0, dur = 2): Layer {
 }
 
 const steps = () => History.undoStack.map((step) => step.label);
-/** Each layer with its source, hidden ones in brackets. */
+/** Returns each layer's name with the name of its matte source. Hidden layers are in brackets. */
 const shown = () =>
   App.project.layers
     .map((layer) => {

@@ -10,14 +10,14 @@ import { corner, type FlatPath, flat, rect } from "../../../model/path/bezier";
 import { Shape, type ShapeData } from "../shape-layer-api";
 import ".";
 
-// The masks serve the values of all paths.
+// The masks plugin computes the animated values of all paths, also those of shape layers.
 await import("../masks");
 
 const RED = [255, 0, 0, 255];
 const BLUE = [0, 0, 255, 255];
 const NOTHING = [0, 0, 0, 0];
 
-/** A layer whose origin is the top left corner of the picture. */
+/** Opens a shape layer whose origin is the top left corner of the composition. */
 function shape(
   paths: { path: FlatPath; closed?: boolean; g?: string }[],
   fields: Partial<ShapeData> = {},
@@ -58,7 +58,7 @@ test("trimming shortens each stroke, over the start of a closed path in two piec
   shape([{ path: line, closed: false }], { ...lined(), trim });
   const seen = [5, 15, 25, 35].map((x) => paint()(x, 10)[3]);
   expect(seen).toEqual([0, 255, 255, 0]);
-  // The rectangle's sides are 30 and 10 long: an eighth of its length is a third of a long side.
+  // The rectangle's sides are 30 and 10 pixels long. An eighth of its outline is a third of a long side.
   shape([{ path: rect(5, 5, 35, 15) }], {
     stroke: lined().stroke,
     trim: { on: true, start: -12.5, end: 12.5, offset: 0 },

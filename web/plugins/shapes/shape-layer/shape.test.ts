@@ -15,7 +15,7 @@ import { normStyle, toolStyle } from "./tool-style";
 
 Object.assign(Shape, data, evaluation, edits, toolStyle);
 
-// Stands in for the masks, who serve the paths of shapes as well.
+// Stands in for the masks plugin, which computes the values of all paths, also those of shape layers.
 Anim.registerAccessor({
   match: (prop) => prop.startsWith("mask:"),
   get: (layer, prop) => Shape.ensure(layer).paths.find(({ id }) => prop === `mask:${id}:path`)?.path ?? [],

@@ -28,7 +28,7 @@ Object.assign(Amplitude, levels, linking, sliderKeys, prefs, choosing);
 
 beforeEach(() => Project.newProject());
 
-/** An amplitude layer whose level is `bytes`, one for each frame of 30 a second. */
+/** Adds an amplitude layer. `bytes` holds the loudness of each frame, at 30 frames a second. */
 const amplitude = (bytes: readonly number[], fields: Partial<Layer> = {}): Layer =>
   clip({
     type: "amplitude",
@@ -38,7 +38,10 @@ const amplitude = (bytes: readonly number[], fields: Partial<Layer> = {}): Layer
     ...fields,
   });
 
-/** A tone for each amplitude, half a second long, on the left; the right channel has `right` times as much. */
+/**
+ * Measures a sound that has half a second of a tone for each amplitude. The right channel is `right` times as loud as
+ * the left one.
+ */
 function tones(amplitudes: readonly number[], { rate = 44_100, right = 0, fps = 30, piece = 1000 } = {}) {
   const gatherer = new LevelGatherer(fps);
   const samples = Float32Array.from(
@@ -101,7 +104,8 @@ test("times go through nested compositions, through the layer that is being draw
     Renderer.nest(layer, child, () => Amplitude.mapTime(child, own, 1)),
   );
   expect(seen).toEqual([2.5, 11]);
-  // Panels ask while nothing is drawn: then the way counts on which the user came in.
+  // While nothing is drawn, for example in a panel, the clip through which the user has entered the composition
+  // counts.
   Inplace.st = { hostId: own, chain: [second.id], childId: child };
   expect(Amplitude.mapTime(child, own, 1)).toBe(11);
   Inplace.st = null;

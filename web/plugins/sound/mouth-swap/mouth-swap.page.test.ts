@@ -14,7 +14,7 @@ import { mouthData } from "./layer-type";
 
 beforeEach(() => App.Project.newProject());
 
-/** A sound that rises from silence to its full level within a second. */
+/** Adds an amplitude layer that rises from silence to full level within a second. */
 function rising(): Layer {
   const values = btoa(String.fromCharCode(...Array.from({ length: 101 }, (_, i) => Math.round(i * 2.55))));
   return clip({ type: "amplitude", start: 0, dur: 2, data: { fps: 100, count: 101, values, duration: 2 } });

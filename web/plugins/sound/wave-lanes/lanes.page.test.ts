@@ -19,7 +19,7 @@ Object.assign(Volume, gain, colors, wave);
 App.TimelineSync = { instances: () => [] } as never;
 App.registerLayerType({ id: "audio", hasAudio: true, mediaDuration: () => 8 });
 
-/** Eight seconds of silence with one beat at 2. */
+/** Returns the waveform of eight seconds of silence with a single beat at 2 s. */
 const beat = (): MediaPeaks => {
   const max = new Float32Array(8 * 400).fill(0.7, 2 * 400, 2 * 400 + 20);
   const peaks = Float32Array.from({ length: 1024 }, (_, i) =>
@@ -30,7 +30,7 @@ const beat = (): MediaPeaks => {
 Media.items.set("m1", { id: "m1", url: "blob:beat" } as never);
 vi.spyOn(MediaSound, "peaks").mockReturnValue(beat());
 
-/** The first and last column with a light pixel at a quarter of the height. */
+/** Returns the first and the last column that have a bright pixel at 30 % of the height. */
 function columns(canvas: HTMLCanvasElement): number[] {
   const { width, height } = canvas;
   const row = canvas.getContext("2d")!.getImageData(0, Math.round(height * 0.3), width, 1).data;

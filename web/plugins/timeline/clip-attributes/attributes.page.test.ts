@@ -12,7 +12,7 @@ import "../../effects/grade";
 import { Attrs } from "../clip-attributes-api";
 import ".";
 
-// The features whose attributes are copied.
+// Loads the features whose attributes can be copied.
 import.meta.glob("../../{shapes,rig}/*/attributes.ts", { eager: true });
 
 interface ShapeParts {

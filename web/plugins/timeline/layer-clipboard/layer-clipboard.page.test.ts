@@ -24,7 +24,7 @@ const picture = async (name: string) => addMedium(new File([await pictureFile(),
 const show = (type: string, fields: Record<string, unknown>) => Project.addLayer(type, fields);
 const within = <T>(id: string, work: () => T) => Project.withComp(id, work);
 
-/** Everything that can name something of its project. */
+/** Adds layers that refer to media and compositions in all possible ways. */
 async function fill(): Promise<Layer[]> {
   const [a, b] = [await film(), await picture("hình.png")] as [MediaItem, MediaItem];
   const [outer, inner] = [Project.createComp({ name: "Ngoài" }), Project.createComp({ name: "Trong" })];
@@ -48,7 +48,7 @@ async function paste(): Promise<Layer[]> {
   return App.project.layers.filter((layer) => !before.has(layer));
 }
 
-/** What the pasted layers show, by name. */
+/** Returns the names of the media and compositions that the pasted layers show, and the colour of their drawing. */
 function seen(layers: readonly Layer[]) {
   const [clip, host, change] = ["video", "comp", "switch"].map((type) =>
     layers.find((layer) => layer.type === type),
@@ -81,7 +81,7 @@ test("layers from another project bring what they show, once and in one step", a
   History.undo();
   History.undo();
   expect([App.project.layers.length, App.project.comps.size]).toEqual([0, 1]);
-  // A quick hand: both wait for the same films.
+  // Two quick pastes wait for the same media.
   App.runCommand("layer.paste");
   App.runCommand("layer.paste");
   await vi.waitFor(() => expect(App.project.layers.length).toBe(6));

@@ -12,7 +12,7 @@ import "../../sound/amplitude/refs";
 
 App.UI.toast = toast;
 App.registerLayerType({ id: "amplitude", label: "Âm" });
-// Its bitmap is the original: whoever copies the layer copies that too.
+// The bitmap of this layer type isn't part of the saved data, so copying a layer must copy the bitmap too.
 App.registerLayerType({
   id: "bitmap",
   init: (layer) => void (layer.rt.canvas ??= { text: "" } as never),

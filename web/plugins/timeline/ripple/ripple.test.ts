@@ -19,7 +19,7 @@ beforeEach(() => {
   magnetic = false;
 });
 
-/** One clip on each row from a text like "A 0-10, 12-15", with keyframes at the given times. */
+/** Adds the clips of each row from a text. "0-10, 12-15" means a clip from 0 to 10 s and another from 12 to 15 s. */
 function rows(...lines: string[]): Layer[] {
   return lines.flatMap((line, i) =>
     line.split(", ").map((place) => {
@@ -34,7 +34,7 @@ function key(layer: Layer, ...times: number[]): void {
 const keysOf = (layer: Layer) => layer.keys.pos!.map(({ t }) => t);
 const idsOf = (layers: readonly Layer[]) => layers.map(({ id }) => id);
 
-/** The clips of each row, as they were written above. */
+/** Returns the clips of each row as a text, for example "0-10, 12-15". */
 function shown(): string[] {
   const byRow = new Map<string, string[]>();
   for (const { row, start, dur } of App.project.layers) {

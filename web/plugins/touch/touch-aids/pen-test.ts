@@ -1,14 +1,14 @@
-/** Where the user tries how the pen's pressure becomes thickness, and sees the curve. */
+/** A field in the settings where the user tries the pen. It shows how pressure changes the thickness of a line. */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Brush } from "../../../tools/brush/api";
 
 const { h } = util;
-const SIZE = 14;
-const POINTS = 46;
+const MAX_LINE_WIDTH = 14;
+const CURVE_POINTS = 46;
 
-/** The size factor of a pressure with the user's settings, as the brush has it. */
-function factor(pressure: number): number {
+/** Returns the factor for the brush size at a pen pressure, with the user's settings. */
+function sizeFactor(pressure: number): number {
   const { pSens, pMin, pSmooth } = App.Touch!.st;
   return Brush.mapPressure(pressure, { sens: pSens, min: pMin, smooth: pSmooth });
 }
@@ -27,9 +27,9 @@ function drawCurve(canvas: HTMLCanvasElement): void {
   ctx.strokeStyle = colour("--accent-text");
   ctx.lineWidth = 2;
   ctx.beginPath();
-  for (let i = 0; i < POINTS; i++) {
-    const x = i / (POINTS - 1);
-    ctx.lineTo(x * 88 + 1, 89 - factor(x) * 88);
+  for (let i = 0; i < CURVE_POINTS; i++) {
+    const x = i / (CURVE_POINTS - 1);
+    ctx.lineTo(x * 88 + 1, 89 - sizeFactor(x) * 88);
   }
   ctx.stroke();
   ctx.lineWidth = 1;
@@ -56,7 +56,7 @@ function drawOn(pad: HTMLCanvasElement): void {
     const y = ((event.clientY - box.top) * pad.height) / box.height;
     if (event.pointerType !== "pen") pressure = 0.5;
     else if (event.pressure > 0) pressure = event.pressure;
-    const width = SIZE * factor(pressure);
+    const width = MAX_LINE_WIDTH * sizeFactor(pressure);
     ctx.fillStyle = ctx.strokeStyle = "#fff";
     ctx.lineCap = "round";
     ctx.lineWidth = width;
@@ -85,7 +85,7 @@ function drawOn(pad: HTMLCanvasElement): void {
   }
 }
 
-/** `refresh` shows the curve of the present settings. */
+/** Creates the test field. Call `refresh` after a change of the settings to update the curve. */
 export function penTest(): { el: HTMLElement; refresh(): void } {
   const pad = h("canvas", { class: "svl-pen-pad", width: 460, height: 90 });
   const curve = h("canvas", { class: "svl-pen-curve", width: 90, height: 90 });

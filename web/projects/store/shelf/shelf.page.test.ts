@@ -8,7 +8,7 @@ import { database, STORES } from "./writing";
 
 type Library = NonNullable<SvlNative["library"]>;
 
-/** What the host does, without a disk. */
+/** Returns a fake of the host's project library that keeps its files in memory. */
 function memoryLibrary() {
   const projects = new Map<string, { note: unknown; files: Map<string, Blob> }>();
   const library: Library & { full: boolean } = {
@@ -75,7 +75,7 @@ test("projects of an earlier version move out of the browser's storage when ther
   library.full = true;
   await expect(shelf.moveAll()).rejects.toThrow("đầy");
   expect([await ids(), await shelf.text("p1"), names("p1")]).toEqual([["p1", "p2"], "{}", []]);
-  // Removing is how the user makes room.
+  // Deleting a project must work on a full disk, because the user frees space this way.
   expect([await shelf.change("p2", () => ({ meta: null })), await ids()]).toEqual([true, ["p1"]]);
 
   library.full = false;

@@ -10,7 +10,7 @@ const layer = (id: string, more: object = {}) => ({
   ...more,
 });
 
-/** A new object each time, with all that a document may hold. */
+/** Returns a new document that contains every kind of value a document can hold. */
 const project = (more: object = {}, first: object = {}) =>
   ({
     format: "Selvaro",

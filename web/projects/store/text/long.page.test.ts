@@ -15,7 +15,7 @@ Object.defineProperty(navigator, "webdriver", { get: () => false });
 const LAYERS = 40;
 const put = vi.spyOn(IDBObjectStore.prototype, "put");
 
-/** A project whose document is long. */
+/** Opens a project whose document is long. */
 beforeEach(async () => {
   await fresh();
   Object.assign(Projects, { hideHome: vi.fn(), _warned: false });
@@ -43,7 +43,7 @@ const storedDocument = (): Promise<string> =>
 
 const layersNow = () => JSON.parse(JSON.stringify(Project.toJSON().layers));
 
-/** The stored layers, with what stands for the drawing's picture. */
+/** Returns the stored layers, and the value that is stored in place of the drawing's picture. */
 async function storedLayers() {
   const { layers } = JSON.parse(await storedDocument());
   const picture = layers[0].data.png;

@@ -13,7 +13,7 @@ function mask(tip: MaskTip, ...dabs: Partial<Dab>[]): Mask {
 }
 
 const at = ({ cover }: Mask, x: number, y: number) => cover[y * 40 + x]! / FULL_COVER;
-/** In pixels. */
+/** Returns the covered area in pixels. */
 const area = ({ cover }: Mask) => cover.reduce((sum, v) => sum + v, 0) / FULL_COVER;
 
 describe("a hard tip covers as much as its shape", () => {

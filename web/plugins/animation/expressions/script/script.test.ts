@@ -11,8 +11,8 @@ const plain = (value: Value): unknown => {
     : value;
 };
 
-/** What the browser itself makes of the text. */
-function natively(text: string): unknown {
+/** Evaluates the text with the JavaScript engine itself, for comparison. */
+function evaluateInEngine(text: string): unknown {
   for (const body of bodiesOf(text)) {
     try {
       new Script(`(function () { ${body} })`);
@@ -107,7 +107,7 @@ test.each([
   "const s = new Array(3).fill().map((_, i) => i ** 2); [s, Array.isArray(s), s.toString(), String(s)]",
   "Number({ valueOf() { return 4 } }) + String({ toString: () => 'z' })",
 ])("the language's own result: %s", (text) => {
-  expect(run(text)).toEqual(natively(text));
+  expect(run(text)).toEqual(evaluateInEngine(text));
 });
 
 test.each([
@@ -170,7 +170,7 @@ test("a script can't change what others use", () => {
   ]);
 });
 
-/** Each would keep the browser busy for minutes, or fill its memory. */
+/** Without limits, each of these scripts would run for minutes or fill the memory. */
 test.each([
   "while (true) {}",
   "while (true) { try { null.x } catch {} }",

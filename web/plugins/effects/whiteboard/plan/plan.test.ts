@@ -24,8 +24,8 @@ describe("the order of strokes", () => {
 describe("colouring", () => {
   const rect: Rect = { x: -60, y: -40, w: 120, h: 80 };
 
-  /** How far any point of the rectangle is from what the pen covers. */
-  const missed = ({ pts, width }: ReturnType<typeof zig>): number => {
+  /** Returns the largest distance between a point of the rectangle and the painted stroke, in pixels. */
+  const largestGap = ({ pts, width }: ReturnType<typeof zig>): number => {
     let worst = 0;
     for (let x = rect.x; x <= rect.x + rect.w; x += 5) {
       for (let y = rect.y; y <= rect.y + rect.h; y += 5) {
@@ -47,7 +47,7 @@ describe("colouring", () => {
     ["diagonals", zigDiag(rect, 15)],
     ["a spiral", zigSpiral(rect, 15)],
   ])("in %s leaves no gap", (_name, path) => {
-    expect(missed(path)).toBeLessThan(1);
+    expect(largestGap(path)).toBeLessThan(1);
   });
 });
 

@@ -10,7 +10,7 @@ const PALE: Color = [255, 250, 200, 255];
 const WHITE: Color = [255, 255, 255, 255];
 const CLEAR: Color = [0, 0, 0, 0];
 
-/** Pixels whose place fulfils `inside` have one colour, all others the other. */
+/** Returns a picture that has `color` where `inside` returns true, and `around` everywhere else. */
 function picture(inside: (x: number, y: number) => boolean, color: Color, around: Color) {
   const rgba = new Uint8ClampedArray(4 * W * H);
   for (let i = 0; i < W * H; i++) rgba.set(inside(i % W, Math.floor(i / W)) ? color : around, 4 * i);

@@ -3,7 +3,7 @@ import { pictureFile } from "./picture-file";
 
 const upright = async (file: Blob) => (await pictureFile(file, "a.jpg")).blob;
 
-/** A photo of 40 × 20 pixels, red on the left, with a note which way is up. */
+/** Returns a photo of 40 × 20 pixels that is red on the left. `orientation` is written to its EXIF data. */
 async function photo(orientation?: number): Promise<Blob> {
   const pen = new OffscreenCanvas(40, 20).getContext("2d")!;
   pen.fillStyle = "#0000ff";

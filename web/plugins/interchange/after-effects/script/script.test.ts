@@ -145,7 +145,8 @@ describe("layers", () => {
       xf: { ...xf(), pos: still([10, 0]), anchor: still([-10, -5]) },
     });
     const { comps } = build([child, parent]);
-    // The child's top left corner is its anchor, 10 to the right of the parent's middle, which is turned.
+    // The child's top left corner is its anchor point. It lies 10 pixels from the parent's centre, and the parent is
+    // rotated by 90°.
     comps[0]!.all[0]!.toComp(0, [0, 0]).forEach((v, i) => void expect(v).toBeCloseTo([50, 50][i]!));
   });
 
@@ -176,7 +177,7 @@ describe("layers", () => {
       fauxItalic: true,
       justification: 1,
     });
-    // Its letters have their middle at 0, -10 there.
+    // The fake After Effects reports (0, −10) as the centre of the letters.
     expect(comps[0]!.all[0]!.at("ADBE Anchor Point", 0)).toEqual([-2, -16]);
   });
 

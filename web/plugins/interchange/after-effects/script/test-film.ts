@@ -56,7 +56,7 @@ function drawGroup(ctx: Ctx, group: Group, t: number): void {
 
 type Place = readonly [a: number, b: number, c: number, d: number, e: number, f: number];
 
-/** What the masks leave, in white: each adds to those before it or takes away from them. */
+/** Draws an opaque area where the masks leave the layer visible. Each mask is combined with the ones before it. */
 function drawStencil(ctx: Ctx, masks: Group, place: Place, t: number): void {
   const { width, height } = ctx.canvas;
   for (const [i, mask] of (masks.children as Group[]).entries()) {
@@ -75,7 +75,7 @@ function drawStencil(ctx: Ctx, masks: Group, place: Place, t: number): void {
   }
 }
 
-/** Makes pixels as opaque as they are bright. */
+/** Multiplies the alpha of each pixel by its brightness, as luma mattes do. */
 function brightness(picture: OffscreenCanvas): void {
   const ctx = picture.getContext("2d")!;
   const image = ctx.getImageData(0, 0, picture.width, picture.height);
@@ -85,7 +85,10 @@ function brightness(picture: OffscreenCanvas): void {
   ctx.putImageData(image, 0, 0);
 }
 
-/** The package as After Effects would show it: the script is run on the package's own files. */
+/**
+ * Runs the import script of an exported package on the package's own files. Returns functions that draw the result as
+ * After Effects would.
+ */
 export async function openPackage({ jsx, files, folder }: AEBuildResult) {
   const pictures = new Map<string, ImageBitmap>();
   for (const { path, blob } of files)
@@ -117,13 +120,13 @@ export async function openPackage({ jsx, files, folder }: AEBuildResult) {
 
   const isOn = (layer: Layer, t: number) => t >= layer.inPoint - 1e-6 && t < layer.outPoint - 1e-6;
 
-  function sheetLike({ canvas }: Ctx, draw: (sheet: Ctx) => void): OffscreenCanvas {
+  function drawSeparately({ canvas }: Ctx, draw: (sheet: Ctx) => void): OffscreenCanvas {
     const sheet = new OffscreenCanvas(canvas.width, canvas.height);
     draw(sheet.getContext("2d") as unknown as Ctx);
     return sheet;
   }
 
-  /** The layer where it stands, within its masks. */
+  /** Draws a layer with its transform, masks and opacity. */
   function drawLayer(ctx: Ctx, layer: Layer, t: number): void {
     const [[ox, oy], [ax, ay], [bx, by]] = (
       [
@@ -134,11 +137,11 @@ export async function openPackage({ jsx, files, folder }: AEBuildResult) {
     ).map((point) => layer.toComp(t, point));
     const place = [ax! - ox!, ay! - oy!, bx! - ox!, by! - oy!, ox!, oy!] as const;
     const masks = layer.parts[1] as Group;
-    const picture = sheetLike(ctx, (sheet) => {
+    const picture = drawSeparately(ctx, (sheet) => {
       sheet.transform(...place);
       drawContent(sheet, layer, t);
       if (!masks.children.length) return;
-      const through = sheetLike(ctx, (stencil) => drawStencil(stencil, masks, place, t));
+      const through = drawSeparately(ctx, (stencil) => drawStencil(stencil, masks, place, t));
       sheet.resetTransform();
       sheet.globalCompositeOperation = "destination-in";
       sheet.drawImage(through, 0, 0);
@@ -150,10 +153,10 @@ export async function openPackage({ jsx, files, folder }: AEBuildResult) {
   }
 
   function drawMatted(ctx: Ctx, layer: Layer, source: Layer, t: number): void {
-    const through = sheetLike(ctx, (sheet) => isOn(source, t) && drawLayer(sheet, source, t));
+    const through = drawSeparately(ctx, (sheet) => isOn(source, t) && drawLayer(sheet, source, t));
     const [, inverted, luma, lumaInverted] = [1, 2, 3, 4].map((type) => layer.trackMatteType === type);
     if (luma || lumaInverted) brightness(through);
-    const picture = sheetLike(ctx, (sheet) => {
+    const picture = drawSeparately(ctx, (sheet) => {
       drawLayer(sheet, layer, t);
       sheet.globalCompositeOperation = inverted || lumaInverted ? "destination-out" : "destination-in";
       sheet.drawImage(through, 0, 0);

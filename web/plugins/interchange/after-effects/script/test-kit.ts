@@ -17,15 +17,15 @@ import {
   TRANSFORM,
 } from "./test-properties";
 
-/** Stands in for the rest of After Effects: compositions, their layers, and the files on the disk. */
+/** What a layer of the fake After Effects shows: a file, a plain colour or a composition. */
 interface Source {
   width: number;
   height: number;
   hasAudio?: boolean;
   color?: number[];
-  /** Of a sequence the first picture. */
+  /** Path of the file. For an image sequence, this is the first picture. */
   file?: string;
-  /** Pictures a second of a sequence. */
+  /** Pictures per second of an image sequence. */
   fps?: number;
   comp?: Comp;
 }
@@ -144,12 +144,12 @@ export class Layer {
     all.splice(all.indexOf(layer), 0, this);
   }
 
-  /** What a property of its transform is at a time. */
+  /** Returns the value of a transform property at a time. */
   at(match: string, t: number): number[] {
     return list((this.transform.children.find((one) => one.matchName === match) as Property).at(t));
   }
 
-  /** Where a point of the layer is in the composition. */
+  /** Converts a point of the layer to coordinates of the composition. */
   toComp(t: number, [x, y]: readonly [number, number]): [number, number] {
     const [ax, ay] = this.at("ADBE Anchor Point", t);
     const [px, py] = this.at("ADBE Position", t);
@@ -231,7 +231,7 @@ class FileObject {
 
 class FolderObject extends FileObject {}
 
-/** The files that there are; a `File` made of a path may be one of them. */
+/** The fake disk. Scripts see its files through their `File` and `Folder` objects. */
 class Disk {
   readonly File: new (
     path: string,
@@ -264,17 +264,17 @@ class Disk {
 export interface HostOptions {
   /** All files on the disk. */
   files?: readonly string[];
-  /** Where the script lies. */
+  /** Path of the import script. */
   script?: string;
-  /** The folder that the user chooses when asked. */
+  /** Folder that the user chooses when the script asks for one. */
   picks?: string;
-  /** From 2023 on, any layer can be a matte. */
+  /** Whether any layer can be a track matte, as in versions since 2023. */
   newMattes?: boolean;
-  /** Sizes of pictures by the last part of their path. */
+  /** Sizes of the pictures, by file name. */
   sizes?: Record<string, [number, number]>;
 }
 
-/** Runs an import script and gives what it has built. */
+/** Runs an import script in the fake After Effects. Returns what the script has built. */
 export function runInAfterEffects(script: string, options: HostOptions = {}) {
   const { files = [], script: at = "/home/P_AE/import_P.jsx", picks, newMattes = true, sizes = {} } = options;
   const disk = new Disk(files);

@@ -1,7 +1,7 @@
 /**
- * Stands in for the properties of After Effects, with what the real ones refuse: references to a group's children end
- * when one of them is added or moved, properties take only their own number of values and ease entries, locked layers
- * can't be changed. They can tell their values at a time.
+ * Fake properties of After Effects with the restrictions of the real ones. References to a group's children become
+ * invalid when a child is added or moved. Properties accept only their own number of values and ease entries. Locked
+ * layers can't be changed. Unlike the real ones, the fakes compute their value at any time.
  */
 
 /** The layer that a property belongs to. */
@@ -57,10 +57,10 @@ const SIZE: Record<Kind, number> = {
   shape: 1,
   text: 1,
 };
-/** Properties with a path through space have one speed. */
+/** Returns how many ease entries a keyframe has. Positions and colours have a single speed for all dimensions. */
 const eases = (kind: Kind) => (kind.endsWith("Spatial") || kind === "colour" ? 1 : SIZE[kind]);
 
-/** The part of the way that is done at a part of the time, by the curve between two keys. */
+/** Returns which part of the value's change (0 to 1) is done at part `u` of the time between two keyframes. */
 function progress(u: number, a: Ease, b: Ease, average: number): number {
   const [ax, bx] = [a.influence / 100, 1 - b.influence / 100];
   const ay = average ? (a.speed / average) * ax : 0;
@@ -211,7 +211,7 @@ const list0 =
   (layer) =>
     new Group(match, [], Object.fromEntries(allowed.map((make) => [make(layer).matchName, make])), layer);
 
-/** A group as the script holds it: the reference ends when a sibling is added or moved. */
+/** Returns a group's child as a script holds it. The reference becomes invalid when a sibling is added or moved. */
 function reference<T extends Child>(target: T, parent: Group): T {
   const born = parent.changes;
   const check = () => born === parent.changes || fail("Object is invalid");

@@ -68,7 +68,10 @@ async function picture(color: string): Promise<string> {
 const keys = (...values: [t: number, v: number | number[]][]) =>
   values.map(([t, v]) => ({ id: `k${t}`, t, v, interp: "linear" as const }));
 
-/** How many of the points of a coarse grid are clearly another colour there than here, at worst in one frame. */
+/**
+ * Compares every frame of the editor with the exported project. Returns the number of clearly different pixels in the
+ * worst frame.
+ */
 async function worstFrame(): Promise<{ points: number; painted: number; warnings: string[] }> {
   const result = await AEExport.build();
   const { film, drawComp } = await openPackage(result);
@@ -90,13 +93,13 @@ async function worstFrame(): Promise<{ points: number; painted: number; warnings
   return { points, painted, warnings: film.warnings };
 }
 
-/** Edges of shapes are smoothed otherwise. */
-const EDGES = 80;
+/** Number of pixels that may differ in a frame, because edges of shapes are smoothed in different ways. */
+const MAX_EDGE_PIXELS = 80;
 
 async function expectSame(): Promise<string[]> {
   const { points, painted, warnings } = await worstFrame();
   expect(painted).toBeGreaterThan(1000);
-  expect(points).toBeLessThan(EDGES);
+  expect(points).toBeLessThan(MAX_EDGE_PIXELS);
   return warnings;
 }
 
@@ -190,7 +193,7 @@ test("mouths and switched pictures change in the same frames", async () => {
       { pos, keys: { "switch:index": keys(...changes) } },
     );
   switched([60, 110], [0, 0], [0.7, 1], [1.3, 0]);
-  // Another layer with the same pictures has a mind of its own.
+  // A second layer with the same pictures switches at other times.
   switched([180, 110], [0, 1], [1, 0]);
   await expectSame();
 });

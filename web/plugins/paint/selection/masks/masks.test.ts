@@ -12,13 +12,13 @@ const text = (mask: Uint8Array, w: number) =>
   );
 const whole = (w: number, h: number) => ({ x0: 0, y0: 0, x1: w, y1: h });
 
-/** A picture of grey values 0 to 9 (times 20); a blank is transparent. */
+/** Returns a picture from rows of signs. A digit is a grey value (times 20), a space is transparent. */
 function picture(rows: string[]) {
   const width = rows[0]!.length;
   const data = new Uint8ClampedArray(width * rows.length * 4);
   for (const [i, sign] of [...rows.join("")].entries()) {
     const grey = Number(sign) * 20;
-    // An empty pixel may have any colour.
+    // The colour of transparent pixels must not matter.
     data.set(sign === " " ? [i * 7, 0, 0, i % 8] : [grey, grey, grey, 255], i * 4);
   }
   return { data, width, height: rows.length };
@@ -63,7 +63,7 @@ test.each([
   expect(text(mask, 5)).toEqual(expected);
 });
 
-/** A field of `size` × `size` with rectangles set to a value: x, y, w, h. */
+/** Returns a mask of `size` × `size` pixels in which rectangles are set to a value. */
 function field(size: number, rects: [value: number, x: number, y: number, w: number, h: number][]) {
   const mask = new Uint8Array(size * size);
   for (const [value, x, y, w, h] of rects) {

@@ -14,7 +14,7 @@ const rounded = (out: Output) => Array.from(out, (v) => Math.round(v * 100) / 10
 test.each([0.5, 1, 2, 3, 4])(
   "free pins that move as one body carry the picture rigidly, stiffness %s",
   (stiffness) => {
-    // A quarter turn and (300, 20), on a picture as large as a photo.
+    // Each pin has its position at rest and its current one. All pins are rotated by 90° and moved by (300, 20).
     const moved = (x: number, y: number) => [x, y, 300 - y, 20 + x];
     const all = pins(moved(-900, 0), moved(800, 500), moved(0, -700));
     const out = deform(points([100, 50], [-950, 530], [800, 500]), all, 3, stiffness, new Float64Array(6));
@@ -29,7 +29,7 @@ test("one free pin moves everything along; a point on a pin goes where the pin g
   expect(rounded(two)).toEqual([5, 6]);
 });
 
-/** An arm along x of 100 and 100, bent at the elbow by a quarter turn. */
+/** Pins of an arm along the x axis, with bones of 100 pixels. The elbow is bent by 90°. */
 const arm = pins([0, 0, 0, 0], [100, 0, 100, 0], [200, 0, 100, 100]);
 
 test("soft joints keep the bones rigid away from the joint and blend at it", () => {
@@ -50,7 +50,7 @@ test("a picture that is larger for the time of an edit bends as before inside it
   const options = { density: 10, expand: 0 };
   const corners = ({ n, rx, ry }: ReturnType<typeof buildMesh>, dx = 0, dy = 0) =>
     Array.from({ length: n }, (_, i) => `${rx[i]! - dx} ${ry[i]! - dy}`);
-  // 17 pixels more on the left, 300 on the right, 40 above and none below.
+  // The wide picture has 17 more pixels on the left, 300 on the right, 40 above and none below.
   const wide = buildMesh(412, 75, options, null, { w: 95, h: 35, cx: 17 - 317 / 2, cy: 20 });
   const inside = corners(wide, 17 - 317 / 2, 20);
   expect(inside).toEqual(expect.arrayContaining(corners(buildMesh(95, 35, options, null))));
@@ -61,7 +61,7 @@ test("a picture that is larger for the time of an edit bends as before inside it
 });
 
 test("the mesh covers what is opaque with a ring around it, also in several pieces and at the edges", () => {
-  // Cells of 10 pixels; opaque at the left end and in the lower right corner.
+  // The cells of the mesh are 10 pixels wide. The picture is opaque at its left end and in its lower right corner.
   const opaque = (x: number, y: number) => x < 3 || (x >= 92 && y >= 32);
   const bare = buildMesh(95, 35, { density: 10, expand: 0 }, opaque);
   expect([bare.cell, bare.idx.length / 6, bare.n]).toEqual([10, 5, 14]);
