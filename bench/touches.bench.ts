@@ -6,7 +6,7 @@ import { draw, event, pen, prepare, press, release, type Scene, SIZES, shining, 
  * Prepares the first touch after a pause: all caches and buffers have been freed, and the pen hovers over the page
  * again.
  */
-async function rest(scene: Scene, width: number, height: number): Promise<void> {
+async function prepareFirstTouch(scene: Scene, width: number, height: number): Promise<void> {
   await prepare(scene, width, height);
   release();
   memoryHolders.each((holder) => holder.free?.(false));
@@ -18,7 +18,7 @@ export default SIZES.flatMap(({ size, width, height, goal }) => [
   {
     name: `The first touch of a pen after a rest, ${size}`,
     goal,
-    prepare: () => rest({ name: "touch", brush: pen }, width, height),
+    prepare: () => prepareFirstTouch({ name: "touch", brush: pen }, width, height),
     run: press,
   },
   ...[

@@ -17,7 +17,7 @@ import {
   nameCard,
   noteMessages,
   notePresses,
-  untilSingle,
+  untilNoDoublePress,
   usePrivateFolderForPickers,
 } from "./in-page";
 import { documentFaults, savedText } from "./rules";
@@ -193,7 +193,7 @@ export class Driver {
   /** Clicks once. Waits first if the program would take this click and the one before for a double click. */
   async click(where: Where, options: { button?: "left" | "right" } = {}): Promise<void> {
     const { x, y } = await this.#point(where);
-    if (options.button !== "right") await this.eval(untilSingle, { x, y });
+    if (options.button !== "right") await this.eval(untilNoDoublePress, { x, y });
     await this.page.mouse.click(x, y, options);
     await this.check();
   }
@@ -209,7 +209,7 @@ export class Driver {
   async quickClicks(...places: Where[]): Promise<void> {
     const points: { x: number; y: number }[] = [];
     for (const place of places) points.push(await this.#point(place));
-    await this.eval(untilSingle, points[0]!);
+    await this.eval(untilNoDoublePress, points[0]!);
     const events = points.flatMap((point, i) => {
       const again = i > 0 && places[i] === places[i - 1];
       return (["mouseMoved", "mousePressed", "mouseReleased"] as const).map((type) =>
@@ -230,7 +230,7 @@ export class Driver {
     if (!by) await this.#point(to as Where);
     const a = await this.#point(from);
     const b = by ? { x: a.x + by.dx, y: a.y + by.dy } : await this.#point(to as Where);
-    await this.eval(untilSingle, a);
+    await this.eval(untilNoDoublePress, a);
     await this.page.mouse.move(a.x, a.y);
     await this.page.mouse.down();
     await this.page.mouse.move(b.x, b.y, { steps });

@@ -22,11 +22,11 @@ const addLayer = () => driver.eval(() => void window.App.runCommand("layer.new.s
  * Waits until the program has applied the typed text, which it does after a short pause. The timer runs in the page,
  * so a busy page delays both equally.
  */
-const rest = () => driver.eval(() => new Promise<void>((done) => setTimeout(done, 450)));
+const untilApplied = () => driver.eval(() => new Promise<void>((done) => setTimeout(done, 450)));
 const write = async (text: string) => {
   await driver.keys("Control+A");
   await driver.type(text);
-  await rest();
+  await untilApplied();
 };
 const values = (prop: string, ...times: number[]) =>
   driver.eval(
@@ -60,7 +60,7 @@ test("an expression is typed under its property, tells what is wrong and is one 
   await write("value");
   await driver.keys("Tab");
   await driver.type("v b");
-  await rest();
+  await untilApplied();
   expect(await driver.page.locator(".expr-text:focus").inputValue()).toBe("value  v b");
 
   await driver.click('.expr-editor button:text-is("Xóa")');

@@ -3,7 +3,10 @@ import { Driver } from "./driver";
 
 let app: Driver;
 
-/** Positions of four layers: unchanged, colour-corrected, distorted, and both. */
+/**
+ * Positions of four layers. The first is unchanged, the second colour-corrected, the third distorted, and the last
+ * has both effects.
+ */
 const PLACES = [
   [60, 180],
   [180, 180],

@@ -44,7 +44,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="
 const DIALOG = `#!/bin/sh
 for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
 cat "$HOME/dialog-answer" 2>/dev/null && exit
-# As long as a hand needs.
+# A user needs a moment to answer.
 sleep 0.4; exit 1
 `;
 /** Returns a script that starts the browser with more switches. */

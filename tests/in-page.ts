@@ -22,7 +22,7 @@ export function notePresses(): void {
 }
 
 /** Waits until a press at this position can no longer be the second half of a double press. */
-export async function untilSingle({ x, y }: { x: number; y: number }): Promise<void> {
+export async function untilNoDoublePress({ x, y }: { x: number; y: number }): Promise<void> {
   // Slightly more than the program's own limits for a double press.
   const [LONGEST_MS, FARTHEST_PX] = [510, 30];
   const { latestPress: latest } = window as { latestPress?: Press };

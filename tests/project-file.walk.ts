@@ -41,7 +41,7 @@ async function reload(): Promise<void> {
 }
 
 /** Waits for a message that starts with this text. Forgets the message and all earlier ones. */
-async function told(start: string): Promise<void> {
+async function untilTold(start: string): Promise<void> {
   const heard = (text: string) => {
     const { notices } = window as unknown as { notices: string[] };
     const at = notices.findIndex((notice) => notice.startsWith(text));
@@ -83,8 +83,8 @@ test("a source deleted before the first save comes back from the library", async
   await app.eval(() => window.App.Projects.save());
   await rm(source);
   await app.keys("Control+s");
-  await told("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
-  await told("Đã lưu Bố cục 1.kivrel");
+  await untilTold("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
+  await untilTold("Đã lưu Bố cục 1.kivrel");
   await reload();
 });
 
@@ -99,16 +99,16 @@ test("Ctrl+S asks once, then writes the same file", async () => {
     window.App.Renderer.request();
   });
   await app.keys("Control+s");
-  await told("Đã lưu Bố cục 1.kivrel");
+  await untilTold("Đã lưu Bố cục 1.kivrel");
   await app.keys("Control+s");
-  await told("Đã lưu Bố cục 1.kivrel");
+  await untilTold("Đã lưu Bố cục 1.kivrel");
   expect([await asked(), await files()]).toEqual([1, ["Bố cục 1.kivrel"]]);
 });
 
 test("the opened file plays and has its drawing", async () => {
   await reload();
   await openFile("Bố cục 1.kivrel");
-  await told("Đã mở Bố cục 1.kivrel (1 media)");
+  await untilTold("Đã mở Bố cục 1.kivrel (1 media)");
   expect(await types()).toBe("drawing video");
   await expect.poll(middle).toBe("0,255,0,255");
   await app.keys("Space");
@@ -128,9 +128,9 @@ test("the opened file is renamed on disk: its media come from the library, and t
     await (handle as FileSystemFileHandle & { move(name: string): Promise<void> }).move("khác.kivrel");
   });
   await app.keys("Control+s");
-  await told("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
-  await told('Tệp "Bố cục 1.kivrel" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.');
-  await told("Đã lưu Bố cục 1.kivrel");
+  await untilTold("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
+  await untilTold('Tệp "Bố cục 1.kivrel" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.');
+  await untilTold("Đã lưu Bố cục 1.kivrel");
   expect([await asked(), await files()]).toEqual([2, ["Bố cục 1.kivrel", "khác.kivrel"]]);
 });
 
@@ -143,9 +143,9 @@ test("a project file imported twice: two compositions, the media once", async ()
   const path = join(folder, "Phim.kivrel");
   await writeFile(path, new Uint8Array(bytes));
   await app.drop(".project-panel", path);
-  await told('Đã nhập "Phim.kivrel" thành bố cục "Phim"');
+  await untilTold('Đã nhập "Phim.kivrel" thành bố cục "Phim"');
   await app.drop(".project-panel", path);
-  await told('Đã nhập "Phim.kivrel" thành bố cục "Phim"');
+  await untilTold('Đã nhập "Phim.kivrel" thành bố cục "Phim"');
   const found = await app.eval(() => [
     window.App.Project.allComps().map(({ comp }) => comp.name),
     window.App.Media.list().length,
@@ -174,7 +174,7 @@ test("an old document asks for its media and takes them by name", async () => {
     Object.assign(window, { openNext: "CLIP.MP4" });
   });
   await app.click(".dlg .primary");
-  await told("Đã liên kết 1 media.");
+  await untilTold("Đã liên kết 1 media.");
   expect(await app.eval(() => window.App.Media.get("m1")?.missing)).toBe(false);
 });
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Driver } from "./driver";
-import { untilSingle } from "./in-page";
+import { untilNoDoublePress } from "./in-page";
 
 interface Place {
   x: number;
@@ -25,7 +25,7 @@ const release = async () => {
 
 /** Moves several fingers at once. The first finger touches the screen `before` milliseconds earlier. */
 async function fingers(from: Place[], to: Place[], before = 0): Promise<void> {
-  await app.eval(untilSingle, from[0]!);
+  await app.eval(untilNoDoublePress, from[0]!);
   // The events are sent without waiting for the page, because real fingers don't wait either.
   const sent: Promise<unknown>[] = [];
   if (before) {
@@ -45,7 +45,7 @@ async function fingers(from: Place[], to: Place[], before = 0): Promise<void> {
 }
 
 async function tap(...places: Place[]): Promise<void> {
-  await app.eval(untilSingle, places[0]!);
+  await app.eval(untilNoDoublePress, places[0]!);
   await Promise.all([send("touchStart", ...places), send("touchEnd")]);
   await settled();
 }

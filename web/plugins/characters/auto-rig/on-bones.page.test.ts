@@ -80,7 +80,7 @@ const seen = (parts: readonly Layer[]) =>
   parts.map(({ id }) => TIMES.map((t) => Renderer.corners(App.getLayer(id)!, t)));
 
 /** Returns the largest distance between corresponding corners. */
-const apart = (one: ReturnType<typeof seen>, other: ReturnType<typeof seen>) =>
+const largestDistance = (one: ReturnType<typeof seen>, other: ReturnType<typeof seen>) =>
   Math.max(
     ...one.flatMap((times, i) =>
       times.flatMap((corners, k) =>
@@ -113,15 +113,15 @@ describe("two motions at a time", () => {
     Project.newProject();
     const bound = walker();
     onBones();
-    expect(apart(seen(bound), before)).toBeLessThan(0.3);
+    expect(largestDistance(seen(bound), before)).toBeLessThan(0.3);
     Project.loadJSON(Project.toJSON());
     App.edit("Sửa", edit);
-    expect(apart(seen(bound), wanted)).toBeLessThan(0.3);
+    expect(largestDistance(seen(bound), wanted)).toBeLessThan(0.3);
     App.edit("Gỡ", () => {
       for (const layer of App.project.layers) Skeleton.detachLayer(layer);
     });
-    expect(apart(seen(bound), wanted)).toBeLessThan(0.3);
-    expect(apart(wanted, before)).toBeGreaterThan(5);
+    expect(largestDistance(seen(bound), wanted)).toBeLessThan(0.3);
+    expect(largestDistance(wanted, before)).toBeGreaterThan(5);
   });
 });
 
@@ -169,8 +169,8 @@ describe("rigging a figure again leaves its picture and its motions", () => {
     App.state.time = 0.7;
     App.setSelection([]);
     expect(CharRig.rig({ keepAnchors: true }).ok).toBe(true);
-    expect(apart(seen(parts), before)).toBeLessThan(0.3);
-    expect(apart(without(), wanted)).toBeLessThan(0.3);
+    expect(largestDistance(seen(parts), before)).toBeLessThan(0.3);
+    expect(largestDistance(without(), wanted)).toBeLessThan(0.3);
     // Motions must be written to the bones that carry the parts. Written to the parts, they would pull the character
     // apart or move nothing.
     const s = App.project.layers.find(({ type }) => type === "skeleton");
@@ -210,7 +210,7 @@ describe("pictures of a moving figure that become one switched layer", () => {
     const host = (await Switch.fromSelection())!;
     expect(Switch.kids(host).map(({ name }) => name)).toEqual(pictures.map(([name]) => name));
     const after = [...seen(others), ...pictures.map(placeOf).map((places) => places.map((one) => [one]))];
-    expect(apart(after, before)).toBeLessThan(0.3);
+    expect(largestDistance(after, before)).toBeLessThan(0.3);
     App.setSelection([]);
     expect(CharRig.findChar()!.parts["ban_tay_L"]?.id).toBe(pictures === HANDS ? host.id : parts[5]!.id);
   });

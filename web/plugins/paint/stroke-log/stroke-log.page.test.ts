@@ -33,8 +33,8 @@ function paint(from: [number, number], to: [number, number], erase = false): voi
 }
 
 /**
- * Returns the first and last point of each logged stroke in the composition. They must not depend on the bitmap's
- * size.
+ * Returns the first and last point of each logged stroke in composition coordinates, which don't depend on the
+ * bitmap's size.
  */
 function places(): number[][] {
   const { width, height } = layer.rt.canvas!;

@@ -57,7 +57,7 @@ test("compositions around a layer act on it, each at its own time; muting any of
   const inner = Project.withComp(id, () => song({ volume: 50, fadeIn: 2 }));
   const other = song();
   const host = clip({ type: "comp", start: 3, srcOffset: 1, dur: 4, fadeIn: 2, data: { compId: id } });
-  // At 4 s, the fade of the outer clip is at 50 %. The inner clip has played for two seconds, so its own fade is
+  // At 4 s, the outer clip's fade-in is at 50 %. The inner clip has played for two seconds, so its own fade-in is
   // complete.
   expect([Volume.gainAtLayer(inner, 4), Volume.gainAtLayer(other, 4)]).toEqual([0.25, 1]);
   host.muted = true;

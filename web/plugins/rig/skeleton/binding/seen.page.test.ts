@@ -37,7 +37,7 @@ const canvas = () => {
 };
 
 /** Returns how many colour values differ from those of a newly drawn picture. */
-function apart(shown: CanvasRenderingContext2D, t: number): number {
+function differingValues(shown: CanvasRenderingContext2D, t: number): number {
   const anew = canvas();
   Renderer.within({ purpose: "whole" }, () => Renderer.render(anew, t));
   const there = pixels(anew);
@@ -66,11 +66,11 @@ test("a part of a shape that hangs on a bone comes along when the skeleton or it
       turned.rotation = rotation;
       movedOnCanvas();
       Engine.render();
-      expect(apart(Engine.ctx, 0)).toBe(0);
+      expect(differingValues(Engine.ctx, 0)).toBe(0);
     }
     endMove(tx);
     Engine.render();
-    expect(apart(Engine.ctx, 0)).toBe(0);
+    expect(differingValues(Engine.ctx, 0)).toBe(0);
   }
 });
 
@@ -93,7 +93,7 @@ test("what changes inside of a shape is seen in each frame of a film: a part on 
     const seen = new Set<string>();
     for (const t of [0, 0.1, 0.2, 0.3]) {
       Renderer.within({ purpose: "film" }, () => Renderer.render(film, t));
-      expect(apart(film, t)).toBe(0);
+      expect(differingValues(film, t)).toBe(0);
       seen.add(String(pixels(film).reduce((sum, value, i) => sum + value * (i % 977), 0)));
     }
     expect(seen.size).toBe(4);
