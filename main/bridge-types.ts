@@ -1,6 +1,6 @@
 /**
- * What the page and the desktop host agree on. Types only: the page reaches the bridge through the global
- * `svlNative` and imports nothing from the host.
+ * Types of the interface between the page and the desktop host. The file holds types only: the page calls the host
+ * through the global `svlNative` and imports no code from the host.
  */
 
 import type { CaptureBridge, RegionBridge } from "./capture-types";
@@ -9,12 +9,12 @@ export type * from "./capture-types";
 
 export interface DialogFilter {
   name: string;
-  /** Without dots; "*" stands for every file. */
+  /** File extensions without the dot; "*" matches every file. */
   extensions: string[];
 }
 
 export interface SaveDialogOptions {
-  /** A file name, or an absolute path to start from. */
+  /** Suggested file name, or an absolute path at which the dialog opens. */
   defaultPath?: string;
   filters?: DialogFilter[];
 }
@@ -25,10 +25,10 @@ export interface SaveDialogReply {
 }
 
 export interface OpenDialogOptions {
-  /** ["openFile"] when absent. */
+  /** Defaults to ["openFile"]. */
   properties?: ("openFile" | "multiSelections" | "openDirectory")[];
   filters?: DialogFilter[];
-  /** Where the choice of a folder starts. */
+  /** Folder in which the dialog opens. Defaults to the last folder that files were imported from. */
   defaultPath?: string;
 }
 
@@ -38,12 +38,12 @@ export interface OpenDialogReply {
 }
 
 export interface WriteFileOptions {
-  /** Adds the bytes to the end of the file; otherwise they replace its content. */
+  /** True appends the bytes to the file; otherwise the bytes replace its content. */
   append?: boolean;
   /**
-   * For a file written in several calls: false while more follow, true on the last one (also when it is the
-   * only one). The chunks gather beside the file and take its place with the last one, so until then, and
-   * after any failure, the old file is whole. Without it each call writes straight into the file.
+   * For a file that is written in several calls: false while more calls follow, true on the last call. The chunks are
+   * collected in a temporary file beside the target, which replaces the target after the last call. Until then, and
+   * after any failure, the old file stays whole. If `last` is omitted, each call writes straight into the target.
    */
   last?: boolean;
 }
@@ -54,34 +54,45 @@ export interface OpenExternalReply {
   error?: string;
 }
 
-/** A change of a stored project: all of it happens or nothing. */
+/** A change to a stored project. The host applies the whole change or nothing of it. */
 export interface LibraryChange {
-  /** What the page wants to know of the project without reading its files. */
+  /**
+   * The page's summary of the project, such as its name, which the page can read without opening the project's files.
+   */
   note?: unknown;
   /**
-   * Names of the files that stay as they are; those named nowhere go. Without it the change only adds files to a
-   * project that is there, and the note stays as well.
+   * Names of the existing files to keep; all other existing files are deleted. If `keep` is omitted, the change only
+   * adds files to an existing project and leaves its note unchanged.
    */
   keep?: string[];
-  /** The new files, one behind the other in the bytes. */
+  /** The new files in the order in which their contents follow one another in the sent bytes. */
   files: { name: string; size: number }[];
 }
 
-/** Bytes on the disk that holds the library. */
+/** Free and total space, in bytes, on the disk that holds the library. */
 export interface LibraryRoom {
   free: number;
   total: number;
 }
 
-/** What the host keeps for the page: things of several files each, with a note of the page's about them. */
+/**
+ * Entries that the host stores on disk for the page, for example projects. An entry has an id, several files and a
+ * note, which is the page's own summary of the entry.
+ */
 export interface HostLibrary {
-  /** The notes of all of them. */
+  /** Returns the notes of all entries. */
   list(): Promise<unknown[]>;
-  /** Folders of things that are so damaged that the lists can't name them. Nothing in them is touched. */
+  /**
+   * Returns the folders of entries whose index is damaged, so `list` can't include them. The host deletes nothing in
+   * these folders.
+   */
   damaged?(): Promise<string[]>;
-  /** Undefined when there is no such thing. */
+  /** Returns the note of an entry, or undefined if the entry doesn't exist. */
   note(id: string): Promise<unknown>;
-  /** Without those that it doesn't have. They stay readable while the page lives. */
+  /**
+   * Returns the named files of an entry and leaves out names that it doesn't have. The files stay readable until the
+   * page is reloaded, even if the entry is changed.
+   */
   files(id: string, names: readonly string[]): Promise<Record<string, File>>;
   write(
     id: string,
@@ -93,10 +104,10 @@ export interface HostLibrary {
   room(): Promise<LibraryRoom>;
 }
 
-/** A copy of a project that the host holds. */
+/** A backup copy of a project, made by an earlier version of the program. */
 export interface KeptProject {
   id: string;
-  /** When it was written, in milliseconds. */
+  /** Time of the last write, in milliseconds since 1970. */
   at: number;
 }
 
@@ -109,63 +120,75 @@ export interface HostSettings {
 export interface HostInfo {
   name: string;
   version: string;
-  /** The data folder of this user. */
+  /** Absolute path of the program's data folder for this user. */
   userData: string;
   host: string;
   engine: string;
-  /** State of each graphics feature of the web engine. */
+  /** State of each graphics feature of the browser, by the feature's name. */
   gpu: Record<string, string>;
 }
 
-/** What the user is asked before leaving. */
+/** Text of the question that the user is asked before the page closes. */
 export interface LeaveReason {
   message: string;
   detail: string;
 }
 
 /**
- * The page's only way to the system. A failure in the host rejects the promise. Members marked optional are
- * absent where this machine cannot serve them: the page then uses what it does in a plain browser.
- * Paths are usable only when the user chose them in a dialog or handed them to the program, in this run or an
- * earlier one; a chosen folder stands for the files directly inside it.
+ * The page's interface to the operating system. If the host fails, the returned promise rejects. Optional members are
+ * missing on machines that can't serve them; the page then does what it does in a plain browser.
+ *
+ * The host accepts only paths that the user chose in a dialog or passed to the program, in this run or an earlier
+ * one. Choosing a folder also allows the files directly inside it.
  */
 export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   readonly isDesktopHost: true;
   saveDialog?(options?: SaveDialogOptions): Promise<SaveDialogReply>;
   openDialog?(options?: OpenDialogOptions): Promise<OpenDialogReply>;
   writeFile(path: string, bytes: Blob | BufferSource, options?: WriteFileOptions): Promise<true>;
-  /** Makes a folder inside a chosen one, where files can be written then; one that is there already will do. */
+  /** Creates a folder inside a chosen folder and allows writing files into it. An existing folder is no error. */
   makeFolder?(path: string): Promise<true>;
-  /** Writes a new file into the user's folder for downloads; answers the name that it got there. */
+  /**
+   * Writes a new file into the user's Downloads folder. Returns the file's name, which has a number added if `name`
+   * was taken.
+   */
   download?(name: string, bytes: Blob): Promise<string>;
-  /** The whole content; for anything that may be large use `fileAt`. */
+  /** Reads the whole file into memory; use `fileAt` for files that may be large. */
   readFile(path: string): Promise<Uint8Array<ArrayBuffer>>;
   /**
-   * The file on disk as a file object that is read piecewise. Like every such object it stops being readable
-   * once the file changes: ask for a new one after writing to the path.
+   * Returns the file on disk as a `File`, which reads from the disk on demand. The `File` becomes unreadable once the
+   * file on disk changes: call `fileAt` again after writing to the path.
    */
   fileAt(path: string): Promise<File>;
-  /** The user's projects as files of the host: the browser may throw its own storage away. */
+  /**
+   * The user's projects. The host stores them because the browser may delete its own storage when the disk is full.
+   */
   library?: HostLibrary;
-  /** In the same way the characters, objects and media that all projects share. */
+  /** The characters, objects and media that all projects share. */
   characters?: HostLibrary;
-  /** And single values that the page must not lose when it ends without a warning. */
+  /** Single values that must survive a crash of the page. */
   values?: HostLibrary;
-  /** Copies that earlier versions made of projects in the browser's storage, by the ids of the page's library. */
+  /**
+   * Backup copies that earlier versions made of projects in the browser's storage. `id` is the project's id in that
+   * storage.
+   */
   kept?: {
-    /** The newest one first. */
+    /** Returns the copies, newest first. */
     list(): Promise<KeptProject[]>;
     read(id: string): Promise<File>;
     forget(id: string): Promise<true>;
   };
-  /** The project files waiting for the page; the list is emptied. From then on files arrive by `onOpenFile`. */
+  /**
+   * Returns the project files that the user opened with the program before the page was ready, and empties the list.
+   * Later files are reported to the `onOpenFile` callback.
+   */
   pendingFiles(): Promise<string[]>;
   onOpenFile(callback: (path: string) => void): void;
   /**
-   * Asked when the page held back its leaving, before the user is. The page stores what it can; answering true
-   * lets it go without a question. The user is asked when the answer takes longer than a few seconds; `rest` adds a
-   * sentence on what would be lost then, or nothing. `reason` tells of work that is about something else than the
-   * project's changes, which the usual question is about.
+   * Registers what happens when the page wants to close with unsaved changes. `ready` saves what it can; if it
+   * resolves to true, the page closes without a question. Otherwise, or after 5 seconds, the user is asked. `rest`
+   * returns a sentence on what would be lost, or "". `reason` replaces the question's text when other work than
+   * unsaved changes would be lost.
    */
   onLeave?(ready: () => Promise<boolean>, rest?: () => string, reason?: () => LeaveReason | undefined): void;
   getSettings(): Promise<HostSettings>;
@@ -178,6 +201,6 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
 }
 
 declare global {
-  /** Present only in the desktop window. */
+  /** Undefined in a plain browser; set only in the desktop window. */
   var svlNative: SvlNative | undefined;
 }

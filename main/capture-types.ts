@@ -1,6 +1,11 @@
-/** What the page and the host agree on for screenshots and screen recordings. Types only. */
+/**
+ * Types of the interface between the page and the host for screenshots and screen recordings. The file holds types
+ * only.
+ */
 
-/** A rectangle of the captured picture, in fractions of its width and height. */
+/**
+ * A rectangle within the captured picture. All values are fractions of the picture's width and height, from 0 to 1.
+ */
 export interface CaptureRegion {
   x: number;
   y: number;
@@ -17,7 +22,7 @@ export interface ScreenRect {
 
 export interface DisplayInfo {
   id: string;
-  /** In pixels of the page; a display left of the primary one has negative places. */
+  /** Position and size in CSS pixels. Displays to the left of the primary display have a negative x. */
   bounds: ScreenRect;
   workArea: ScreenRect;
   scaleFactor: number;
@@ -27,52 +32,55 @@ export interface DisplayInfo {
 export type CaptureMode = "record" | "shot";
 
 export interface RegionOverlayOptions {
-  /** The display that is captured; empty for a window. */
+  /** Id of the captured display; empty if a window is captured. */
   displayId?: string;
-  /** Shown selected from the start. */
+  /** The region that is selected when the overlay opens, usually the last one used. */
   remembered?: CaptureRegion | null;
   mode?: CaptureMode;
-  /** In pixels of the video; 0 while it has no size yet. */
+  /** Size of the captured video in pixels; 0 while the size is not known yet. */
   videoSize?: { width: number; height: number };
-  /** The picture to select on. Windows of browsers can't be transparent, so without one there is nothing to see. */
+  /**
+   * Screenshot on which the user selects the region. Browser windows can't be transparent, so without a screenshot
+   * the overlay shows nothing to select on.
+   */
   frameDataUrl?: string | null;
 }
 
 export interface RegionOverlayInit extends RegionOverlayOptions {
   scaleFactor: number;
-  /** Of the display that the window fills. */
+  /** Position and size of the display that the overlay window fills. */
   bounds: ScreenRect;
 }
 
 export interface RegionOverlayResult {
   canceled: boolean;
-  /** Nobody answered for ten minutes. */
+  /** True if the user did not answer within ten minutes. */
   timeout?: boolean;
-  /** The whole picture is wanted. */
+  /** True if the user chose the whole picture instead of a region. */
   full?: boolean;
   region?: CaptureRegion | null;
 }
 
-/** A screen or window that a host offers. */
+/** A screen or window that the user can choose to capture. */
 export interface CaptureSource {
   id: string;
   name: string;
-  /** Of the display that a screen source shows; empty for windows. */
+  /** Id of the display that a screen source shows; empty for windows. */
   display_id: string;
   kind: "screen" | "window";
-  /** One of the program's own windows. */
+  /** True for the program's own windows. */
   own: boolean;
-  /** Pictures as data addresses, empty when there are none. */
+  /** `thumbnail` and `appIcon` are pictures as data URLs, or empty strings if there is no picture. */
   thumbnail: string;
   appIcon: string;
 }
 
 export interface DisplayPickRequest {
   id: string;
-  /** Screens first, then by name. */
+  /** All screens, followed by the windows sorted by name. */
   sources: CaptureSource[];
   audioRequested: boolean;
-  /** The source that is the asking page's own window. */
+  /** Id of the source that is the window of the requesting page. */
   ownId: string;
 }
 
@@ -83,14 +91,16 @@ export interface DisplayPickResult {
   error?: string;
 }
 
-/** What a bar for a recording shows. */
+/**
+ * What the recording bar shows. The bar is the small window with the elapsed time and the buttons for pause and stop.
+ */
 export interface RecBarState {
   time: string;
   paused: boolean;
   label: string;
-  /** The passing message alone, when the label is one. */
+  /** Short message that replaces the time for a moment; missing while `label` shows something else. */
   flash?: string;
-  /** By it a host places the bar outside of what is recorded. */
+  /** The recorded region. The host places the bar outside the region, so that the recording doesn't show the bar. */
   region?: CaptureRegion | null;
 }
 
@@ -99,41 +109,41 @@ export interface RecBarAction {
 }
 
 /**
- * Members of hosts that answer the page's capture requests themselves and draw the bar in a window of their own. Where
- * they are absent, the browser's own chooser and the page's bar serve.
+ * Optional members for hosts that show their own dialog for choosing a source and draw the recording bar in their own
+ * window. If the members are missing, the page uses the browser's dialog and draws the bar itself.
  */
 export interface CaptureHost {
   onDisplayPick?(callback: (request: DisplayPickRequest) => void): void;
   sendDisplayPickResult?(result: DisplayPickResult): void;
   onDisplayPickError?(callback: (error?: { message: string }) => void): void;
   openRecBar?(state: RecBarState): Promise<{ ok: boolean }>;
-  /** `open` is false when the user has closed the bar's window. */
+  /** Updates the recording bar. `open` is false if the user has closed the bar's window. */
   updateRecBar?(state: RecBarState): Promise<{ ok: boolean; open?: boolean }>;
   closeRecBar?(): Promise<{ ok: boolean }>;
   onRecBarAction?(callback: (action: RecBarAction) => void): void;
 }
 
-/** The calls for captures that the editor's own page has. */
+/** The capture functions that the host gives to the editor's page. */
 export interface CaptureBridge extends CaptureHost {
   listDisplays?(): Promise<DisplayInfo[]>;
-  /** Takes the editor out of sight, while its page goes on at full speed. */
+  /** Hides the editor's window. Its page keeps running at full speed. */
   hideMainForCapture?(): Promise<{ ok: boolean; already?: true }>;
-  /** Brings the editor back as it was. */
+  /** Shows the editor's window again, in its former position and state. */
   restoreMainAfterCapture?(): Promise<{ ok: boolean; skipped?: true }>;
-  /** Lets the user drag a region on a window that fills the display. A second call cancels the first. */
+  /** Lets the user select a region in a window that fills the display. A second call cancels the first. */
   openRegionOverlay?(options: RegionOverlayOptions): Promise<RegionOverlayResult>;
   closeRegionOverlay?(): Promise<{ ok: true }>;
   /**
-   * Calls `open` as if the user had just pressed a button in the page, so that it may open its small window, and puts
-   * that one at its place: the user has pressed elsewhere, and the editor is out of sight.
+   * Opens the recording bar and moves its window to `place`. The browser lets a page open a window only right after
+   * the user pressed a button in it. The host therefore calls `open` as if the user had done so.
    */
   openBarWindow?(open: () => Promise<unknown>, place: ScreenRect): Promise<{ ok: true }>;
 }
 
-/** The only calls of the window on which the region is dragged. */
+/** The functions that the host gives to the overlay window, in which the user selects a region to capture. */
 export interface RegionBridge {
-  /** Called once with what to select on. */
+  /** Calls `callback` once with the data that the overlay shows. */
   onRegionOverlayInit(callback: (init: RegionOverlayInit) => void): void;
-  /** The first answer counts. */
+  /** Sends the user's selection to the host. Only the first call has an effect. */
   sendRegionResult(result: RegionOverlayResult): void;
 }

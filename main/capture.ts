@@ -8,17 +8,17 @@ import type {
 import type { Channel } from "./parts";
 import type { Desktop, HostWindow } from "./window/api";
 
-/** Whoever has not answered by then has gone. */
+/** Milliseconds after which an unanswered region selection is cancelled. */
 const PATIENCE = 10 * 60_000;
 
 interface Choice {
   init: RegionOverlayInit;
-  /** Absent while the browser opens it. */
+  /** The overlay window; undefined while the browser is still opening it. */
   window?: HostWindow;
   done(result: RegionOverlayResult): void;
 }
 
-/** The window on which the user drags the region to capture. There is one at a time. */
+/** Manages the overlay window in which the user selects the region to capture. Only one overlay is open at a time. */
 export class RegionChoice {
   private current: Choice | undefined;
 
@@ -42,19 +42,22 @@ export class RegionChoice {
     } finally {
       clearTimeout(late);
       if (this.current === choice) this.current = undefined;
-      // Nothing of it may be seen in what is captured from now on.
+      // The overlay must be gone before the capture starts, or the capture would show it.
       await choice.window?.close();
     }
   }
 
-  /** What the window shows. The browser may load its page before it says that the window is there. */
+  /**
+   * Returns the data that the overlay window shows. The overlay's page may ask for the data before `openScreen` has
+   * returned, so an unset `current.window` is accepted.
+   */
   initFor(window: HostWindow): RegionOverlayInit {
     const { current } = this;
     if (!current || (current.window && current.window !== window)) throw new Error("Vùng chọn này đã đóng");
     return current.init;
   }
 
-  /** A late answer of a window that was replaced counts for nothing. */
+  /** Accepts the selection of the current overlay window and ignores windows that were replaced. */
   answer(window: HostWindow, result: RegionOverlayResult | undefined): void {
     if (this.current?.window === window) this.current.done(result ?? { canceled: true });
   }
@@ -65,7 +68,7 @@ export class RegionChoice {
   }
 }
 
-/** What pages may ask of the host for captures, by their kind of window. */
+/** Returns the channels for captures, by the kind of window whose page may call them. */
 export function captureChannels(desktop: Desktop) {
   const choice = new RegionChoice(desktop);
   const editor: Record<string, Channel> = {

@@ -13,7 +13,7 @@ import { userFolder } from "./window/folders";
 
 const done = (work: Promise<void>) => work.then(() => true as const);
 
-/** What the page of each kind of window may ask of the host. */
+/** Returns the host functions that a page may call, by the kind of its window. */
 export function channels(parts: HostParts): Record<WindowKind, Record<string, Channel>> {
   const capture = captureChannels(parts.desktop);
   return { editor: { ...editorChannels(parts), ...capture.editor }, region: capture.region };

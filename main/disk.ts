@@ -5,8 +5,9 @@ const TRIES = 10;
 const BETWEEN = 100;
 
 /**
- * Windows lets nobody replace or delete a file that somebody reads. Virus scanners do that with every new file for a
- * moment, and a browser that has just ended holds its own a little longer.
+ * Runs a file operation and, on Windows, repeats it while another program has the file open. Windows refuses to
+ * replace or delete an open file. Virus scanners open each new file for a moment, and a browser keeps its files open
+ * for a short time after it ends.
  */
 export async function patiently<T>(work: () => Promise<T>): Promise<T> {
   for (let attempt = 1; ; attempt++) {
@@ -22,7 +23,10 @@ export async function patiently<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Windows reports a file that is in use as one that the user may not write. */
+/**
+ * Tells whether a file could not be replaced because another program has it open. Windows reports the same error for
+ * a missing write permission.
+ */
 async function inUse(error: unknown, target: string): Promise<boolean> {
   if (process.platform !== "win32" || (error as NodeJS.ErrnoException).code !== "EPERM") return false;
   return access(target, constants.W_OK).then(
@@ -42,7 +46,10 @@ export async function replace(part: string, target: string): Promise<void> {
 export const removeFolder = (folder: string): Promise<void> =>
   patiently(() => rm(folder, { recursive: true, force: true }));
 
-/** Renaming is certain only once the folder itself is on the disk. */
+/**
+ * Flushes a folder to the disk. Without the flush, a power cut may undo the renaming or creation of files in the
+ * folder.
+ */
 export async function syncFolder(folder: string): Promise<void> {
   if (process.platform === "win32") return;
   const handle = await open(folder, "r");

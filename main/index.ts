@@ -30,7 +30,7 @@ function editorFolder(): string {
   return existsSync(join(beside, "index.html")) ? beside : join(here, "../web");
 }
 
-/** Everything of a running program; ends when its window has. */
+/** Starts all parts of the host and opens the editor's window. Resolves when the browser has ended. */
 async function run(userData: string, pending: PendingFiles, paths: KnownPaths, life: Life): Promise<void> {
   const writer = new Writer(join(userData, "parts.json"));
   await writer.sweep();
@@ -53,7 +53,7 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
     writer,
     about,
   });
-  // Logging out and shutting down leave a moment for the last changes.
+  // On these signals the system gives the program a moment to end: the page saves its last changes.
   for (const signal of ["SIGTERM", "SIGINT", "SIGHUP", "SIGBREAK"] as const)
     process.on(signal, () => void desktop.leave());
   await desktop.open({
@@ -67,7 +67,7 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
     loaded: (page) => {
       if (page.kind !== "editor") return;
       life.window = page;
-      // Whatever hid the window has gone with the old page.
+      // The old page may have hidden the window for a capture, and the new page doesn't know about it.
       void page.restore().catch(() => {});
       pending.pageChanged();
       void writer.dropAll();
@@ -91,7 +91,8 @@ async function main(): Promise<void> {
   const userData = dataFolder();
   const files = projectFiles(process.argv.slice(2), process.cwd());
   mkdirSync(userData, { recursive: true, mode: 0o700 });
-  // The user's folder stays free to be moved or ejected while the editor runs.
+  // A process blocks its working directory from being moved, deleted or ejected, so the host leaves the user's
+  // folder.
   process.chdir(userData);
 
   const paths = new KnownPaths(userData);
@@ -111,7 +112,7 @@ async function main(): Promise<void> {
   try {
     await run(userData, pending, paths, life);
   } finally {
-    // Without a window nobody could use what a later start hands over.
+    // A later start of the program must not hand its files to this process, which has no window any more.
     life.ending = true;
     instance.close();
   }

@@ -4,7 +4,10 @@ import type { KeptProject } from "./bridge-types";
 
 const EXTENSION = ".kivrel";
 
-/** Copies that earlier versions made of recent projects, whose originals lay in the browser's storage. */
+/**
+ * Backup copies of recent projects. Earlier versions of the program made them when projects were still kept in the
+ * browser's storage.
+ */
 export class KeptProjects {
   private readonly folder: string;
 
@@ -12,7 +15,7 @@ export class KeptProjects {
     this.folder = join(dataFolder, "projects");
   }
 
-  /** The newest one first. */
+  /** Returns the copies, newest first. */
   list(): KeptProject[] {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
     return readdirSync(this.folder)
@@ -24,7 +27,10 @@ export class KeptProjects {
       .sort((a, b) => b.at - a.at);
   }
 
-  /** Where the copy of a project lies; the page's ids are made of letters and digits. */
+  /**
+   * Returns the path of a project's copy. Ids other than letters, digits and "_" are refused, so that an id can't
+   * lead to another folder.
+   */
   path(id: unknown): string {
     if (typeof id !== "string" || !/^\w{1,64}$/.test(id)) throw new TypeError("Mã dự án không hợp lệ");
     return join(this.folder, id + EXTENSION);

@@ -23,7 +23,7 @@ beforeEach(() => {
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-/** Stores texts as files; the stream comes in pieces that fit none of them. */
+/** Stores texts as files. The stream delivers chunks of 3 bytes, which don't match the borders between the files. */
 function write(id: string, note: unknown, files: Record<string, string>, keep: string[] = []) {
   const bytes = Buffer.from(Object.values(files).join(""));
   const pieces = Array.from({ length: Math.ceil(bytes.length / 3) }, (_, i) =>
@@ -38,7 +38,7 @@ async function texts(id: string, ...names: string[]) {
   return Object.fromEntries(Object.entries(paths).map(([name, path]) => [name, readFileSync(path, "utf8")]));
 }
 
-/** The files themselves, without what the host keeps to find them. */
+/** Counts the files of an entry without its index files. */
 const onDisk = (id: string) =>
   readdirSync(join(folder, "library", id)).filter((name) => !name.startsWith("index.")).length;
 
@@ -87,7 +87,7 @@ it.each(["", "{ half", "null"])(
     expect([await library.list(), await library.damaged()]).toEqual([[1, 2], []]);
     expect(await texts("p1", "media/a")).toEqual({ "media/a": "phim" });
 
-    // As earlier versions left it, without a spare one.
+    // Earlier versions of the program wrote no spare index.
     spoil("p1/index.spare.json");
     await library.sweep();
     expect([await library.list(), await library.damaged(), onDisk("p1")]).toEqual([

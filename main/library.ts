@@ -8,13 +8,19 @@ import { syncFolder } from "./disk";
 import { Portions } from "./portions";
 import { type Index, StoredFolder } from "./stored-folder";
 
-/** Names come from documents of strangers: only what is harmless everywhere gets to the disk. */
+/**
+ * Returns a random, safe file name for the disk. The original name may come from somebody else's document, so it may
+ * contain paths or special characters.
+ */
 function diskName(name: string): string {
   const clean = basename(name.replaceAll("\\", "/")).replace(/[^\w.-]/g, "_");
   return `${randomBytes(4).toString("hex")}-${clean.slice(-60)}`;
 }
 
-/** What waits in memory for a slow disk would hold up the small files that others want to have there. */
+/**
+ * Bytes after which a new file is flushed to the disk. A large amount of unwritten data would make other files wait a
+ * long time for their own flush.
+ */
 const PORTION = 32 * 1_048_576;
 
 async function writeNew(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
@@ -42,33 +48,44 @@ async function sync(path: string): Promise<void> {
   }
 }
 
-/** Files bound for the disk at the same time: a system does many nearly as fast as one. */
+/**
+ * Number of files that are flushed to the disk in parallel. Flushing many files takes hardly longer than flushing
+ * one.
+ */
 const AT_ONCE = 32;
 
-/** How often and when to look again for what Windows would not delete: the page soon reads it no more. */
+/**
+ * Retries for deleting files that Windows refuses to delete because the page still reads them. `after` is the pause
+ * in milliseconds.
+ */
 const LATER = { tries: 20, after: 500 };
 
 /**
- * The user's projects, a folder each. A browser throws its own storage away when the disk fills up, so that what
- * people have worked on for months can't lie there. No file is ever changed: new ones come beside the old, and
- * replacing the index puts them in force all at once.
+ * Stores the user's projects, each in a folder of its own. The browser's storage is not safe for projects, because
+ * browsers delete it when the disk is full.
+ *
+ * Files are never changed in place. New files are written beside the old ones; then a new index replaces the old
+ * index in one step, which applies the whole change at once.
  */
 export class Library {
-  /** Files that the page may still read from, though their project needs them no more. */
+  /**
+   * Paths of files that the page may still be reading. They are not deleted before the page is reloaded, even if no
+   * project uses them any more.
+   */
   private readonly given = new Set<string>();
-  /** Files that no index names yet. */
+  /** Paths of files that are being written and are not in an index yet. Clean-up must not delete them. */
   private readonly arriving = new Set<string>();
   private last: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly folder: string) {}
 
-  /** The notes of all projects. */
+  /** Returns the notes of all readable projects. */
   async list(): Promise<unknown[]> {
     const all = await Promise.all((await this.ids()).map((id) => this.read(id).catch(() => undefined)));
     return all.flatMap((index) => (index ? [index.note] : []));
   }
 
-  /** The folders that hold something, but nobody can tell what. */
+  /** Returns the folders that contain files but have no readable index. */
   async damaged(): Promise<string[]> {
     const folders = (await this.ids()).map((id) => this.place(id));
     const read = await Promise.all(folders.map((one) => one.read().catch(() => "damaged")));
@@ -79,7 +96,7 @@ export class Library {
     return (await this.read(id))?.note;
   }
 
-  /** Where the named files of a project lie; those that it has not are left out. */
+  /** Returns the paths of the named files of a project and leaves out names that the project doesn't have. */
   paths(id: unknown, names: readonly string[]): Promise<Record<string, string>> {
     return this.inTurn(async () => {
       const files = (await this.read(id))?.files ?? {};
@@ -90,7 +107,10 @@ export class Library {
     });
   }
 
-  /** `bytes`: the new files, one behind the other. Films take minutes to arrive, in which others are stored. */
+  /**
+   * Applies a change to a project. `bytes` contains the new files one after another. Large files take minutes to
+   * arrive, so other changes may be stored in the meantime.
+   */
   async write(id: unknown, change: LibraryChange, bytes: Readable): Promise<void> {
     const folder = this.place(id);
     const added = change.files.map(({ name }): [string, string] => [name, diskName(name)]);
@@ -125,7 +145,10 @@ export class Library {
     });
   }
 
-  /** A new page reads from none of the files that the former one was given: what no project needs goes. */
+  /**
+   * Deletes the files that no project uses. Call it when a page has been loaded, because the new page has no files of
+   * the library open.
+   */
   sweep(): Promise<void> {
     return this.inTurn(async () => {
       this.given.clear();
@@ -161,27 +184,27 @@ export class Library {
 
   private async sweepOne(folder: StoredFolder): Promise<void> {
     const index = await folder.read();
-    // What can't be read may still be mended by somebody: nothing is taken from it.
+    // Somebody may still be able to repair a damaged index, so the folder's files are kept.
     if (index === "damaged") return;
     if (index) await folder.tidy(index, this.arriving);
     else await this.clear(folder);
   }
 
-  /** Takes away what is left of a project that is gone, or that never became one. */
+  /** Deletes the folder of a deleted project, or of a project whose first write failed. */
   private async clear(folder: StoredFolder): Promise<void> {
     if ([...this.arriving].some((path) => dirname(path) === folder.path))
       throw new Error("Tệp đang được ghi");
     if (!(await folder.read())) await folder.clear();
   }
 
-  /** What is still there after that waits for the next start. */
+  /** Tries several times to delete the folder. If all tries fail, the next start of the program deletes it. */
   private async clearLater(folder: StoredFolder): Promise<void> {
     for (let i = 0; i < LATER.tries; i++) {
       await pause(LATER.after, undefined, { ref: false });
       try {
         return await this.inTurn(() => this.clear(folder));
       } catch {
-        // Still held.
+        // Another program still has a file of the folder open.
       }
     }
   }
@@ -190,7 +213,7 @@ export class Library {
     if (!this.given.has(path)) await rm(path, { force: true }).catch(() => {});
   }
 
-  /** Undefined when there is no such project, or none that can be read. */
+  /** Returns the project's index, or undefined if the project doesn't exist or its index is damaged. */
   private async read(id: unknown): Promise<Index | undefined> {
     const index = await this.place(id).read();
     return index === "damaged" ? undefined : index;
@@ -201,7 +224,10 @@ export class Library {
     return (await readdir(this.folder)).filter((name) => /^\w+$/.test(name));
   }
 
-  /** The page's ids are made of letters and digits. */
+  /**
+   * Returns the folder of a project. Ids other than letters, digits and "_" are refused, so that an id can't lead to
+   * another folder.
+   */
   private place(id: unknown): StoredFolder {
     if (typeof id !== "string" || !/^\w{1,64}$/.test(id)) throw new TypeError("Mã dự án không hợp lệ");
     return new StoredFolder(join(this.folder, id));

@@ -7,7 +7,7 @@ function webAddress(text: string): string | null {
   return url && /^https?:$/.test(url.protocol) ? url.href : null;
 }
 
-/** Opens a web address in the user's own browser; nothing stands for the support link. */
+/** Opens a web address in the user's default browser. An empty address opens the support page. */
 export async function openExternal(desktop: Desktop, address: unknown): Promise<OpenExternalReply> {
   const url = webAddress(String(address || CONTACT.url));
   if (!url) return { ok: false, error: "URL không hợp lệ" };

@@ -7,21 +7,21 @@ import type { Settings } from "./settings";
 import type { Desktop, HostWindow } from "./window/api";
 import type { Writer } from "./writer";
 
-/** What the host consists of while it runs; each channel takes what it needs. */
+/** The parts of the running host, which the channel functions use. */
 export interface HostParts {
   desktop: Desktop;
   settings: Settings;
   paths: KnownPaths;
   pending: PendingFiles;
-  /** Projects, and what they share. */
+  /** The user's projects. */
   library: Library;
   characters: Library;
-  /** Single values of the page's. */
+  /** Single values that the page stores, for example its settings. */
   values: Library;
   kept: KeptProjects;
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;
 }
 
-/** Answers a call of a page; the window is the one whose page has sent it. */
+/** Handles a call of a page. `window` is the window of the calling page. */
 export type Channel = (window: HostWindow, ...args: never[]) => unknown;

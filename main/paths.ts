@@ -4,8 +4,8 @@ import { readRecord, writeRecord } from "./settings";
 const LIMIT = 2000;
 
 /**
- * The paths that the page may read and write: those that the user chose in a dialog or handed to the program.
- * The list is kept between runs, because the page remembers the targets of its projects and recordings.
+ * The paths that the page may read and write: those that the user chose in a dialog or passed to the program. The
+ * list is stored on disk, because the page remembers the paths of its projects and recordings between runs.
  */
 export class KnownPaths {
   private readonly file: string;
@@ -17,7 +17,7 @@ export class KnownPaths {
     this.known = new Set(Array.isArray(paths) ? paths.filter((path) => typeof path === "string") : []);
   }
 
-  /** A folder stands for the files directly inside it. */
+  /** Allows a path. If the path is a folder, the files directly inside it are allowed as well. */
   add(path: string): void {
     const clean = normalize(path);
     this.known.delete(clean);
@@ -26,12 +26,12 @@ export class KnownPaths {
     writeRecord(this.file, { paths });
   }
 
-  /** The folders of the paths, the last one first. */
+  /** Returns the folders of the allowed paths, most recent first. */
   folders(): string[] {
     return [...this.known].reverse().map((path) => dirname(path));
   }
 
-  /** The path made plain, or a refusal. */
+  /** Returns the path in normalised form. Throws if the user has not chosen the path. */
   check(path: unknown): string {
     const clean = typeof path === "string" && isAbsolute(path) && !path.includes("\0") ? normalize(path) : "";
     if (clean && (this.known.has(clean) || this.known.has(dirname(clean)))) return clean;

@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { resolve } from "node:path";
 import type { HostWindow } from "./window/api";
 
-/** The project files among the arguments, as absolute paths. */
+/** Returns the existing project files among the command line arguments, as absolute paths. */
 export function projectFiles(args: readonly string[], folder: string): string[] {
   return args
     .filter((arg) => /\.(kivrel|svl|json)$/i.test(arg))
@@ -10,7 +10,9 @@ export function projectFiles(args: readonly string[], folder: string): string[] 
     .filter((path) => statSync(path, { throwIfNoEntry: false })?.isFile());
 }
 
-/** Project files on their way to the page. One that arrives while no page listens waits until it asks. */
+/**
+ * Passes opened project files on to the page. Files that arrive before the page listens wait until it asks for them.
+ */
 export class PendingFiles {
   private waiting: string[] = [];
   private listener: HostWindow | undefined;
@@ -20,13 +22,13 @@ export class PendingFiles {
     else this.waiting.push(...paths);
   }
 
-  /** Hands the list over. From now on the page listens. */
+  /** Returns the waiting files and empties the list. Later files are sent to the window's page at once. */
   take(window: HostWindow): string[] {
     this.listener = window;
     return this.waiting.splice(0);
   }
 
-  /** The page has been replaced by one that does not listen yet. */
+  /** Call this when a new page has been loaded. Files wait again until the new page asks for them. */
   pageChanged(): void {
     this.listener = undefined;
   }

@@ -1,6 +1,8 @@
 import type { Readable } from "node:stream";
 
-/** Deals a stream out in portions whose sizes are known. */
+/**
+ * Splits a stream into consecutive parts of known sizes, for example into the files that were sent in one request.
+ */
 export class Portions {
   private readonly source: AsyncIterator<Buffer>;
   private rest: Buffer = Buffer.alloc(0);

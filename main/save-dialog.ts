@@ -8,7 +8,10 @@ import { type UserFolder, userFolder } from "./window/folders";
 
 const FOLDERS: Record<string, UserFolder> = { ".mp4": "Videos", ".webm": "Videos", ".png": "Pictures" };
 
-/** Where the Save dialog starts: the name as it is when absolute, else its last component in the last folder. */
+/**
+ * Returns the path at which the Save dialog opens. An absolute `name` is used as it is; otherwise only its last
+ * component is used, in the last export folder or the user's folder for that kind of file.
+ */
 export function savePath(name: string, lastFolder: string | undefined): string {
   if (isAbsolute(name)) return name;
   const folder = lastFolder ?? userFolder(FOLDERS[extname(name).toLowerCase()] ?? "Documents");
@@ -25,7 +28,8 @@ export async function saveDialog(
     const chosen = await desktop.chooseSavePath(window, { start, filters, recent: paths.folders() });
     if (!chosen) return { canceled: true, filePath: null };
     const filePath = withExtension(chosen, filters);
-    // The dialog asked about the name as typed. With its extension it may be another file: let it ask again.
+    // The dialog has confirmed replacing the file name as typed. With the added extension the name may belong to
+    // another existing file, so the dialog opens again and asks about that file.
     if (filePath === chosen || !existsSync(filePath)) {
       settings.rememberFolder("export", filePath);
       paths.add(filePath);

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { HostSettings } from "./bridge-types";
 
-/** A small JSON object on disk; missing or damaged it reads as empty. */
+/** Reads a JSON object from a file. Returns an empty object if the file is missing or damaged. */
 export function readRecord(file: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(readFileSync(file, "utf8"));
@@ -14,19 +14,21 @@ export function readRecord(file: string): Record<string, unknown> {
   }
 }
 
-/** Replaces the file in one step, so that a crash leaves the old one. What it holds is a convenience: a failed
- *  write is no reason to disturb the user. */
+/**
+ * Writes a JSON object to a file. The file is replaced in one step, so the old content survives a crash. Errors are
+ * ignored, because these files only store conveniences such as the last folder.
+ */
 export function writeRecord(file: string, record: object): void {
   try {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     writeFileSync(`${file}.new`, JSON.stringify(record, null, 2));
     renameSync(`${file}.new`, file);
   } catch {
-    // The folders remembered are lost, nothing else.
+    // Nothing else is lost than remembered settings.
   }
 }
 
-/** The host's settings file, read anew at each access. */
+/** The host's settings. The file is read again on each access. */
 export class Settings {
   private readonly file: string;
 
@@ -43,7 +45,7 @@ export class Settings {
     return this.all();
   }
 
-  /** An absolute folder, or undefined when there is none or it has been damaged. */
+  /** Returns the last folder used for imports or exports, or undefined if none is stored. */
   folder(kind: "import" | "export"): string | undefined {
     const value = this.all()[kind === "import" ? "lastImportDir" : "lastExportDir"];
     return typeof value === "string" && value ? value : undefined;

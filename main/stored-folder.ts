@@ -2,18 +2,29 @@ import { open, readdir, readFile, rename, rm, writeFile } from "node:fs/promises
 import { join } from "node:path";
 import { patiently, replace, syncFolder } from "./disk";
 
-/** What a folder holds: the page's note about it, and each file's name on the disk by its own name. */
+/**
+ * Content list of a folder. `note` is the page's summary of the entry; `files` maps the page's file names to the file
+ * names on disk.
+ */
 export interface Index {
   note: unknown;
   files: Record<string, string>;
 }
 
 const INDEX = "index.json";
-/** The same once more: without an index nobody could tell the files apart. */
+/**
+ * Copy of the index for the case that the index gets damaged. Without an index nobody could tell which file is which.
+ */
 const SPARE = "index.spare.json";
-/** Stands there while the first content arrives or the last one goes; what is left of such a folder can be cleared. */
+/**
+ * Empty file that marks a folder as incomplete, from its creation until the first index is written and again after
+ * its deletion has begun. A marked folder without an index can be deleted.
+ */
 const MARK = "unfinished";
-/** An index that could not be read when something new took its place. What belongs to it stays where it is. */
+/**
+ * A damaged index is kept under this name when a new index replaces it. While the file exists, no unknown files are
+ * deleted, because they may belong to the damaged index.
+ */
 const ASIDE = "index.damaged.json";
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
@@ -23,7 +34,7 @@ function isIndex(value: unknown): value is Index {
   return Boolean(files) && Object.values(files!).every((name) => typeof name === "string");
 }
 
-/** Null when there is no index of that name, or none that makes sense. */
+/** Reads an index file. Returns null if the file is missing or damaged. */
 async function parse(path: string): Promise<Index | null> {
   try {
     const value: unknown = JSON.parse(await patiently(() => readFile(path, "utf8")));
@@ -41,7 +52,7 @@ async function namesIn(folder: string): Promise<string[]> {
   });
 }
 
-/** One project, or another thing of several files, in a folder of its own. */
+/** The folder of one library entry, such as a project, with its files and its index. */
 export class StoredFolder {
   constructor(readonly path: string) {}
 
@@ -49,7 +60,10 @@ export class StoredFolder {
     return join(this.path, name);
   }
 
-  /** Undefined when there is nothing; "damaged" when there are files, but nobody knows what they are. */
+  /**
+   * Returns the index. Undefined means that the entry doesn't exist; "damaged" means that the folder contains files
+   * but no readable index.
+   */
   async read(): Promise<Index | "damaged" | undefined> {
     const index = await parse(this.at(INDEX));
     if (index) return index;
@@ -58,12 +72,15 @@ export class StoredFolder {
     return (await parse(this.at(SPARE))) ?? "damaged";
   }
 
-  /** To be called before the first content arrives. */
+  /** Marks the folder as incomplete. Call this before the first file is written. */
   async mark(): Promise<void> {
     await writeFile(this.at(MARK), "");
   }
 
-  /** Puts the index in force. Its files have to be on the disk by then. */
+  /**
+   * Replaces the index, which applies the change to the entry. The new files must already be flushed to the disk.
+   * `damaged` says that the current index can't be read and is to be kept under another name.
+   */
   async put(index: Index, damaged: boolean): Promise<void> {
     if (damaged) await this.setAside();
     const text = JSON.stringify(index);
@@ -81,9 +98,10 @@ export class StoredFolder {
     await rm(this.at(MARK), { force: true }).catch(() => {});
   }
 
-  /** Takes the index away: from then on there is nothing here, whatever happens to the files. */
+  /** Deletes the entry by removing its index. Its files may stay on the disk until `clear` succeeds. */
   async unmake(): Promise<void> {
-    // Not written anew, as a full disk is what most is deleted for.
+    // The index files are renamed to the marker file instead of writing a new marker: people often delete projects
+    // because the disk is full.
     for (const name of [INDEX, SPARE])
       await patiently(() => rename(this.at(name), this.at(MARK))).catch((error) => {
         if (codeOf(error) !== "ENOENT") throw error;
@@ -91,17 +109,20 @@ export class StoredFolder {
     await syncFolder(this.path).catch(() => {});
   }
 
-  /** Deletes the folder, the mark last: files that are still held keep it. */
+  /**
+   * Deletes the folder. The marker file is deleted last, so that the folder stays marked if another file can't be
+   * deleted.
+   */
   async clear(): Promise<void> {
     for (const name of await namesIn(this.path))
       if (name !== MARK) await rm(this.at(name), { recursive: true, force: true });
     await rm(this.path, { recursive: true, force: true });
   }
 
-  /** Deletes what the index doesn't name, except for the paths in `stays`. */
+  /** Deletes the files that the index doesn't contain, except the paths in `stays`. */
   async tidy(index: Index, stays: ReadonlySet<string>): Promise<void> {
     const names = await namesIn(this.path);
-    // The spare index may be older than the files.
+    // If only the spare index is readable, it may be older than the files and miss some of them.
     if (names.includes(ASIDE) || !(await parse(this.at(INDEX)))) return;
     const text = JSON.stringify(index);
     if ((await readFile(this.at(SPARE), "utf8").catch(() => "")) !== text) await this.spare(text);
@@ -109,7 +130,7 @@ export class StoredFolder {
     for (const name of names) if (!used.has(name) && !stays.has(this.at(name))) await rm(this.at(name));
   }
 
-  /** It need not be bound for the disk: after a power cut the index itself is whole. */
+  /** Writes the spare index without flushing it to the disk. The main index is flushed and survives a power cut. */
   private async spare(text: string): Promise<void> {
     await writeFile(this.at(SPARE), text, { mode: 0o600 }).catch(() => {});
   }

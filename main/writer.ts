@@ -10,30 +10,39 @@ import { readRecord, writeRecord } from "./settings";
 
 const PART = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
 
-/** Where the chunks of a file gather: hidden, beside it, and the same each time. */
+/**
+ * Returns the path of the temporary file that collects the chunks of a file: a hidden file beside the target. The
+ * name depends only on the target's name, so that later chunks find the same file.
+ */
 function partName(target: string): string {
   const name = basename(target);
   return join(dirname(target), `.kivrel-${createHash("sha1").update(name).digest("hex").slice(0, 16)}.part`);
 }
 
-/** The file behind a symbolic link is the one to replace, not the link. */
+/** Follows symbolic links, so that saving replaces the linked file instead of the link. */
 const behindLinks = (path: string) => realpath(path).catch(() => path);
 
-/** Writes the page's files, large ones chunk by chunk without touching the old content before the end. */
+/**
+ * Writes the page's files. A large file arrives in several calls; its old content is replaced only after the last
+ * one.
+ */
 export class Writer {
   private readonly parts = new Set<string>();
 
-  /** `journal`: the file that names what is being written, for a start after a crash. */
+  /**
+   * `journal` is the path of a file that lists all unfinished temporary files, so that the next start can delete them
+   * after a crash.
+   */
   constructor(private readonly journal?: string) {}
 
-  /** Sweeps away what an earlier run could not finish. */
+  /** Deletes the temporary files that an earlier run left behind. */
   async sweep(): Promise<void> {
     if (!this.journal) return;
     const { parts } = readRecord(this.journal);
     const left = Array.isArray(parts)
       ? parts.filter((part) => typeof part === "string" && PART.test(part))
       : [];
-    // One on a drive that is not there now is tried again at the next start.
+    // Temporary files on a drive that is not connected stay in the list until the next start.
     const stays = await Promise.all(
       left.map((part) =>
         rm(part, { force: true }).then(
@@ -67,7 +76,7 @@ export class Writer {
     }
   }
 
-  /** Gives up every file whose last chunk has not come. */
+  /** Cancels all unfinished files and deletes their temporary files. */
   async dropAll(): Promise<void> {
     await Promise.all([...this.parts].map((part) => this.drop(part)));
   }

@@ -5,7 +5,7 @@ import { createServer } from "vite";
 import { needBrowser } from "./lib/browser.mjs";
 import { needPackages, ROOT } from "./lib/setup.mjs";
 
-/** Measures bench/*.bench.ts in the browser; with names, only the files that contain one of them. */
+/** Number of measured runs of each benchmark. */
 const RUNS = 7;
 
 needPackages();
@@ -37,7 +37,7 @@ const browser = await chromium.launch({
   args: ["--autoplay-policy=no-user-gesture-required", "--mute-audio"],
 });
 
-/** Runs in the page. */
+/** Runs in the page, so it can't use anything from this file. */
 async function measure({ file, runs }) {
   const { default: cases } = await import(file);
   const results = [];
@@ -49,7 +49,7 @@ async function measure({ file, runs }) {
       for (let k = 0; k < together; k++) await run();
       times.push((performance.now() - start) / together);
     }
-    // The first run warms up.
+    // The first run is left out because it is slower: the browser has not compiled the code yet.
     const sorted = times.slice(1).sort((a, b) => a - b);
     results.push({ name, median: sorted[runs >> 1], worst: sorted[runs - 1], goal });
   }

@@ -7,15 +7,18 @@ import { needBuild, needPackages, ROOT } from "./lib/setup.mjs";
 needPackages();
 needBuild();
 
-/** Opens the desktop window. File names on the command line belong to the folder that the user stands in. */
+/**
+ * Opens the desktop window. Relative file names on the command line are resolved in the folder in which the user ran
+ * the command.
+ */
 function openWindow() {
   needBrowser();
   const host = spawn(process.execPath, [join(ROOT, "dist/main/index.js"), ...process.argv.slice(2)], {
     cwd: process.env.INIT_CWD ?? process.cwd(),
     stdio: "inherit",
   });
-  // Windows ends the host together with this process, which Ctrl+C or closing the console must not end first: the host
-  // stores the user's work.
+  // On Windows, Ctrl+C and closing the console end this process and with it the host. The signals are ignored here,
+  // so that the host can save the user's work first.
   if (process.platform === "win32")
     for (const signal of ["SIGINT", "SIGBREAK", "SIGHUP"]) process.on(signal, () => {});
   host.on("exit", (code) => {

@@ -2,45 +2,50 @@ import type { Readable } from "node:stream";
 import type { DialogFilter } from "../bridge-types";
 
 /**
- * Everything the host asks of the browser and the operating system. The rest of `main` knows neither, so that
- * another kind of window can take this one's place.
+ * Everything that the host needs from the browser and the operating system. The rest of `main` uses only this
+ * interface, so the browser window can be replaced by another kind of window.
  */
 export interface Desktop {
-  /** Opens the editor in its window. */
+  /** Opens the editor's page in the window. */
   open(page: PageHandlers): Promise<void>;
-  /** Opens another window beside the editor's, which fills the screen on which the place lies. */
+  /** Opens another window in full screen, on the display that contains `place`. */
   openScreen(kind: Exclude<WindowKind, "editor">, place: WindowPlace): Promise<HostWindow>;
-  /** The editor's page opens a small window of its own, which is put there. */
+  /** Lets the editor's page open a small window of its own, and moves that window to `place`. */
   openSmall(place: WindowPlace): Promise<void>;
-  /** Null when the user gives up, as with the others an empty list. */
+  /** Asks for a path to save to. Null means that the user cancelled. */
   chooseSavePath(window: HostWindow, choice: PathChoice): Promise<string | null>;
   chooseFolder(window: HostWindow, choice: PathChoice): Promise<string | null>;
   chooseFiles(window: HostWindow, choice: PathChoice, multiple: boolean): Promise<string[]>;
-  /** Opens a web address in the user's own browser. */
+  /** Opens a web address in the user's default browser. */
   openLink(url: string): Promise<void>;
-  /** A one-time address to which the page sends bytes; `take` gets them as they come. */
+  /** Returns a one-time address to which the page sends bytes. `take` receives the bytes as a stream. */
   expectBytes(take: (bytes: Readable) => Promise<void>): Promise<string>;
   about(): Promise<{ engine: string; gpu: Record<string, string> }>;
-  /** The system ends the program: the page stores its work, then the window closes without a question. */
+  /**
+   * Ends the program when the system asks for it, for example at shutdown. The page saves its work, then the window
+   * closes without a question.
+   */
   leave(): Promise<void>;
-  /** The user has closed the window. */
+  /** Resolves when the user has closed the window. */
   closing: Promise<void>;
-  /** Nothing of the browser is left. */
+  /** Resolves when the browser's process has ended. */
   closed: Promise<void>;
 }
 
 export interface PathChoice {
-  /** Absolute path where the dialog starts: a file for saving, else a folder. */
+  /** Absolute path at which the dialog opens: a file path when saving, otherwise a folder. */
   start: string;
   filters: DialogFilter[];
-  /** Folders used lately, the last one first. */
+  /** Recently used folders, most recent first. */
   recent?: string[];
 }
 
-/** What windows are for; each kind has a page of its own. */
+/**
+ * The kinds of windows, each with a page of its own: the editor, and the overlay for selecting a region to capture.
+ */
 export type WindowKind = "editor" | "region";
 
-/** In pixels of the page, from the corner of the first screen. */
+/** Position and size of a window in CSS pixels, measured from the top left corner of the primary display. */
 export interface WindowPlace {
   left: number;
   top: number;
@@ -50,29 +55,32 @@ export interface WindowPlace {
 
 export interface HostWindow {
   readonly kind: WindowKind;
-  /** Takes the window out of sight; its page runs on. False when it is hidden already. */
+  /** Hides the window; its page keeps running. Returns false if the window was hidden already. */
   hide(): Promise<boolean>;
-  /** Brings it back as it was, maximised or full screen. False when it was not hidden. */
+  /**
+   * Shows the hidden window again in its former state, for example maximised. Returns false if the window was not
+   * hidden.
+   */
   restore(): Promise<boolean>;
   readonly hidden: boolean;
   close(): Promise<void>;
-  /** Resolves once the window is gone, whoever closed it. */
+  /** Resolves when the window has been closed, by the user or by the program. */
   readonly closed: Promise<void>;
-  /** An event for the page; lost while no page listens. */
+  /** Sends an event to the page. The event is lost if the page has no listener for it. */
   send(event: string, payload: unknown): void;
-  /** Restores the window if it is minimised and brings it to the front; a hidden one stays hidden. */
+  /** Restores a minimised window and brings it to the front. A hidden window stays hidden. */
   focus(): Promise<void>;
   reload(): Promise<void>;
   toggleFullscreen(): Promise<void>;
   toggleDevtools(): Promise<void>;
 }
 
-/** A reply that reaches the page as a file object reading from the disk. */
+/** Returned by a channel to send a file: the page receives a `File` that reads from this path. */
 export class DiskFile {
   constructor(readonly path: string) {}
 }
 
-/** Several of them at once, by the names that the page knows. */
+/** Returned by a channel to send several files. The page receives an object of `File`s with the keys of `paths`. */
 export class DiskFiles {
   constructor(readonly paths: Record<string, string>) {}
 }
@@ -82,15 +90,15 @@ export interface Question {
   message: string;
   detail: string;
   yes: string;
-  /** The default, and the answer when the question is dismissed. */
+  /** Label of the button that has the focus. Closing the question without an answer counts as this button. */
   no: string;
 }
 
 export interface PageHandlers {
-  /** Asked when the page holds back its unloading. */
+  /** The question that the user is asked when the page wants to close with unsaved changes. */
   leaveQuestion: Question;
-  /** Answers a call of a page; a failure reaches the caller. */
+  /** Handles a call of a page. If the function throws, the page's promise rejects with the error. */
   call(window: HostWindow, channel: string, args: unknown[]): unknown;
-  /** A window has begun with a new page: what the former one had under way is void. */
+  /** Called when a window has loaded a new page. Unfinished work of the old page can be discarded. */
   loaded(window: HostWindow): void;
 }

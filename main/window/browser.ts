@@ -14,7 +14,9 @@ export interface Browser {
   kill(): void;
 }
 
-/** Hardware for films; pages that are covered or in the background run at full speed. */
+/**
+ * Switches for speed: hardware video decoding, and no slowing down of pages that are covered or in the background.
+ */
 const SPEED = [
   "--enable-accelerated-video-decode",
   "--enable-features=PlatformHEVCDecoderSupport,MediaFoundationD3D11VideoCapture",
@@ -37,12 +39,12 @@ const QUIET = [
 ];
 
 /**
- * On Windows browsers may start themselves anew, without the channel to the host: with fewer rights when an
- * administrator's console has started them, or, of one vendor, without a compatibility mode.
+ * Switches that keep Windows browsers from restarting themselves, because the restarted browser would lose its
+ * connection to the host. Some browsers restart to drop administrator rights, others to leave a compatibility mode.
  */
 const SAME_PROCESS = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
 
-/** What has no switch: no offers to translate or to keep passwords, no spell checking. */
+/** Preferences for which there is no command line switch: no translation, no password manager, no spell checking. */
 const PREFERENCES = {
   translate: { enabled: false },
   credentials_enable_service: false,
@@ -50,8 +52,9 @@ const PREFERENCES = {
 };
 
 /**
- * Some minutes after its start a browser whose disk is nearly full deletes what pages have stored. It spares those that
- * may store for good, and looks for that in its profile only: a permission given by command doesn't count.
+ * Name of the permission for persistent storage in the browser's profile. When the disk is nearly full, browsers
+ * delete the data of pages that lack this permission. The browser checks only its profile for that, so granting the
+ * permission at run time isn't enough.
  */
 const LASTING = "durable_storage";
 
@@ -63,7 +66,7 @@ function prepareProfile(folder: string): void {
   const all = (known ? readRecord(file) : PREFERENCES) as Tree;
   const exceptions = all.profile?.content_settings?.exceptions ?? {};
   const page = `${ORIGIN}:80,*`;
-  // A profile that can't be read is the browser's own business.
+  // If the profile's preferences can't be read, the browser has to repair them.
   if (exceptions[LASTING]?.[page] || !Object.keys(all).length) return;
   const lasting = { ...exceptions[LASTING], [page]: { setting: 1 } };
   const settings = { ...all.profile?.content_settings, exceptions: { ...exceptions, [LASTING]: lasting } };
@@ -71,8 +74,8 @@ function prepareProfile(folder: string): void {
 }
 
 /**
- * How the editor's address reaches our server. As a proxy the server is found without any warning bar; where
- * a company's policy fixes the proxy, the address is mapped instead, which shows one.
+ * How the browser finds the editor's server. "proxy" sets the server as the browser's proxy. Company policies may
+ * forbid that; "map" then maps the host name to the server, but the browser shows a warning bar about this switch.
  */
 export type Route = "proxy" | "map";
 
@@ -90,8 +93,8 @@ export function startBrowser(
   graphics: readonly string[],
 ): Browser {
   prepareProfile(profile);
-  // The browser refuses to run its sandbox as root, and only then is it left out. The second switch keeps the bar
-  // about it from covering the editor.
+  // Chromium refuses to start as root with its sandbox, so the sandbox is turned off for root only. `--test-type`
+  // hides the warning bar about the missing sandbox.
   const root = process.platform === "linux" && process.getuid?.() === 0;
   const child = spawn(
     program,
@@ -110,7 +113,8 @@ export function startBrowser(
     {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env: { ...process.env, LANGUAGE: "vi" },
-      // What ends a terminal reaches the host alone, so that the page is still there to store its work.
+      // In a process group of its own, the browser isn't ended by Ctrl+C in the terminal. The signal reaches only the
+      // host, and the page can still save its work.
       detached: process.platform !== "win32",
     },
   );
@@ -121,7 +125,7 @@ export function startBrowser(
     ended,
     kill: () => void child.kill(),
     stop: async () => {
-      // The reply may be lost when the browser goes first.
+      // The browser may end before it has answered the command.
       await Promise.race([pipe.send("Browser.close").catch(() => {}), ended]);
       const late = setTimeout(() => child.kill(), 5000);
       await ended;

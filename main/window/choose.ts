@@ -13,18 +13,23 @@ export interface Started {
   session: Session;
 }
 
-/** A browser that shows nothing for this long will not; a cold start from a slow disk takes its time. */
+/**
+ * Milliseconds after which a browser that has shown no page is ended. A first start from a slow disk may take long.
+ */
 const PATIENCE = 60_000;
 
-/** The first page is there, be it ours or what another proxy had to say. */
+/** Script that tells whether the first page has loaded. That page may also be an error page of another proxy. */
 const SETTLED = `location.protocol !== "about:" && document.readyState === "complete"`;
 
-/** Exports need it; whether it is there depends on how the browser was built, not on its name. */
+/**
+ * Script that tells whether the browser can encode H.264 video, which exports need. Some builds of the same browser
+ * lack the encoder.
+ */
 const CAN_ENCODE = `VideoEncoder.isConfigSupported({codec: "avc1.640028", width: 1920, height: 1080})
   .then((answer) => answer.supported, () => false)`;
 
 async function canEncode({ session }: Started): Promise<boolean> {
-  // The blank page that comes before the first one knows of no encoders.
+  // The blank page at the start has no `VideoEncoder`.
   while (!(await session.evaluate<boolean>(SETTLED))) await pause(20);
   return session.evaluate<boolean>(CAN_ENCODE);
 }
@@ -52,7 +57,7 @@ async function tryStart(
     while (!server.booted && !(await session.evaluate<boolean>(SETTLED))) await pause(20);
     if (server.booted) return { browser, session };
   } catch {
-    // It has ended, by itself or by our patience.
+    // The browser has ended, by itself or because the timeout killed it.
   } finally {
     clearTimeout(late);
   }
@@ -68,7 +73,7 @@ async function start(
 ): Promise<Started | null> {
   const begun = Date.now();
   const go = (kind: Route) => tryStart(program, profile, server, kind, graphics);
-  // Another route helps a browser that has shown something else, not one that hangs.
+  // The second route helps only if the browser has shown a wrong page. A browser that hangs would hang again.
   const started = (await go("proxy")) ?? (Date.now() - begun < PATIENCE ? await go("map") : null);
   if (!started || (await graphics.suit(started.browser.pipe))) return started;
   await started.browser.stop();
@@ -76,8 +81,8 @@ async function start(
 }
 
 /**
- * Starts the browser that holds the editor's window. The profile keeps the user's projects, and another
- * browser may not be able to read it: once chosen, a browser is kept as long as it is installed.
+ * Starts the browser that shows the editor's window. The choice is remembered and kept while that browser is
+ * installed, because another browser may not be able to read the profile with the user's data.
  */
 export async function chooseBrowser(dataFolder: string, server: EditorServer): Promise<Started> {
   const profile = join(dataFolder, "browser");
@@ -99,7 +104,7 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
     }
     best ??= program;
     await started.browser.stop();
-    // The next browser finds its way with what is left of it.
+    // The next browser may not be able to read this browser's profile.
     await removeFolder(profile).catch(() => {});
   }
   const last = best && (await start(best, profile, server, graphics));

@@ -4,7 +4,10 @@ import type { PathChoice } from "./api";
 import { nearestFolder } from "./folders";
 import { installed, run } from "./system";
 
-/** Nobody closes a dialog as soon as this: the program could not show one. */
+/**
+ * Milliseconds. A dialog that ends without an answer sooner than this was not closed by the user: the program failed
+ * to show it.
+ */
 const TOO_SOON = 300;
 
 async function ask(program: string, args: string[]): Promise<string | null> {
@@ -14,10 +17,12 @@ async function ask(program: string, args: string[]): Promise<string | null> {
   return answer;
 }
 
-/** The system's own dialogs. A browser cannot ask for a place to write to and tell its path. */
+/** File dialogs of the operating system. The browser's own dialogs can't choose a path for saving. */
 export interface PathDialogs {
-  /** Absent where the browser's own dialog serves as well. On Linux that one takes a double click on a file,
-   *  or Enter, for a cancel. */
+  /**
+   * Missing where the browser's own Open dialog works well. On Linux the browser's dialog treats a double click on a
+   * file, or Enter, as a cancel.
+   */
   open?(choice: PathChoice, multiple: boolean): Promise<string[]>;
   save(choice: PathChoice): Promise<string | null>;
   folder(choice: PathChoice): Promise<string | null>;
@@ -32,7 +37,10 @@ function patterns({ extensions }: DialogFilter, anyCase: boolean): string[] {
   });
 }
 
-/** Between the paths in an answer: no file name holds it in practice, unlike spaces or bars. */
+/**
+ * Separator between the paths that zenity prints. File names may contain spaces and "|", but practically never this
+ * control character.
+ */
 const SEPARATOR = "\u001f";
 
 const zenityFilters = (filters: DialogFilter[]) =>
@@ -102,14 +110,17 @@ const mac: PathDialogs = {
     (await appleScript(FOLDER_MAC, nearestFolder(start)))?.replace(/\/$/, "") ?? null,
 };
 
-/** Otherwise PowerShell goes on after an error, and ends as if the user had cancelled. */
+/** Without this first line PowerShell continues after an error and exits as if the user had cancelled. */
 const BEGIN_WINDOWS = `$ErrorActionPreference = "Stop"
 Add-Type -AssemblyName System.Windows.Forms`;
-/** There may be no console whose encoding could be set. */
+/** Writes the answer as UTF-8 bytes, because without a console its encoding can't be set. */
 const ANSWER_WINDOWS = `$bytes = [Text.Encoding]::UTF8.GetBytes($answer)
 [Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)`;
 
-/** Reads what it needs from the environment; the text itself never changes. */
+/**
+ * PowerShell script for the Save dialog. Values are passed in environment variables and never inserted into the
+ * script, so they can't be run as code.
+ */
 const SAVE_WINDOWS = `${BEGIN_WINDOWS}
 $owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
 $dialog = New-Object System.Windows.Forms.SaveFileDialog
@@ -144,7 +155,7 @@ const windows: PathDialogs = {
   folder: ({ start }) => powershell(FOLDER_WINDOWS, { KIVREL_START: nearestFolder(start) }),
 };
 
-/** Undefined where no known program can ask. */
+/** Returns the system's file dialogs, or undefined if no program to show them is installed. */
 export function findPathDialogs(): PathDialogs | undefined {
   if (process.platform === "win32") return windows;
   if (process.platform === "darwin") return mac;

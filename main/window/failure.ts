@@ -3,7 +3,10 @@ export interface Failure {
   message: string;
 }
 
-/** Errors of the file system under the names that a page knows from its own file functions, and in words. */
+/**
+ * Names and messages for errors of the file system, by the error's code. The names are those of the browser's own
+ * file functions, so the page can handle both in the same way.
+ */
 const KINDS: Record<string, [name: string, message: string]> = {
   ENOENT: ["NotFoundError", "Tệp hoặc thư mục đã bị xoá hoặc di chuyển"],
   ENOTDIR: ["NotFoundError", "Không có thư mục này"],

@@ -3,11 +3,12 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { registryFolders } from "./registry";
 
-/** The program's own folder among the user's application data. */
+/** Returns the path of the program's data folder for this user. */
 export function dataFolder(): string {
   const { env, platform } = process;
   const home = homedir();
-  // Not the roaming folder: companies copy that to their servers each time a user logs off.
+  // Uses the local application data folder. Companies often copy the roaming one to a server at each logoff, which
+  // would be slow with large projects.
   if (platform === "win32") return join(env.LOCALAPPDATA ?? join(home, "AppData", "Local"), "Kivrel");
   if (platform === "darwin") return join(home, "Library", "Application Support", "Kivrel");
   return join(env.XDG_CONFIG_HOME || join(home, ".config"), "Kivrel");
@@ -15,7 +16,10 @@ export function dataFolder(): string {
 
 export type UserFolder = "Videos" | "Pictures" | "Documents" | "Downloads" | "Desktop";
 
-/** Linux keeps the names, which are in the user's language, in a file of lines like XDG_VIDEOS_DIR="$HOME/Phim". */
+/**
+ * Linux stores the paths of the user's folders, whose names are translated, in a file with lines such as
+ * XDG_VIDEOS_DIR="$HOME/Phim".
+ */
 function fromUserDirs(kind: UserFolder): string | undefined {
   const file = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "user-dirs.dirs");
   if (process.platform !== "linux" || !existsSync(file)) return undefined;
@@ -24,7 +28,10 @@ function fromUserDirs(kind: UserFolder): string | undefined {
   return line?.[1]?.replace("$HOME", homedir());
 }
 
-/** People move these folders to another drive or into the cloud, and Windows notes where they are. */
+/**
+ * Names of the registry values in which Windows stores the paths of the user's folders. Users may move these folders
+ * to another drive or into the cloud.
+ */
 const REGISTRY: Record<UserFolder, string> = {
   Videos: "My Video",
   Pictures: "My Pictures",
@@ -41,7 +48,7 @@ export function userFolder(kind: UserFolder): string {
   return folders.find((folder) => folder && existsSync(folder)) ?? homedir();
 }
 
-/** The folder, or the nearest one around it that is there: drives are taken out, folders moved. */
+/** Returns the folder, or its nearest existing parent. The folder may have been moved, or its drive removed. */
 export function nearestFolder(folder: string): string {
   for (let near = folder; ; near = dirname(near)) {
     if (existsSync(near)) return near;

@@ -20,7 +20,10 @@ const machine = (glRenderer: string, deviceId = 1, driverVersion = "1") => ({
 const REAL = machine("ANGLE (Intel, Intel(R) UHD Graphics 620 Direct3D11)");
 const IMITATED = machine("ANGLE (Mesa, llvmpipe (LLVM 15.0.6 256 bits), OpenGL 4.5)");
 
-/** A start of the program on that machine: which browsers it starts, by whether they draw on the card. */
+/**
+ * Simulates a start of the program on the machine that `info` describes. Returns one value for each started browser:
+ * whether it was told to draw on the graphics card.
+ */
 async function start(info: unknown): Promise<boolean[]> {
   const graphics = new Graphics(folder);
   const pipe = { send: async () => info } as unknown as Pipe;

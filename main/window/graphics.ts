@@ -5,15 +5,16 @@ import { readRecord, writeRecord } from "../settings";
 import type { Pipe } from "./pipe";
 
 /**
- * The browser draws on the graphics card, also where it doubts that card. Without any, it would imitate one: films
- * would play at a tenth of the pictures that plain drawing gives.
+ * Switches that make the browser draw on the graphics card even if it distrusts the card's driver. On a machine
+ * without a card they make the browser emulate one, which plays videos at a tenth of the frame rate of plain software
+ * drawing.
  */
 const ON_CARD = ["--ignore-gpu-blocklist", "--enable-gpu-rasterization", "--enable-zero-copy"];
 
-/** A browser tells about the machine as soon as it has begun to draw. */
+/** Milliseconds to wait for the browser's graphics information. The browser answers once it has begun to draw. */
 const PATIENCE = 5000;
 
-/** What the browser says when it has no graphics process to draw with. */
+/** The value that the browser reports if it has no graphics process. */
 const NOTHING = "Disabled";
 
 interface Device {
@@ -28,10 +29,10 @@ interface GpuInfo {
   auxAttributes?: { glRenderer?: string };
 }
 
-/** What an earlier start has found. */
+/** The stored result of earlier starts. */
 interface Findings {
   imitated?: boolean;
-  /** The machine as a browser sees it that doesn't draw on cards. */
+  /** The graphics hardware and drivers, as reported by a browser that doesn't draw on the card. */
   machine?: string;
 }
 
@@ -41,7 +42,10 @@ const machineOf = ({ devices }: GpuInfo): string =>
     .sort()
     .join();
 
-/** Remembers whether this machine has a graphics card to draw on, until the machine changes. */
+/**
+ * Decides whether the browser gets the switches for drawing on the graphics card. The decision is stored and made
+ * again when the machine's graphics hardware changes.
+ */
 export class Graphics {
   readonly #file: string;
   #found: Findings;
@@ -55,7 +59,10 @@ export class Graphics {
     return this.#found.imitated ? [] : ON_CARD;
   }
 
-  /** False when the browser, just started with these switches, runs better with others. */
+  /**
+   * Checks the choice of switches after the browser has started. Returns false if the browser must be restarted,
+   * because `switches` has changed.
+   */
   async suit(pipe: Pipe): Promise<boolean> {
     const late = pause(PATIENCE, undefined, { ref: false });
     const answer = pipe.send<{ gpu: GpuInfo }>("SystemInfo.getInfo").catch(() => undefined);
@@ -69,7 +76,8 @@ export class Graphics {
     }
     const machine = machineOf(gpu);
     const { machine: before = machine } = this.#found;
-    // A new card, a new driver, or a screen at the machine instead of a distant one: the next start tries the card.
+    // The next start tries the graphics card again if the machine has a new card, a new driver, or a local screen
+    // instead of a remote desktop.
     const card = !imitated && drawsWith !== NOTHING;
     if (card || machine !== before) this.#note({});
     else if (!this.#found.machine) this.#note({ imitated: true, machine });

@@ -10,8 +10,10 @@ import { openLink } from "./system";
 import { BrowserWindow } from "./window";
 import { Windows } from "./windows";
 
-/** Older browsers cannot open their developer tools by command. Asked for a window that does not exist, the
- *  others complain about the window. */
+/**
+ * Tells whether the browser has a command for opening its developer tools; older browsers don't. The call names a
+ * window that doesn't exist, so browsers with the command complain about the window instead.
+ */
 async function hasDevtools(pipe: Pipe): Promise<boolean> {
   const reason = await pipe.send("Target.openDevTools", { targetId: "none" }).then(
     () => "",
@@ -26,7 +28,10 @@ async function about(pipe: Pipe): Promise<{ engine: string; gpu: Record<string, 
   return { engine: product, gpu: info.gpu.featureStatus ?? {} };
 }
 
-/** The system's own dialogs; where none can be started, ours in the page. */
+/**
+ * Returns the functions for choosing files. They show the system's dialogs, or the host's own dialog in the page if
+ * the system's dialogs can't be started.
+ */
 function choosers(): Pick<Desktop, "chooseSavePath" | "chooseFolder" | "chooseFiles"> {
   let system = findPathDialogs();
   const ask = async <T>(
@@ -70,7 +75,7 @@ function choosers(): Pick<Desktop, "chooseSavePath" | "chooseFolder" | "chooseFi
   };
 }
 
-/** Starts the browser with a blank window, which `open` fills. */
+/** Starts the browser with a blank window. `open` of the result loads the editor into this window. */
 export async function startDesktop(dataFolder: string, editorFolder: string): Promise<Desktop> {
   const server = new EditorServer(editorFolder);
   await server.listen();

@@ -4,11 +4,14 @@ import { connect, createServer, type Server } from "node:net";
 import { join, relative } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
-/** A guard older than this was left by a start that died. */
+/** Milliseconds after which a lock file is ignored, because the process that created it must have crashed. */
 const GUARD_LIMIT = 5000;
 const TRIES = 200;
 
-/** Where the running instance listens. System limits on the length of socket paths are met by the shorter form. */
+/**
+ * Returns the address of the socket on which the running instance listens. On Linux and macOS it is the shorter of
+ * the absolute and the relative path, because the system limits the length of socket paths.
+ */
 function address(folder: string): string {
   if (process.platform === "win32")
     return `\\\\.\\pipe\\kivrel-${createHash("sha1").update(folder).digest("hex")}`;
@@ -17,10 +20,13 @@ function address(folder: string): string {
   return near.length < full.length ? near : full;
 }
 
-/** "busy": someone is there but cannot take the files now, as when it is just ending. */
+/**
+ * The running instance's answer. "busy" means that an instance exists but can't accept the files, for example because
+ * it is closing.
+ */
 type Answer = "taken" | "busy" | "nobody";
 
-/** Hands the files to the running instance. */
+/** Sends the files to the running instance. */
 function knock(path: string, files: readonly string[]): Promise<Answer> {
   return new Promise((done) => {
     const socket = connect(path);
@@ -38,13 +44,19 @@ function knock(path: string, files: readonly string[]): Promise<Answer> {
   });
 }
 
-/** Takes another start's files; false when this instance is ending. */
+/**
+ * Receives the files that another start of the program passes on. Returns false if this instance is closing and can't
+ * open them.
+ */
 export type Take = (files: string[]) => boolean;
 
-/** Longer than any command line. */
+/** Maximum length of a message in characters, which is more than any command line can hold. */
 const LONGEST = 4 << 20;
 
-/** Null for what no start of ours has sent: any program of the machine may knock here. */
+/**
+ * Returns the files of a received message, or null if the message is malformed. Any program on the machine can
+ * connect to the socket.
+ */
 function filesIn(text: string): string[] | null {
   try {
     const files: unknown = JSON.parse(text);
@@ -76,7 +88,10 @@ function serve(path: string, take: Take): Promise<Server | null> {
   });
 }
 
-/** Only one start at a time may clear away what a dead instance has left. */
+/**
+ * Creates the lock file and returns true, or returns false if another start holds the lock. Only one start at a time
+ * may remove the socket of a crashed instance.
+ */
 function guard(file: string): boolean {
   try {
     closeSync(openSync(file, "wx"));
@@ -84,15 +99,15 @@ function guard(file: string): boolean {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     const age = Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
-    // One from the future was left before the clock was set back.
+    // A lock file with a time in the future was created before the clock was set back.
     if (Math.abs(age) > GUARD_LIMIT) rmSync(file, { force: true });
     return false;
   }
 }
 
 /**
- * Makes this process the only instance for the data folder, or hands the files over to the one that is.
- * Gives null in the second case.
+ * Makes this process the only running instance for the data folder. Returns null if another instance is running; the
+ * files have then been passed to that instance.
  */
 export async function becomeOnly(
   folder: string,
@@ -106,7 +121,8 @@ export async function becomeOnly(
     if (answer === "taken") return null;
     if (answer === "nobody" && guard(lock)) {
       try {
-        // Another start may have taken the place between the knock and the guard.
+        // Another start may have become the running instance between the first call of `knock` and the creation of
+        // the lock file.
         const second = await knock(path, files);
         if (second === "taken") return null;
         if (second === "nobody") {

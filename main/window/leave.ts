@@ -2,8 +2,9 @@ import type { Question } from "./api";
 import type { Session } from "./session";
 
 /**
- * Stands between the browser's own leave question and the user. The browser asks in its own words and its own
- * language; it is told to stay at once, our question follows, and on "yes" the page is left again for good.
+ * Replaces the browser's question about leaving the page by the program's own question. The browser's question can't
+ * be translated or reworded, so it is answered with "stay" at once. If the user then agrees to the program's
+ * question, the page is closed or reloaded again, this time without a question.
  */
 export class LeaveGuard {
   private reloading = false;
@@ -32,7 +33,7 @@ export class LeaveGuard {
     await this.session.send("Page.reload", { ignoreCache: true });
   }
 
-  /** A new page is asked anew. */
+  /** Resets the state when a new page has been loaded, so that the user is asked again. */
   pageChanged(): void {
     this.reloading = false;
     this.decided = false;

@@ -23,7 +23,10 @@ function commands(text: string): Command[] {
   ];
 }
 
-/** Tells the user why there is no window, by the first program of the system that can. */
+/**
+ * Shows a message outside the editor's window, for example when the window can't be opened. Uses the first program of
+ * the system that can show messages.
+ */
 export async function showNotice(text: string): Promise<void> {
   for (const [program, args, env] of commands(text)) {
     const shown = await run(program, args, env).then(

@@ -12,7 +12,10 @@ interface Message {
   sessionId?: string;
 }
 
-/** Commands to the browser and events from it, as texts that end in a zero byte on two private channels. */
+/**
+ * Sends commands to the browser and receives its events, over two private pipes. Each message is JSON text that ends
+ * with a zero byte.
+ */
 export class Pipe {
   private next = 1;
   private readonly waiting = new Map<
@@ -27,7 +30,7 @@ export class Pipe {
     input: Readable,
   ) {
     input.on("data", (chunk: Buffer) => this.read(chunk));
-    // The browser's end closes both channels; whoever waits is told by `end`.
+    // Both pipes close when the browser ends. `end` then rejects all commands that have no answer yet.
     output.on("error", () => this.end());
     input.on("error", () => this.end());
     input.on("close", () => this.end());

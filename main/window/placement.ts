@@ -9,10 +9,10 @@ interface Bounds extends Partial<WindowPlace> {
 const POLL = 20;
 const POLLS = 100;
 
-/** Where a window stands and how: normal, maximised, full screen or out of sight. */
+/** Controls a window's position, size and state: normal, maximised, full screen or hidden. */
 export class Placement {
   private beforeFullscreen = "maximized";
-  /** How the window looked before it was hidden. */
+  /** Position, size and state before the window was hidden; undefined while it is visible. */
   private before: Bounds | undefined;
 
   constructor(private readonly session: Session) {}
@@ -26,7 +26,7 @@ export class Placement {
     await this.session.pipe.send("Browser.setWindowBounds", { windowId, bounds });
     const { windowState } = bounds;
     if (!windowState || windowState === before.windowState) return;
-    // The system takes its time, and the browser refuses to go on from a state that the window is just leaving.
+    // Waits until the window has left its old state, because the browser refuses another change before that.
     const left = async () => (await this.get()).bounds.windowState !== before.windowState;
     for (let i = 0; i < POLLS && !(await left()); i++) await pause(POLL);
   }
@@ -50,13 +50,16 @@ export class Placement {
     await this.become("fullscreen", state);
   }
 
-  /** The browser goes to most states from the normal one only. */
+  /** Changes the window's state by way of the normal state, because the browser refuses most direct changes. */
   private async become(state: string, from = "minimized"): Promise<void> {
     if (from !== "normal") await this.set({ windowState: "normal" });
     if (state !== "normal") await this.set({ windowState: state });
   }
 
-  /** Takes the window out of sight; its page runs on at full speed. False when it is hidden already. */
+  /**
+   * Hides the window by minimising it; its page keeps running at full speed. Returns false if the window was hidden
+   * already.
+   */
   async hide(): Promise<boolean> {
     if (this.hidden) return false;
     const { bounds } = await this.get();
@@ -66,7 +69,7 @@ export class Placement {
     return true;
   }
 
-  /** Brings the window back as it was. False when it was not hidden. */
+  /** Shows the hidden window again in its former state. Returns false if the window was not hidden. */
   async restore(): Promise<boolean> {
     const { before } = this;
     this.before = undefined;

@@ -5,28 +5,36 @@ import { join } from "node:path";
 
 const FOLDERS = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders";
 
-/** Texts that name variables are exported byte by byte. */
+/**
+ * Decodes a value of an exported registry file. Texts that contain variables such as %USERPROFILE% are exported as
+ * UTF-16 bytes in hexadecimal.
+ */
 function textOf(value: string): string {
   const bytes = /^hex\(2\):(.*)/.exec(value)?.[1];
   if (bytes === undefined) return value.slice(1, -1).replace(/\\(.)/g, "$1");
   return Buffer.from(bytes.replaceAll(",", ""), "hex").toString("utf16le").replace(/\0.*/, "");
 }
 
-/** The texts of an exported key by their names, with the variables filled in. */
+/**
+ * Returns the text values of an exported registry key by their names, with the variables replaced by their values.
+ */
 export function textsIn(list: string, env: NodeJS.ProcessEnv): Map<string, string> {
   const lines = list.replace(/\\\r?\n */g, "").matchAll(/^"(.*?)"=(".*"|hex\(2\):.*?)\r?$/gm);
   const fill = (text: string) => text.replace(/%(.+?)%/g, (all, name: string) => env[name] ?? all);
   return new Map([...lines].map(([, name = "", value = ""]) => [name, fill(textOf(value))]));
 }
 
-/** What Windows prints itself loses the letters that its console doesn't know; a file of it has them all. */
+/**
+ * Reads the paths of the user's folders through an exported file. The printed output of `reg.exe` would lose letters
+ * that the console's encoding doesn't contain.
+ */
 function readFolders(): Map<string, string> {
   const file = join(tmpdir(), `kivrel-${process.pid}.reg`);
   try {
     execFileSync("reg.exe", ["export", FOLDERS, file, "/y"], { stdio: "ignore", windowsHide: true });
     return textsIn(readFileSync(file, "utf16le"), process.env);
   } catch {
-    // Companies forbid it at times; then the folders are where Windows has made them.
+    // Some companies forbid access to the registry. The folders are then expected at their default places.
     return new Map();
   } finally {
     rmSync(file, { force: true });
@@ -35,7 +43,9 @@ function readFolders(): Map<string, string> {
 
 let folders: Map<string, string> | undefined;
 
-/** Where Windows keeps the user's own folders, by the names that its registry has for them. */
+/**
+ * Returns the paths of the user's folders by their registry names. The map is empty on other systems than Windows.
+ */
 export function registryFolders(): ReadonlyMap<string, string> {
   folders ??= process.platform === "win32" ? readFolders() : new Map<string, string>();
   return folders;

@@ -37,7 +37,8 @@ it("shows the editor only to the browser with this run's secret, at the editor's
   expect(await ask("/index.html", { host: HOST, cookie: `a=b; ${cookie}` })).toEqual([200, "editor"]);
   expect((await ask(`${ORIGIN}/boot`, { host: HOST }))[0]).toBe(200);
 
-  // Once more with the secret, which the browser may have forgotten; that is all a stranger gets.
+  // A request without a valid cookie is redirected once, because the browser may have lost its cookie. The second
+  // request is refused.
   for (const given of [
     "",
     "a",

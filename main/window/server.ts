@@ -5,14 +5,19 @@ import type { Duplex, Readable } from "node:stream";
 import { sendFile } from "../../scripts/lib/serve.mjs";
 import { failure } from "./failure";
 
-/** The editor's address. It never changes, so the page finds its stored projects again at every start. */
+/**
+ * Host name of the editor's page. It must never change, because the browser stores the page's data by its address.
+ */
 export const HOST = "app.kivrel.localhost";
 export const ORIGIN = `http://${HOST}`;
 const COOKIE = "kivrel";
-/** Marks an address that is asked for the second time. */
+/**
+ * Added to the address when a request without a valid cookie is redirected. A second request without a valid cookie
+ * is refused.
+ */
 const AGAIN = "?again";
 
-/** A blank page in the editor's colour: the browser opens on it while the window is being prepared. */
+/** Blank page in the editor's background colour, which the browser shows until the editor is loaded. */
 const BLANK = `<!doctype html><meta name="color-scheme" content="dark"><title>Kivrel</title>
 <style>html{background:#15171b}</style>`;
 
@@ -23,38 +28,41 @@ function sameText(a: string, b: string): boolean {
   return first.length === second.length && timingSafeEqual(first, second);
 }
 
-/** Whoever asks may be gone before the answer, and that is no fault of ours. */
+/**
+ * Refuses a request for a tunnel or a web socket. Errors of the socket are ignored, because the client may have
+ * closed it.
+ */
 function refuseTunnel(_request: IncomingMessage, socket: Duplex): void {
   socket.on("error", () => {});
   socket.end("HTTP/1.1 403 Forbidden\r\n\r\n");
 }
 
 /**
- * The loopback server behind the window. The browser uses it as its proxy for plain web addresses, so any
- * program of the machine can reach it, and any address can be asked of it: it answers only the editor's own
- * address, and only to a browser that holds this run's secret.
+ * The local web server for the editor's page. The browser uses the server as its proxy for plain HTTP, so requests
+ * for any address may arrive, and any program on the machine can connect. The server therefore answers only requests
+ * for the editor's own address, and only with the secret cookie of this run.
  */
 export class EditorServer {
   readonly secret = randomBytes(32).toString("hex");
   readonly cookie = { name: COOKIE, value: this.secret };
   port = 0;
   private readonly expected = new Map<string, Take>();
-  /** The browser has asked for its first page through this server. */
+  /** True when the browser has loaded its first page from this server. */
   booted = false;
-  /** Gives the browser this run's secret: it forgets it whenever its network process ends. */
+  /** Sets the secret cookie in the browser. The browser loses the cookie when its network process restarts. */
   giveSecret: () => Promise<unknown> = async () => {};
 
   private readonly server = createServer((request, response) => {
     this.answer(request, response).catch((error) => {
       console.error(error);
-      // What has begun cannot be taken back; cut off, it counts as failed.
+      // If a part of the answer has been sent already, closing the connection is the only way to report the error.
       if (response.headersSent) response.destroy();
       else response.writeHead(500).end();
     });
   });
 
   constructor(private readonly folder: string) {
-    // Tunnels and sockets to anywhere are no business of this server.
+    // The server answers file requests only; tunnels and web sockets are refused.
     this.server.on("connect", refuseTunnel);
     this.server.on("upgrade", refuseTunnel);
   }
@@ -72,7 +80,7 @@ export class EditorServer {
     this.server.closeAllConnections();
   }
 
-  /** A one-time address; whoever sends bytes there feeds `take`. */
+  /** Returns a one-time address. `take` receives the bytes that are sent to this address. */
   async expect(take: Take): Promise<string> {
     await this.giveSecret();
     const ticket = randomBytes(16).toString("hex");

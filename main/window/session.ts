@@ -6,7 +6,7 @@ interface RemoteValue {
   exceptionDetails?: { text: string; exception?: { description?: string } };
 }
 
-/** The commands to one page. */
+/** Sends commands to one page of the browser. */
 export class Session {
   constructor(
     readonly pipe: Pipe,
@@ -24,13 +24,16 @@ export class Session {
     });
   }
 
-  /** The value of an expression in the page; promises are awaited. With `userGesture` it counts as a click of the user. */
+  /**
+   * Evaluates an expression in the page and returns its value; promises are awaited. With `userGesture` the browser
+   * allows what is allowed only right after a click of the user.
+   */
   async evaluate<T>(expression: string, contextId?: number, userGesture = false): Promise<T> {
     const options = { expression, contextId, awaitPromise: true, returnByValue: true, userGesture };
     return value(await this.send<RemoteValue>("Runtime.evaluate", options)).value as T;
   }
 
-  /** Runs a function in the page on an object there and gives the result's handle. */
+  /** Calls a function in the page with the object as `this`. Returns the id of the resulting object. */
   async apply(objectId: string, fn: string, args: unknown[] = [], userGesture = false): Promise<string> {
     const reply = await this.send<RemoteValue>("Runtime.callFunctionOn", {
       objectId,
@@ -63,7 +66,7 @@ export async function attachTo(pipe: Pipe, targetId: string): Promise<Session> {
   return new Session(pipe, targetId, sessionId);
 }
 
-/** Takes hold of the window that the browser opens at its start. */
+/** Connects to the window that the browser opens at its start. */
 export async function attach(pipe: Pipe): Promise<Session> {
   for (;;) {
     const { targetInfos } = await pipe.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");

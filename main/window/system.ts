@@ -3,8 +3,11 @@ import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
 /**
- * Programs of the system get every value as an argument of its own: nothing is ever read as a command. Null: the user
- * has cancelled. These programs then end with 1, as some do when they fail; `cancelled` tells it by what they say.
+ * Runs a program of the system and returns its output, or null if the user cancelled. Values are passed as separate
+ * arguments, so they can't be run as commands.
+ *
+ * Some dialog programs exit with code 1 both when the user cancels and when they fail. `cancelled` tells the two
+ * cases apart by the program's error output.
  */
 export function run(
   program: string,
@@ -38,7 +41,10 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: ["rundll32.exe", "url.dll,FileProtocolHandler"],
 };
 
-/** An opener that is still running after this long has become the browser itself. */
+/**
+ * Milliseconds after which the program that opens links counts as successful. If the browser wasn't running, the
+ * program may become the browser and not end.
+ */
 const OPENER_LIMIT = 3000;
 
 export function openLink(url: string): Promise<void> {

@@ -18,7 +18,7 @@ import { Placement } from "./placement";
 import { type EditorServer, ORIGIN } from "./server";
 import type { Session } from "./session";
 
-/** The page of each kind of window, as the build leaves it. */
+/** The page of each kind of window, as a path in the built web folder. */
 const PAGES: Record<WindowKind, string> = {
   editor: "index.html",
   region: "plugins/capture/screen/overlay.html",
@@ -28,7 +28,10 @@ const BINDING = "kivrelHost";
 const RECEIVER = "kivrel.host";
 const TO_PAGE = `globalThis[Symbol.for(${JSON.stringify(RECEIVER)})]`;
 
-/** What the page may use; everything else is refused. Lost when the browser ends, so given at every start. */
+/**
+ * Permissions of the editor's page; the browser refuses all others. The browser forgets them when it ends, so they
+ * are granted at every start.
+ */
 const PERMISSIONS = [
   "notifications",
   "clipboardReadWrite",
@@ -46,13 +49,16 @@ interface Context {
   auxData: { isDefault: boolean; frameId: string };
 }
 
-/** What systems give a program that they end, as far as they give it any. */
+/**
+ * Milliseconds that the page has for saving its work when the system ends the program. Systems give programs about
+ * this much time at most.
+ */
 const SETTLE_LIMIT = 20_000;
 const CRASHES_APART = 60_000;
 const CRASH_PAUSE = 2000;
 
 export class BrowserWindow implements HostWindow {
-  /** The script context of the page on show; calls from any other are not answered. */
+  /** Id of the script context of the current page. Calls from other contexts are ignored. */
   private context: number | undefined;
   private crashedAt = 0;
   private readonly leave: LeaveGuard;
@@ -69,13 +75,13 @@ export class BrowserWindow implements HostWindow {
     this.placement = new Placement(session);
     this.files = new OwnDialog(session);
     this.leave = new LeaveGuard(session, async (question) => {
-      // Nobody could answer in a window that is out of sight.
+      // The user can't answer a question in a hidden window.
       await this.restore();
       return session.evaluate(`${TO_PAGE}.ask(${JSON.stringify(question)})`);
     });
   }
 
-  /** Everything that guards the page is in place before the page is opened. */
+  /** Loads the window's page. All listeners and restrictions are set up before the page is loaded. */
   async open(server: EditorServer): Promise<void> {
     const { session } = this;
     const frame = session.targetId;
@@ -98,11 +104,14 @@ export class BrowserWindow implements HostWindow {
     await session.send("Page.navigate", { url: `${ORIGIN}/${PAGES[this.kind]}` });
   }
 
-  /** What the window that holds the user's work has beyond the others. */
+  /**
+   * Sets up what only the editor's window needs: the cookie, the question before closing, the reload after a crash,
+   * and the permissions.
+   */
   private async prepareEditor(server: EditorServer): Promise<void> {
     const { session } = this;
     const cookie = { ...server.cookie, url: ORIGIN, httpOnly: true, sameSite: "Strict" };
-    // Fails only when the window is closing.
+    // Setting the cookie fails only while the window is closing.
     server.giveSecret = () => session.send("Network.setCookie", cookie).catch(() => {});
     this.leave.watch(this.page.leaveQuestion);
     session.on("Inspector.targetCrashed", () => void this.revive().catch(() => {}));
@@ -110,7 +119,7 @@ export class BrowserWindow implements HostWindow {
       this.files.prepare(),
       session.pipe.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
       session.send("Inspector.enable"),
-      // The switch for it counts for other windows than the program's own.
+      // The browser ignores its `--start-maximized` switch for windows like this one.
       this.placement.set({ windowState: "maximized" }).catch(() => {}),
     ]);
   }
@@ -119,14 +128,17 @@ export class BrowserWindow implements HostWindow {
     this.reply({ event, payload }, this.context).catch(() => {});
   }
 
-  /** Makes the browser open a small window, which is not ours before somebody takes it. */
+  /** Opens a small browser window, which `Windows.take` then has to claim. */
   async openPopup({ left, top, width, height }: WindowPlace): Promise<void> {
     const features = `popup,left=${left},top=${top},width=${width},height=${height}`;
     const open = `${TO_PAGE}.open(${JSON.stringify(`${ORIGIN}/boot`)}, ${JSON.stringify(features)})`;
     await this.session.evaluate(open, this.context, true);
   }
 
-  /** Lets the page open its own small window as if the user had pressed a button there. */
+  /**
+   * Lets the page open its own small window. The browser treats the call as a click of the user and allows the
+   * window.
+   */
   openOwn = () => this.session.evaluate<void>(`${TO_PAGE}.openOwn()`, this.context, true);
 
   fillScreen = () => this.placement.set({ windowState: "fullscreen" });
@@ -140,7 +152,7 @@ export class BrowserWindow implements HostWindow {
   }
 
   async close(): Promise<void> {
-    // It may have gone by itself.
+    // The window may have closed by itself.
     await this.session.pipe.send("Target.closeTarget", { targetId: this.session.targetId }).catch(() => {});
     await this.closed;
   }
@@ -149,7 +161,7 @@ export class BrowserWindow implements HostWindow {
     return this.leave.reload();
   }
 
-  /** Lets the page store what it has not stored yet. A page that does not answer any more has nothing to say. */
+  /** Lets the page save its unsaved changes. Gives up after a time limit, because the page may hang. */
   async settle(): Promise<void> {
     const late = pause(SETTLE_LIMIT, undefined, { ref: false });
     const settled = this.session.evaluate(`${TO_PAGE}.settle()`, this.context);
@@ -167,7 +179,10 @@ export class BrowserWindow implements HostWindow {
     else await pipe.send("Target.openDevTools", { targetId });
   }
 
-  /** The browser's own Open dialog. It is tied to this window, but starts where the browser likes. */
+  /**
+   * Shows the browser's own Open dialog. The dialog belongs to this window, but the folder in which it opens can't be
+   * chosen.
+   */
   async chooseFiles({ filters }: PathChoice, multiple: boolean): Promise<string[]> {
     const { session } = this;
     const extensions = filters.flatMap((filter) => filter.extensions).filter((ext) => ext !== "*");
@@ -182,14 +197,15 @@ export class BrowserWindow implements HostWindow {
     }
   }
 
-  /** Nothing reaches the page while the system shows a dialog that is not tied to this window. */
+  /** Blocks input to the page while the system shows a dialog that doesn't block the window itself. */
   async blocked<T>(work: Promise<T>): Promise<T> {
     await this.session.send("Input.setIgnoreInputEvents", { ignore: true });
     try {
       return await work;
     } finally {
       await this.session.send("Input.setIgnoreInputEvents", { ignore: false });
-      // The focus came back while nothing reached the page: without this it would take no keys before a click.
+      // The window got the focus back while its input was blocked. Without this command the page would receive no
+      // keys until the next click.
       await this.session.send("Page.bringToFront");
     }
   }
@@ -208,7 +224,10 @@ export class BrowserWindow implements HostWindow {
     this.page.loaded(this);
   }
 
-  /** A second lock behind the script's own: no document from elsewhere is ever loaded into the window. */
+  /**
+   * Blocks loading documents from other addresses into the window. The script in the page prevents this as well, but
+   * a page could get around the script.
+   */
   private keepOnEditor(frame: string, server: EditorServer): void {
     type Paused = { requestId: string; frameId: string; request: { url: string } };
     const decide = async ({ requestId, frameId, request }: Paused) => {
@@ -220,7 +239,10 @@ export class BrowserWindow implements HostWindow {
     this.session.on<Paused>("Fetch.requestPaused", (paused) => void decide(paused).catch(() => {}));
   }
 
-  /** Loads a crashed page again. When that crashes soon as well, the project on show may be the cause: it stays closed. */
+  /**
+   * Reloads the page after a crash. If the page crashes twice within a minute, the open project may be the cause, so
+   * the editor starts without a project.
+   */
   private async revive(): Promise<void> {
     const again = Date.now() - this.crashedAt < CRASHES_APART;
     this.crashedAt = Date.now();
@@ -241,7 +263,7 @@ export class BrowserWindow implements HostWindow {
     } catch (error) {
       reply = { i, e: failure(error) };
     }
-    // The page may have gone meanwhile.
+    // The page may have been closed in the meantime.
     await this.reply(reply, context).catch(() => {});
   }
 
@@ -260,7 +282,7 @@ export class BrowserWindow implements HostWindow {
   }
 }
 
-/** Runs in the page: opens the dialog of a file input and gives its files. */
+/** Function that runs in the page: opens the dialog of a file input and returns the chosen files. */
 const CHOOSE = `function (accept, multiple) {
   this.accept = accept;
   this.multiple = multiple;

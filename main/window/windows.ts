@@ -15,9 +15,9 @@ async function late(): Promise<never> {
   throw new Error("Trình duyệt không mở cửa sổ nào");
 }
 
-/** Which windows belong to the program: whatever else the browser opens is closed again. */
+/** Keeps track of the program's own windows. All other windows that the browser opens are closed at once. */
 export class Windows {
-  /** What to do when a window is gone. */
+  /** Callbacks that run when a window has been closed, by the window's id. */
   private readonly own = new Map<string, () => void>();
   private expected: ((targetId: string) => void) | undefined;
   private last: Promise<unknown> = Promise.resolve();
@@ -34,12 +34,15 @@ export class Windows {
     return this.pipe.send("Target.setDiscoverTargets", { discover: true });
   }
 
-  /** From now on the window is one of ours; resolves when it is gone. */
+  /** Adds a window to the program's own windows. Resolves when the window has been closed. */
   keep(targetId: string): Promise<void> {
     return new Promise((gone) => this.own.set(targetId, gone));
   }
 
-  /** The window that `open` makes the browser open, and the promise of its end. One after the other. */
+  /**
+   * Calls `open`, which makes the browser open a window, and connects to that window. `closed` resolves when the
+   * window has been closed. Calls run one after another, so that each gets its own window.
+   */
   take(open: () => Promise<unknown>): Promise<{ session: Session; closed: Promise<void> }> {
     const taken = this.last.then(async () => {
       const found = new Promise<{ targetId: string; closed: Promise<void> }>((done) => {

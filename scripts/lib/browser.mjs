@@ -35,7 +35,7 @@ function candidates() {
   return snapLast(LINUX.flatMap((name) => path.map((dir) => join(dir, name))));
 }
 
-/** Snap packages come last: they may not reach the folders that the desktop window keeps its data in. */
+/** Moves Snap packages to the end. Their sandbox may block access to the folder with the desktop window's data. */
 const snapLast = (files) => [
   ...files.filter((file) => !file.startsWith("/snap/")),
   ...files.filter((file) => file.startsWith("/snap/")),
@@ -50,18 +50,21 @@ function runnable(file) {
   }
 }
 
-/** The Chromium-family browsers of this machine in order of preference; KIVREL_BROWSER comes first. */
+/** Returns the installed Chromium-family browsers in order of preference, starting with the one in KIVREL_BROWSER. */
 export function findBrowsers() {
   const own = process.env.KIVREL_BROWSER;
   return [...(own ? [own] : []), ...candidates()].filter(runnable);
 }
 
-/** The first browser found, or undefined. */
+/** Returns the preferred browser, or undefined if none is installed. */
 export function findBrowser() {
   return findBrowsers()[0];
 }
 
-/** Installs a Debian package when this process may do so; false otherwise. */
+/**
+ * Installs Debian packages. Returns false if the system isn't Debian, or this process isn't root, or the installation
+ * fails.
+ */
 function installDebianPackages(...names) {
   if (process.platform !== "linux" || process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get"))
     return false;
@@ -72,7 +75,10 @@ function installDebianPackages(...names) {
   return apt("update", "-qq") && apt("install", "-y", "-qq", "--no-install-recommends", ...names);
 }
 
-/** The browser, installed first where that is possible; otherwise stops with one sentence. */
+/**
+ * Returns the path of a browser. If none is found, tries to install one, and otherwise ends the process with a
+ * message.
+ */
 export function needBrowser() {
   const found = findBrowser() ?? (installDebianPackages("chromium") ? findBrowser() : undefined);
   if (found) return found;
@@ -82,10 +88,16 @@ export function needBrowser() {
   process.exit(1);
 }
 
-/** The screen on which the desktop window is tested, on the one system where it can be had without a monitor. */
+/**
+ * The Debian packages that provide a virtual screen, by the program that each contains. Tests of the desktop window
+ * use them on Linux, where no monitor is needed.
+ */
 const SCREEN = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool" };
 
-/** Installs what the virtual screen needs where that is possible; otherwise stops with one sentence. */
+/**
+ * Installs the programs for the virtual screen if they are missing. Ends the process with a message if that isn't
+ * possible.
+ */
 export function needScreen() {
   if (process.platform !== "linux") return;
   const path = (process.env.PATH ?? "").split(delimiter).filter(Boolean);

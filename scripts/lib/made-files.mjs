@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { notices } from "./notices.mjs";
 import { VERSION } from "./pages.mjs";
 
-/** Files that are not served as they lie in the folder, by their name and what makes them. */
+/** Files that are generated instead of copied, each with the function that returns its content. */
 const FILES = {
   "manifest.webmanifest": (web) =>
     readFileSync(join(web, "public/manifest.webmanifest"), "utf8").replace("%VERSION%", VERSION),

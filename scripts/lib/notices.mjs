@@ -9,7 +9,7 @@ const RULE = "=".repeat(80);
 const read = (...path) => readFileSync(join(...path), "utf8").trim();
 const about = (folder) => JSON.parse(read(folder, "package.json"));
 
-/** What packages carry in them without saying so in their own licence files. */
+/** Licence texts of code that a package contains but doesn't mention in its own licence files. */
 const WITHIN = {
   "@mediabunny/aac-encoder": () =>
     [
@@ -22,7 +22,7 @@ const WITHIN = {
   pako: (folder) => read(folder, "lib/zlib/README"),
 };
 
-/** Where Node.js finds a package that another one asks for. */
+/** Returns the folder of a package that `from` depends on, found in the same way as Node.js finds it. */
 function folderOf(name, from) {
   for (let at = from; at.length >= ROOT.length; at = dirname(at)) {
     const folder = join(at, "node_modules", name);
@@ -31,7 +31,9 @@ function folderOf(name, from) {
   throw new Error(`${name} is not installed.`);
 }
 
-/** The folders of all packages that go into the program; packages of nothing but types do not. */
+/**
+ * Returns the folders of all packages that are part of the program, by name. Packages with types only are left out.
+ */
 function packages(from = ROOT, found = new Map()) {
   for (const name of Object.keys(about(from).dependencies ?? {})) {
     if (name.startsWith("@types/") || found.has(name)) continue;
@@ -60,6 +62,6 @@ function noticeOf([name, folder]) {
   return [head, ...texts, ...(more ? [more] : [])];
 }
 
-/** What the licences of the packages in the program ask to be passed on with it, from the installed packages. */
+/** Returns the text with the licences of all packages in the program. */
 export const notices = () =>
   `${["Kivrel contains these packages of others.", ...[...packages()].flatMap(noticeOf)].join("\n\n")}\n`;

@@ -9,13 +9,19 @@ const filesIn = (folder) =>
     .map((path) => path.split(sep).join("/"))
     .sort();
 
-/** The editor and every page that lies in a folder of its own; others beside the editor serve development only. */
+/**
+ * Returns the HTML pages to build: the editor's page and all pages in subfolders. Other pages beside the editor's
+ * page are used only in development.
+ */
 export function findPages(root) {
   const pages = filesIn(root).filter((path) => path.endsWith(".html") && !path.startsWith("public/"));
   return pages.filter((path) => path === "index.html" || path.includes("/")).map((path) => join(root, path));
 }
 
-/** Scripts that the browser runs beside the pages. Their addresses have to stay the same, at the root. */
+/**
+ * Returns the service workers. They are built under fixed names in the root folder, because browsers find an
+ * installed worker by its address.
+ */
 export const findWorkers = (root) =>
   filesIn(root)
     .filter((path) => path.endsWith("/sw.ts"))
@@ -28,8 +34,8 @@ export const { version: VERSION } = JSON.parse(
 );
 
 /**
- * Lays a list of everything that the built pages can ask for beside them, as a script that a service worker can load.
- * `build` is another one whenever any of the files is.
+ * Build plugin that writes a list of all built files as a script for the service worker, which stores them for
+ * offline use. `build` is a hash of the files' contents, so it changes when any file changes.
  */
 export const offlineFiles = {
   name: "offline-files",

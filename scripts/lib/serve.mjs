@@ -15,7 +15,10 @@ const TYPES = {
   ".webmanifest": "application/manifest+json",
 };
 
-/** First and last byte asked for; null for the whole file, undefined when nothing of it is meant. */
+/**
+ * Returns the first and last byte that a Range header asks for. Null means the whole file; undefined means that the
+ * range lies outside the file.
+ */
 function range(header, size) {
   const match = /^bytes=(\d*)-(\d*)$/.exec(header ?? "");
   if (!match || (!match[1] && !match[2])) return null;
@@ -24,11 +27,11 @@ function range(header, size) {
   return first <= last ? { first, last } : undefined;
 }
 
-/** Opens the file behind the address of a request, or gives a status that says why not. */
+/** Opens the file for the address of a request. Returns an HTTP status code if the file can't be served. */
 function open(root, url) {
   let path;
   try {
-    // Not parsed as an address: that would quietly resolve the ".." that must be refused.
+    // The address is not parsed with `URL`, which would silently resolve "..": such addresses must be refused.
     path = decodeURIComponent(url.replace(/^\w+:\/\/[^/]*/, "").replace(/[?#].*$/s, "")) || "/";
     if (path.includes("\0")) return 400;
   } catch {
@@ -40,7 +43,7 @@ function open(root, url) {
   try {
     const file = realpathSync(asked);
     if (!inside(file)) return 403;
-    // One descriptor for size and content: the file may be replaced at any moment.
+    // The size and the content are read through one file descriptor, because the file may be replaced in between.
     const fd = openSync(file, "r");
     const stat = fstatSync(fd);
     if (stat.isFile()) return { file, fd, size: stat.size };
@@ -53,7 +56,7 @@ function open(root, url) {
 
 const REFUSALS = { 400: "Bad request", 403: "Forbidden", 404: "Not found" };
 
-/** Answers a request with a file of the folder, byte ranges included. */
+/** Answers a request with a file from the folder. Supports byte ranges, which videos need for seeking. */
 export function sendFile(folder, request, response) {
   const found = open(realpathSync(folder), request.url);
   if (typeof found === "number") {
@@ -77,11 +80,11 @@ export function sendFile(folder, request, response) {
     response.end();
     return;
   }
-  // A reader that goes away in the middle is no fault.
+  // Errors are ignored, because the client may close the connection at any time.
   pipeline(createReadStream(file, { fd, start: first, end: last }), response, () => {});
 }
 
-/** Serves a folder on the loopback address; resolves with the server and its address. */
+/** Serves a folder on 127.0.0.1. Resolves with the server and its URL. */
 export function serve(folder, port = 0) {
   const server = createServer((request, response) => sendFile(folder, request, response));
   return new Promise((done, fail) => {

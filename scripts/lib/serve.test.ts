@@ -23,7 +23,7 @@ afterAll(() => {
   rmSync(base, { recursive: true });
 });
 
-/** The path goes out exactly as written. */
+/** Sends the path without normalising it, so that a test can request "..". */
 function get(path: string, range?: string): Promise<{ status?: number; body: string }> {
   const { port } = server.address() as AddressInfo;
   return new Promise((done, fail) => {
@@ -52,7 +52,7 @@ it.each([
   expect(await get(path)).toEqual({ status, body });
 });
 
-// Windows lets only administrators make links.
+// On Windows only administrators can create symbolic links.
 it.runIf(process.platform !== "win32")("follows no link out of the folder", async () => {
   symlinkSync(join(base, "secret.txt"), join(base, "web/link.txt"));
   expect(await get("/link.txt")).toEqual({ status: 403, body: "Forbidden" });

@@ -20,19 +20,22 @@ function run(command, args, options = {}) {
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
-/** Runs a tool from node_modules with this Node.js, and ends this process when it fails. */
+/** Runs a script from node_modules with this version of Node.js. Ends this process if the script fails. */
 export function tool(script, ...args) {
   run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
 }
 
-/** On Windows npm itself is a script of the shell, which must get no path: it would be cut at the first space. */
+/**
+ * Runs npm. On Windows npm is a batch file, which only a shell can run; it is called without its path, because the
+ * shell would split the path at spaces.
+ */
 function npm(...args) {
   const self = process.env.npm_execpath ?? "";
   if (self.endsWith("npm-cli.js")) run(process.execPath, [self, ...args]);
   else run("npm", args, { shell: process.platform === "win32" });
 }
 
-/** Installs the packages when they are missing or older than the lock file. */
+/** Installs the packages if they are missing or older than the lock file. */
 export function needPackages() {
   if (time("node_modules/.package-lock.json") >= time("package-lock.json")) return;
   console.log("Installing packages …");
@@ -46,7 +49,7 @@ export function build() {
   }
 }
 
-/** Builds when a source is newer than the build. */
+/** Builds the program if a source file is newer than the last build. */
 export function needBuild() {
   const sources = [
     "web",

@@ -16,15 +16,16 @@ interface Context {
 }
 
 /**
- * The host's own file dialog, for machines where no program of the system can ask. It is drawn in the page, but runs
- * in a script context of its own: no code of the page sees the user's folders or can choose in the user's place.
+ * The host's own file dialog, for machines on which no program can show a system dialog. The dialog is drawn in the
+ * page but runs in an isolated script context. The page's code therefore can't read the user's folders or choose a
+ * file itself.
  */
 export class OwnDialog {
   private context: number | undefined;
 
   constructor(private readonly session: Session) {}
 
-  /** Before the page is opened. */
+  /** Registers the dialog's script. Call this before the page is loaded. */
   async prepare(): Promise<void> {
     const { session } = this;
     session.on<{ context: Context }>("Runtime.executionContextCreated", ({ context }) => {
@@ -35,7 +36,9 @@ export class OwnDialog {
     await session.send("Page.addScriptToEvaluateOnNewDocument", script);
   }
 
-  /** The paths that the user chose; none when they gave up, or the page went away meanwhile. */
+  /**
+   * Shows the dialog and returns the chosen paths. The list is empty if the user cancelled or the page was reloaded.
+   */
   async ask(kind: DialogKind, { start, filters, recent = [] }: PathChoice): Promise<string[]> {
     const context = this.context;
     const call = <T>(member: keyof FileDialog, value?: Opening | Reply): Promise<T> =>

@@ -8,7 +8,7 @@ import type { DialogKind, Reply } from "./types";
 const folder = mkdtempSync(join(tmpdir(), "kivrel-folder-"));
 mkdirSync(join(folder, "Ảnh"));
 for (const name of ["phim 10.kivrel", "Phim 2.kivrel", ".ẩn"]) writeFileSync(join(folder, name), "x");
-// Windows lets only administrators make links.
+// On Windows only administrators can create symbolic links.
 if (process.platform !== "win32") symlinkSync(join(folder, "đã mất"), join(folder, "liên kết"));
 afterAll(() => rmSync(folder, { recursive: true }));
 

@@ -8,14 +8,14 @@ import { nearestFolder } from "../folders";
 import type { DialogKind, Entry, FolderView, Reply, Step } from "./types";
 
 const AT_ONCE = 256;
-/** The longest name of a file that any system takes. */
+/** Maximum length of a file name in characters, on all supported systems. */
 const LONGEST = 255;
 const order = new Intl.Collator("vi", { numeric: true });
 
 const compare = (a: Entry, b: Entry): number =>
   Number(b.folder) - Number(a.folder) || order.compare(a.name, b.name);
 
-/** Null for what vanished meanwhile, and for a link that leads nowhere. */
+/** Returns null if the file has been deleted in the meantime, or is a broken link. */
 async function entry(folder: string, name: string): Promise<Entry | null> {
   const found = await stat(join(folder, name)).catch(() => null);
   return found && { name, folder: found.isDirectory(), size: found.size, time: found.mtimeMs };
@@ -27,7 +27,7 @@ function trail(path: string): FolderView["trail"] {
   return up === path ? [own] : [...trail(up), own];
 }
 
-/** What lies in a folder; hidden files stay hidden. */
+/** Reads the content of a folder, without hidden files. */
 export async function look(path: string): Promise<FolderView> {
   const names = (await readdir(path)).filter((name) => !name.startsWith("."));
   const entries: Entry[] = [];
@@ -38,7 +38,7 @@ export async function look(path: string): Promise<FolderView> {
   return { path, trail: trail(path), entries: entries.sort(compare) };
 }
 
-/** The folder, or the nearest one around it that can be read. */
+/** Reads the folder, or its nearest parent that can be read. */
 export async function lookNear(path: string): Promise<FolderView> {
   for (let folder = nearestFolder(resolve(path)); ; folder = dirname(folder)) {
     try {
@@ -55,14 +55,14 @@ const isFolder = (path: string): Promise<boolean> =>
     () => false,
   );
 
-/** A typed name may lead elsewhere: "~/Phim/a.mp4", "../b.mp4", "/tmp". */
+/** Returns the path for a typed name. The name may lead to another folder: "~/Phim/a.mp4", "../b.mp4" or "/tmp". */
 const pathOf = (folder: string, name: string): string =>
   /^~(?=$|[\\/])/.test(name) ? join(homedir(), name.slice(1)) : isAbsolute(name) ? name : join(folder, name);
 
 async function takeNew(path: string, sure: boolean): Promise<Reply> {
   const folder = dirname(path);
   if (!(await isFolder(folder))) return { problem: `Không có thư mục "${folder}".` };
-  // Windows says so only when the file is written.
+  // Windows would report a name that is too long only when the file is written.
   if (basename(path).length > LONGEST) throw Object.assign(new Error(), { code: "ENAMETOOLONG" });
   if (await isFolder(path)) return { problem: `"${basename(path)}" là một thư mục.` };
   const there = await access(path).then(
@@ -85,7 +85,7 @@ async function takeExisting(paths: string[]): Promise<Reply> {
   return { chosen: paths };
 }
 
-/** Answers what the user does in the dialog. */
+/** Carries out a step of the user in the dialog, such as opening a folder, and returns what the dialog shows next. */
 export async function serve(
   step: NonNullable<Step>,
   kind: DialogKind,

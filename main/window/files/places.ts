@@ -21,7 +21,7 @@ function inside(folder: string): Place[] {
   }
 }
 
-/** Drives and what is plugged in. */
+/** Returns the drives and the connected storage devices. */
 function drives(): Place[] {
   if (process.platform === "darwin") return inside("/Volumes");
   if (process.platform === "win32") {
@@ -33,7 +33,7 @@ function drives(): Place[] {
   return [{ name: "Máy tính", path: "/" }, ...folders.flatMap(inside)];
 }
 
-/** Where people keep their files, each folder once. */
+/** Returns the folders for the dialog's side bar, without duplicates. */
 export function places(): Place[] {
   const home = { name: "Thư mục nhà", path: homedir() };
   const own = OWN.map(([name, kind]) => ({ name, path: userFolder(kind) }));

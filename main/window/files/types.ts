@@ -1,7 +1,7 @@
-/** What the host and its own file dialog, which is drawn in the page, tell each other. Types only. */
+/** Messages between the host and its own file dialog, which is drawn in the page. The file holds types only. */
 import type { DialogFilter } from "../../bridge-types";
 
-/** "save" asks for one file that may be new, "folder" for a folder. */
+/** "save" asks for one file, which may be new. "open-many" allows choosing several existing files. */
 export type DialogKind = "save" | "open" | "open-many" | "folder";
 
 export interface Place {
@@ -13,21 +13,21 @@ export interface Entry {
   name: string;
   folder: boolean;
   size: number;
-  /** Of the last change, in milliseconds. */
+  /** Time of the last change, in milliseconds since 1970. */
   time: number;
 }
 
-/** A folder on show. */
+/** The content of the folder that the dialog shows. */
 export interface FolderView {
   path: string;
-  /** The folders that it lies in, from the outermost to itself. */
+  /** The folder's parents, outermost first, followed by the folder itself. */
   trail: Place[];
   entries: Entry[];
 }
 
 export interface Opening {
   kind: DialogKind;
-  /** The file name to begin with. */
+  /** The file name that the dialog suggests. */
   name: string;
   filters: DialogFilter[];
   places: Place[];
@@ -35,19 +35,28 @@ export interface Opening {
   view: FolderView;
 }
 
-/** What the user wants next; null gives up. */
+/**
+ * What the user does in the dialog: `look` opens a folder, `make` creates one, `take` chooses files. Null means that
+ * the user cancelled.
+ */
 export type Step =
   | { look: string }
   | { make: string; inside: string }
-  /** `sure`: an existing file may be replaced. */
+  /** `sure` is true when the user has agreed to replace an existing file. */
   | { take: string[]; inside: string; sure?: boolean }
   | null;
 
-/** `select`: the entry to stand on. `replace`: the name of the file that would be lost. */
+/**
+ * What the dialog shows next. `select` is the name of the entry to select. `replace` is the name of an existing file:
+ * the dialog asks whether to replace it. `chosen` ends the dialog.
+ */
 export type Reply =
   { view: FolderView; select?: string } | { replace: string } | { problem: string } | { chosen: string[] };
 
-/** What the host calls in the dialog's own script context, which the page cannot reach. */
+/**
+ * The functions of the dialog's script that the host calls. They exist in an isolated script context, so the page
+ * can't call them.
+ */
 export interface FileDialog {
   open(opening: Opening): Promise<Step>;
   next(reply: Reply): Promise<Step>;

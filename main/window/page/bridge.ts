@@ -3,7 +3,7 @@ import { captureBridge } from "./capture";
 import { onLeave } from "./leave";
 import { call, listen } from "./link";
 
-/** Sends bytes to an address that the host has made for them. */
+/** Sends bytes to a one-time address that the host has created for them. */
 async function send(address: string, bytes: Blob | BufferSource, signal?: AbortSignal): Promise<true> {
   const body = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>]);
   const response = await fetch(address, { method: "POST", body, signal });
@@ -37,7 +37,7 @@ const libraryAt = (channel: string): HostLibrary => ({
   room: () => call(`${channel}-room`),
 });
 
-/** The global `svlNative`, without the members that this machine cannot serve. */
+/** Creates the global `svlNative`. `absent` lists the members that this machine can't serve. */
 export function makeBridge(absent: readonly (keyof SvlNative)[]): SvlNative {
   const bridge: SvlNative = {
     ...captureBridge,

@@ -27,7 +27,10 @@ declare global {
   }
 }
 
-/** Where the browser tells of one display only, that one is all there is. */
+/**
+ * Returns the details of all displays. If the browser can't list them, the result contains only the display with the
+ * editor.
+ */
 async function details(): Promise<ScreenDetails> {
   const found = await window.getScreenDetails?.().catch(() => null);
   if (found?.screens.length) return found;
@@ -45,7 +48,7 @@ const infoOf = (one: Details, index: number): DisplayInfo => ({
   primary: one.isPrimary,
 });
 
-/** The display asked for, else the one with the editor. */
+/** Returns the requested display, or the one with the editor if that display doesn't exist. */
 async function displayFor({ displayId }: RegionOverlayOptions): Promise<DisplayInfo> {
   const { screens, currentScreen } = await details();
   const all = screens.map(infoOf);
@@ -54,7 +57,10 @@ async function displayFor({ displayId }: RegionOverlayOptions): Promise<DisplayI
 
 let opening: (() => Promise<unknown>) | undefined;
 
-/** Called by the host in the user's name. */
+/**
+ * Opens the window for which `openBarWindow` was called. The host calls this function in such a way that the browser
+ * treats it as a click of the user and allows the window.
+ */
 export async function openOwnWindow(): Promise<void> {
   await opening?.();
 }

@@ -1,41 +1,50 @@
-/** Types only: the page's script and the host are built into separate files that share no code. */
+/**
+ * This file holds types only, because the host and its script in the page are built into separate files that share no
+ * code.
+ */
 import type { SvlNative } from "../../bridge-types";
 import type { Question, WindowKind } from "../api";
 
-/** What the host tells the script that it puts into its pages. */
+/** Settings that the host passes to its script in the page. */
 export interface PageConfig {
   kind: WindowKind;
   origin: string;
-  /** Name of the function through which the page posts to the host; gone before the page's own scripts run. */
+  /**
+   * Name of the global function that sends messages to the host. It is deleted before the page's own scripts run, so
+   * only the host's script can call it.
+   */
   binding: string;
-  /** Name of the symbol under which the page's global object holds the `Receiver`. */
+  /** Name of the symbol under which the global object holds the `Receiver`. */
   receiver: string;
   titlePrefix: string;
-  /** Members that this machine cannot serve. */
+  /** Members of `svlNative` that this machine can't serve. */
   absent: (keyof SvlNative)[];
 }
 
-/** Page to host: id, channel, arguments. An id of 0 wants no reply. */
+/** A message from the page to the host: `i` is the call's id, `m` the channel and `a` the arguments. */
 export interface Call {
   i: number;
   m: string;
   a: unknown[];
 }
 
-/** Host to page: the reply to a call, with a value, a file or an error; or an event. The value names several files. */
+/**
+ * A message from the host to the page: an event, or the reply to call `i` with a value `v` or an error `e`. If the
+ * reply contains several files, `v` holds their names.
+ */
 export type Reply =
   | { i: number; v?: unknown }
   | { i: number; e: { name: string; message: string } }
   | { event: string; payload: unknown };
 
-/** What the host calls in the page. */
+/** The functions in the page that the host calls. */
 export interface Receiver {
   receive(reply: Reply, files?: File[]): void;
   ask(question: Question): Promise<boolean>;
-  /** Stores what can be stored; nobody is asked. */
+  /** Saves what can be saved without asking the user. Resolves to true if no unsaved changes are left. */
   settle(): Promise<boolean>;
-  /** Opens a window, which the page itself cannot. */
+  /** Opens a browser window. The page itself can't, because the host's script replaces `window.open`. */
   open(address: string, features: string): void;
-  /** Lets the page open a window of its own, for which it has said how. */
+  /** Calls the function that the page passed to `openBarWindow`, so that the page can open its own small window. */
   openOwn(): Promise<void>;
 }

@@ -1,6 +1,6 @@
 /**
- * The script that the host puts into its pages before their own scripts run. It is built into a file of its
- * own, which the host wraps into a function together with `hostConfig`.
+ * The script that the host runs in each page before the page's own scripts. It is built into a separate file. The
+ * host wraps it into a function that defines `hostConfig`.
  */
 import { makeBridge } from "./bridge";
 import { openOwnWindow, regionBridge } from "./capture";
@@ -12,19 +12,22 @@ import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchSize, 
 
 declare const hostConfig: PageConfig;
 
-// The channel to the host makes the browser report automation, which turns off its file functions.
+// The browser sets `navigator.webdriver` because the host controls it like a test program. The page would turn off
+// its file functions for a test program.
 Object.defineProperty(Navigator.prototype, "webdriver", { get: () => false, configurable: true });
 
 function openLink(url: string): void {
   if (/^https?:/i.test(url)) void call("svl:open-external", url);
 }
 
-/** A frame has no channel of its own; its links leave through the page around it. */
+/**
+ * Opens a link of an embedded frame. A frame can't call the host itself, so the link is opened through the top page.
+ */
 function openLinkFromFrame(url: string): void {
   try {
     if (/^https?:/i.test(url)) void (window.top as typeof window | null)?.svlNative?.openExternal(url);
   } catch {
-    // A frame of another origin reaches nobody.
+    // A frame from another origin can't access the top page; its link isn't opened.
   }
 }
 

@@ -2,7 +2,7 @@ import type { LeaveReason } from "../../bridge-types";
 import type { Question } from "../api";
 import { ask } from "./question";
 
-/** What the page gets for storing its work before the user is asked. */
+/** Milliseconds that the page has for saving its work before the user is asked. */
 const PATIENCE = 5000;
 
 let ready: (() => Promise<boolean>) | undefined;
@@ -20,7 +20,7 @@ export function onLeave(
   reason = why;
 }
 
-/** Stores what can be stored; true when nothing is left that could be lost. */
+/** Saves what can be saved. Resolves to true if no unsaved changes are left. */
 export const settled = async (): Promise<boolean> => (await ready?.().catch(() => false)) ?? false;
 
 function settledSoon(): Promise<boolean> {
@@ -33,7 +33,7 @@ function questionNow(usual: Question): Question {
   return { ...question, detail: `${question.detail} ${rest?.() ?? ""}`.trim() };
 }
 
-/** Whether the page may go after it held back its leaving: everything is stored by now, or the user says so. */
+/** Returns whether the page may close: either all changes could be saved, or the user agrees to lose them. */
 export function mayLeave(question: Question): Promise<boolean> {
   asking ??= settledSoon()
     .then((leave) => leave || ask(questionNow(question)))

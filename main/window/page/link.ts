@@ -8,7 +8,10 @@ const listeners = new Map<string, Listener>();
 let post: Post | undefined;
 let next = 1;
 
-/** Takes the host's function away from the page; true where the page may talk to the host. */
+/**
+ * Stores the function that sends messages to the host and removes it from the global object. Returns false if this
+ * page or frame may not call the host.
+ */
 export function connect(config: PageConfig): boolean {
   const scope = globalThis as unknown as Record<string | symbol, unknown>;
   const found = scope[config.binding] as Post | undefined;
@@ -18,12 +21,12 @@ export function connect(config: PageConfig): boolean {
   return true;
 }
 
-/** One file, or several by their names. */
+/** Returns the only file, or an object with all files by their names if the reply contains names. */
 function given(files: File[], names: unknown): File | Record<string, File | undefined> | undefined {
   return Array.isArray(names) ? Object.fromEntries(names.map((name, i) => [name, files[i]])) : files[0];
 }
 
-/** An answer or an event of the host. */
+/** Handles a reply or an event from the host. */
 export function receive(reply: Reply, files?: File[]): void {
   if ("event" in reply) {
     listeners.get(reply.event)?.(reply.payload);
@@ -43,7 +46,7 @@ export function call<T>(channel: string, ...args: unknown[]): Promise<T> {
   });
 }
 
-/** One callback for each event; a later one takes its place. */
+/** Sets the callback for an event. Each event has one callback; a new one replaces the old one. */
 export function listen<T>(event: string, callback: (payload: T) => void): void {
   listeners.set(event, callback as Listener);
 }

@@ -15,7 +15,7 @@ button:hover { background: #3b404a; }
 button:active { background: #2a2e36; }
 button:focus-visible { outline: 2px solid #6ea8ff; outline-offset: 1px; }`;
 
-/** The question on show: its answer, and a way to the other one of its two buttons. */
+/** The open question: its answer, and a function that moves the focus to the other button. */
 let open: { answer: Promise<boolean>; other(): void } | undefined;
 
 function element(tag: string, text: string): HTMLElement {
@@ -42,7 +42,10 @@ function build(question: Question) {
   return { host, dialog, other: () => (root.activeElement === no ? yes : no).focus() };
 }
 
-/** True when the user chose `yes`. Asked again while it is open, it stays the same question. */
+/**
+ * Shows a question and resolves to true if the user chose `yes`. If a question is open already, its answer is
+ * returned instead.
+ */
 export function ask(question: Question): Promise<boolean> {
   if (open) return open.answer;
   const { host, dialog, other } = build(question);
@@ -60,13 +63,15 @@ export function ask(question: Question): Promise<boolean> {
   return answer;
 }
 
-/** While a question is open, keys belong to it alone. Has to listen before the page does. */
+/**
+ * Keeps key events from the page while a question is open. Call this function before the page adds its own listeners.
+ */
 export function keepKeys(): void {
   const keep = (event: KeyboardEvent) => {
     if (!open) return;
     event.stopImmediatePropagation();
     if (event.type !== "keydown" || !/^(Tab|ArrowLeft|ArrowRight)$/.test(event.key)) return;
-    // Left to the browser, Tab would wander off into its own controls.
+    // The browser's own handling of Tab would move the focus out of the page, to the browser's controls.
     event.preventDefault();
     open.other();
   };

@@ -1,4 +1,7 @@
-/** After a modal dialog of the host the field that has the focus again shows it, but takes no letters before it gets it anew. */
+/**
+ * Focuses the active field again after a dialog of the host has closed. Without this the browser shows the focus in
+ * the field, but typed letters don't reach it.
+ */
 export function refocus(): void {
   const field = document.activeElement;
   if (!(field instanceof HTMLElement) || field === document.body) return;

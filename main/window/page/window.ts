@@ -2,13 +2,13 @@ import { call } from "./link";
 
 type Listener<E extends Event> = (event: E) => void;
 
-/** Calls `listener` after every listener of the page, for events that the page has left to the browser. */
+/** Calls `listener` after all listeners of the page, and only if none of them has called `preventDefault`. */
 function leftover<K extends keyof WindowEventMap>(type: K, listener: Listener<WindowEventMap[K]>): void {
   const last = (event: WindowEventMap[K]) => {
     if (!event.defaultPrevented) listener(event);
   };
   const queue = () => {
-    // Joining anew on each event's way down puts it behind whatever the page has added since.
+    // Adding the listener again for each event moves it behind the listeners that the page has added in the meantime.
     window.removeEventListener(type, last as EventListener);
     window.addEventListener(type, last as EventListener, { passive: false });
   };
@@ -20,7 +20,7 @@ const editable = (event: Event) =>
     .composedPath()
     .some((node) => node instanceof HTMLElement && node.matches("input,textarea,[contenteditable]"));
 
-/** The window's title is the page's with the program's name before it; the page sees its own. */
+/** Adds the program's name to the window's title. `document.title` still returns the page's own title. */
 export function watchTitle(prefix: string): void {
   const own = Object.getOwnPropertyDescriptor(Document.prototype, "title");
   if (!own?.get || !own.set) return;
@@ -36,10 +36,13 @@ export function watchTitle(prefix: string): void {
 }
 
 const LEAST = { width: 900, height: 600 };
-/** After the last motion of the edge that is being dragged. */
+/** Milliseconds without a change of size after which the user is taken to have finished resizing. */
 const SETTLED = 120;
 
-/** The browser lets its windows shrink until nothing of the editor is left to work with. */
+/**
+ * Enlarges the window if the user makes it too small for the editor. Browsers have no setting for a minimum window
+ * size.
+ */
 export function watchSize(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const grow = () => {
@@ -53,7 +56,10 @@ export function watchSize(): void {
   });
 }
 
-/** F11 belongs to the window. Reloading goes through the host, which has to know a reload from a close. */
+/**
+ * Handles F11 and the keys for reloading. Reloading goes through the host, which can't tell a reload by the browser
+ * from closing the window.
+ */
 export function watchKeys(): void {
   const fullscreen = (event: KeyboardEvent) => {
     if (event.key !== "F11") return;
@@ -71,7 +77,7 @@ export function watchKeys(): void {
   });
 }
 
-/** What a browser does with a file, a link or a right click that the page has left alone has no place here. */
+/** Turns off the browser's own drag and drop and its context menu wherever the page doesn't handle them. */
 export function watchBrowserHabits(): void {
   leftover("dragover", (event) => {
     if (editable(event) && !event.dataTransfer?.types.includes("Files")) return;
@@ -89,7 +95,7 @@ interface NavigateEvent extends Event {
   destination: { url: string };
 }
 
-/** The window stays on the editor: web addresses open in the user's own browser, others nowhere. */
+/** Keeps the window on the editor's page. Links to other addresses open in the user's default browser. */
 export function watchNavigation(origin: string, openLink: (url: string) => void): void {
   const navigation = (globalThis as { navigation?: EventTarget }).navigation;
   navigation?.addEventListener("navigate", (event) => {
@@ -105,7 +111,7 @@ export function watchNavigation(origin: string, openLink: (url: string) => void)
   });
 }
 
-/** New windows are never opened, in frames neither. */
+/** Opens links in the user's default browser instead of a new window, in frames too. */
 export function watchLinks(openLink: (url: string) => void): void {
   window.open = (url) => {
     if (url) openLink(new URL(url, document.baseURI).href);

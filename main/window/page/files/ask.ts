@@ -4,12 +4,15 @@ export interface Asking {
   text: string;
   yes: string;
   no: string;
-  /** The text to begin with, where one is asked for. */
+  /** Initial text of the input field; undefined for a question without an input field. */
   value?: string;
   run(value: string): void;
 }
 
-/** A question in place of the dialog's buttons. The harmless answer, or the text, has the focus. */
+/**
+ * Returns a bar with a question, which replaces the dialog's buttons. The focus is on the input field, or on the "no"
+ * button if there is no field.
+ */
 export function questionBar({ text, yes, no, value, run }: Asking, back: () => void): HTMLElement {
   const input =
     value === undefined ? undefined : h("input", { class: "f-input files-input", type: "text", value });

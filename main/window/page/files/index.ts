@@ -1,6 +1,6 @@
 /**
- * The host's own file dialog. It is built into a file of its own, which the host runs in a script context apart from
- * the page's, before the page's own scripts.
+ * The script of the host's own file dialog. It is built into a separate file, which the host runs in an isolated
+ * script context before the page's own scripts.
  */
 import type { FileDialog, Opening, Reply, Step } from "../../files/types";
 import { keepKeys } from "./keys";
@@ -8,10 +8,13 @@ import { Panel } from "./panel";
 
 let panel: Panel | undefined;
 let answer: ((step: Step) => void) | undefined;
-/** The user gave up while the host was still looking. */
+/** True if the user cancelled while the host was still working on the previous step. */
 let over = false;
 
-/** One wish at a time: what is pressed while the host works is left out, except giving up. */
+/**
+ * Sends the user's next step to the host. While the host works on a step, further steps are ignored, except
+ * cancelling.
+ */
 function want(step: Step): void {
   if (step === null) {
     over = true;

@@ -1,10 +1,11 @@
 /**
- * While the dialog is open, keys belong to it alone. `take` gets each press and answers undefined when there is no
- * dialog. Has to listen before the page does.
+ * Keeps key events from the page while the dialog is open. `take` handles a key event and returns true to prevent the
+ * browser's default action, false to allow it, or undefined if no dialog is open. Call this function before the page
+ * adds its own listeners.
  */
 export function keepKeys(take: (event: KeyboardEvent) => boolean | undefined): void {
   const keep = (event: KeyboardEvent) => {
-    // The page could make up presses of its own.
+    // Ignores key events that the page's scripts have created.
     if (!event.isTrusted) return;
     const used = take(event);
     if (used === undefined) return;

@@ -9,7 +9,7 @@ const ICONS: [string, RegExp][] = [
   ["music", /\.(mp3|wav|m4a|aac|og[ga]|opus|flac|caf)$/i],
   ["layers", /\.(kivrel|svl)$/i],
 ];
-/** Letters typed within this time belong to one name. */
+/** Milliseconds between two letters within which they count as one search text. */
 const TYPING = 900;
 
 const day = new Intl.DateTimeFormat("vi", { dateStyle: "short" });
@@ -32,7 +32,10 @@ function row(entry: Entry): HTMLElement {
 
 const plain = (text: string) => withoutAccents(text).toLowerCase();
 
-/** What lies in the folder on show. One entry is stood on; several may be marked where several are asked for. */
+/**
+ * The list of files and subfolders in the dialog. `at` is the index of the current entry. Several entries can be
+ * selected only if the dialog asks for several files.
+ */
 export class List {
   readonly el = h("div", {
     class: "files-list",
@@ -66,7 +69,7 @@ export class List {
     if (found >= 0) this.go(found);
   }
 
-  /** The entry that is stood on when it is a folder, else the marked files. */
+  /** Returns the selected entries. If several are selected, folders are left out. */
   chosen(): Entry[] {
     const all = [...this.marked].sort((a, b) => a - b).map((i) => this.entries[i]);
     return all.length > 1 ? all.filter(({ folder }) => !folder) : all;
@@ -77,7 +80,7 @@ export class List {
     this.paint();
   }
 
-  /** True when the key meant the list. */
+  /** Handles a key press in the list. Returns true if the list has used the key. */
   key(event: KeyboardEvent): boolean {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const page = Math.max(1, Math.floor(this.el.clientHeight / (this.rows[0]?.offsetHeight || 24)) - 1);
@@ -104,7 +107,10 @@ export class List {
     return true;
   }
 
-  /** Takes back the last letter; programs for typing Vietnamese do so when it gets a mark. False when there is none. */
+  /**
+   * Removes the last letter of the search text and returns false if there is none. Vietnamese input programs send
+   * Backspace and then the accented letter when the user adds an accent.
+   */
   untype(): boolean {
     const { text, time } = this.typed;
     if (!text || Date.now() - time >= TYPING) return false;

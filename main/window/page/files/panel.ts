@@ -16,7 +16,10 @@ const TITLES: Record<DialogKind, [title: string, button: string]> = {
 };
 const FOCUSABLE = "button, input, select, [tabindex]";
 
-/** Without the page's own names for colours and sizes, the sheet brings them along. */
+/**
+ * Returns the dialog's styles. They include the colour and size variables, because the page's variables may be
+ * missing.
+ */
 function sheet(): CSSStyleSheet {
   const made = new CSSStyleSheet();
   made.replaceSync([variables.replaceAll(":root", ":host"), controls, dialogStyle, own].join("\n"));
@@ -88,7 +91,7 @@ export class Panel {
     }
   }
 
-  /** True when the browser has to leave the key alone. */
+  /** Handles a key press. Returns true if the browser's default action must be prevented. */
   key(event: KeyboardEvent): boolean {
     if (event.type !== "keydown" || event.isComposing) return false;
     const focus = this.root.activeElement;
@@ -124,7 +127,7 @@ export class Panel {
     this.root.adoptedStyleSheets = [sheet()];
     this.root.append(this.dialog);
     document.documentElement.append(this.host);
-    // What is pressed here must not act on the page behind.
+    // Mouse events in the dialog must not trigger anything in the page behind it.
     const stop = (event: Event) => event.stopPropagation();
     for (const type of [
       "pointerdown",
@@ -221,13 +224,14 @@ export class Panel {
     this.trail.scrollLeft = this.trail.scrollWidth;
     for (const el of this.places.querySelectorAll<HTMLElement>("[data-path]"))
       el.classList.toggle("selected", el.dataset["path"] === view.path);
-    // A typed way to a folder has done its work.
+    // The name field contained the path of a folder, which is now open, so the field shows the suggested file name
+    // again.
     if (/[\\/]|^~$/.test(this.name.value)) this.name.value = this.opening.name;
     this.list.show(this.visible(), select);
     this.follow();
   }
 
-  /** The folders, and the files of the chosen kind. */
+  /** Returns all folders, and the files that match the chosen file type. */
   private visible(): Entry[] {
     const { kind, filters } = this.opening;
     const extensions = filters[Number(this.filter.value)]?.extensions ?? ["*"];
@@ -236,7 +240,7 @@ export class Panel {
     return this.view.entries.filter(({ name, folder }) => folder || (kind !== "folder" && fits(name)));
   }
 
-  /** Keeps the name and the main button in step with what is marked. */
+  /** Updates the name field and the main button after a change of the selection. */
   private follow(): void {
     const { kind } = this.opening;
     const [first] = this.list.chosen();
@@ -251,7 +255,7 @@ export class Panel {
     const { kind } = this.opening;
     const { path: inside } = this.view;
     const marked = this.root.activeElement === this.name ? [] : this.list.chosen();
-    // The host opens a folder that is taken where a file is asked for.
+    // If a folder is selected where a file is asked for, the host opens the folder.
     if (marked.length === 1 && marked[0].folder && kind !== "folder")
       this.want({ take: [marked[0].name], inside });
     else if (kind === "save") {
@@ -286,7 +290,10 @@ export class Panel {
     this.note.hidden = false;
   }
 
-  /** Left to the browser, Tab would wander off into its own controls. */
+  /**
+   * Moves the focus to the next control of the dialog. The browser's own handling of Tab would move it out of the
+   * page, to the browser's controls.
+   */
   private cycle(back: boolean): boolean {
     const all = [...this.dialog.querySelectorAll<HTMLElement>(FOCUSABLE)];
     const stops = all.filter((el) => !el.matches(":disabled, [inert] *") && el.checkVisibility());
