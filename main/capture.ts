@@ -9,9 +9,9 @@ import type { Channel } from "./parts";
 import type { Desktop, HostWindow } from "./window/api";
 
 /** Milliseconds after which an unanswered region selection is cancelled. */
-const PATIENCE = 10 * 60_000;
+const SELECTION_TIMEOUT_MS = 10 * 60_000;
 
-interface Choice {
+interface RegionSelection {
   init: RegionOverlayInit;
   /** The overlay window; undefined while the browser is still opening it. */
   window?: HostWindow;
@@ -20,7 +20,7 @@ interface Choice {
 
 /** Manages the overlay window in which the user selects the region to capture. Only one overlay is open at a time. */
 export class RegionChoice {
-  private current: Choice | undefined;
+  private current: RegionSelection | undefined;
 
   constructor(private readonly desktop: Desktop) {}
 
@@ -28,19 +28,22 @@ export class RegionChoice {
     this.cancel();
     const { scaleFactor, bounds } = display;
     const { x, y, width, height } = bounds;
-    let done: Choice["done"] = () => {};
+    let done: RegionSelection["done"] = () => {};
     const answer = new Promise<RegionOverlayResult>((resolve) => {
       done = resolve;
     });
-    const choice: Choice = { init: { displayId: display.id, scaleFactor, bounds, ...options }, done };
+    const choice: RegionSelection = {
+      init: { displayId: display.id, scaleFactor, bounds, ...options },
+      done,
+    };
     this.current = choice;
-    const late = setTimeout(done, PATIENCE, { canceled: true, timeout: true });
+    const timeout = setTimeout(done, SELECTION_TIMEOUT_MS, { canceled: true, timeout: true });
     try {
       choice.window = await this.desktop.openScreen("region", { left: x, top: y, width, height });
       void choice.window.closed.then(() => done({ canceled: true }));
       return await answer;
     } finally {
-      clearTimeout(late);
+      clearTimeout(timeout);
       if (this.current === choice) this.current = undefined;
       // The overlay must be gone before the capture starts, or the capture would show it.
       await choice.window?.close();

@@ -2,7 +2,7 @@ import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { LibraryChange, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
 import { captureChannels } from "./capture";
-import { freeName } from "./file-name";
+import { freePath } from "./file-name";
 import type { Library } from "./library";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
@@ -51,7 +51,7 @@ function editorChannels(parts: HostParts): Record<string, Channel> {
       return true;
     },
     "svl:download": (_window, name: string) => {
-      const path = freeName(
+      const path = freePath(
         join(userFolder("Downloads"), basename(String(name).replaceAll("\\", "/")) || "tep"),
       );
       paths.add(path);
@@ -72,7 +72,7 @@ function editorChannels(parts: HostParts): Record<string, Channel> {
       kept.forget(id);
       return true;
     },
-    "svl:pending": (window) => pending.take(window),
+    "svl:pending": (window) => pending.takeWaiting(window),
     "svl:devtools": (window) => done(window.toggleDevtools()),
     "svl:reload": (window) => done(window.reload()),
     "svl:fullscreen": (window) => done(window.toggleFullscreen()),

@@ -1,24 +1,24 @@
 import { access, constants, open, rename, rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 
-const TRIES = 10;
-const BETWEEN = 100;
+const MAX_ATTEMPTS = 10;
+const RETRY_PAUSE_MS = 100;
 
 /**
  * Runs a file operation and, on Windows, repeats it while another program has the file open. Windows refuses to
  * replace or delete an open file. Virus scanners open each new file for a moment, and a browser keeps its files open
  * for a short time after it ends.
  */
-export async function patiently<T>(work: () => Promise<T>): Promise<T> {
+export async function retryWhileInUse<T>(work: () => Promise<T>): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await work();
     } catch (error) {
-      const held = ["EPERM", "EACCES", "EBUSY", "ENOTEMPTY"].includes(
+      const mayBeInUse = ["EPERM", "EACCES", "EBUSY", "ENOTEMPTY"].includes(
         (error as NodeJS.ErrnoException).code ?? "",
       );
-      if (process.platform !== "win32" || !held || attempt === TRIES) throw error;
-      await pause(BETWEEN);
+      if (process.platform !== "win32" || !mayBeInUse || attempt === MAX_ATTEMPTS) throw error;
+      await pause(RETRY_PAUSE_MS);
     }
   }
 }
@@ -35,16 +35,16 @@ async function inUse(error: unknown, target: string): Promise<boolean> {
   );
 }
 
-export async function replace(part: string, target: string): Promise<void> {
+export async function replaceFile(part: string, target: string): Promise<void> {
   try {
-    await patiently(() => rename(part, target));
+    await retryWhileInUse(() => rename(part, target));
   } catch (error) {
     throw (await inUse(error, target)) ? Object.assign(new Error("In use"), { code: "EBUSY" }) : error;
   }
 }
 
 export const removeFolder = (folder: string): Promise<void> =>
-  patiently(() => rm(folder, { recursive: true, force: true }));
+  retryWhileInUse(() => rm(folder, { recursive: true, force: true }));
 
 /**
  * Flushes a folder to the disk. Without the flush, a power cut may undo the renaming or creation of files in the

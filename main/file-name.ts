@@ -13,7 +13,7 @@ export function withExtension(path: string, [filter]: readonly DialogFilter[]): 
 }
 
 /** Returns the path, with a number added to the file name if the path already exists. */
-export function freeName(path: string): string {
+export function freePath(path: string): string {
   const ext = extname(path);
   const bare = path.slice(0, path.length - ext.length);
   for (let n = 0; ; n++) {

@@ -12,7 +12,7 @@ import { startDesktop } from "./window";
 import type { HostWindow, Question } from "./window/api";
 import { failure } from "./window/failure";
 import { dataFolder } from "./window/folders";
-import { becomeOnly } from "./window/instance";
+import { becomeOnlyInstance } from "./window/instance";
 import { showNotice } from "./window/notice";
 import { Writer } from "./writer";
 
@@ -31,7 +31,12 @@ function editorFolder(): string {
 }
 
 /** Starts all parts of the host and opens the editor's window. Resolves when the browser has ended. */
-async function run(userData: string, pending: PendingFiles, paths: KnownPaths, life: Life): Promise<void> {
+async function run(
+  userData: string,
+  pending: PendingFiles,
+  paths: KnownPaths,
+  state: RunState,
+): Promise<void> {
   const writer = new Writer(join(userData, "parts.json"));
   await writer.sweep();
   const desktop = await startDesktop(userData, editorFolder());
@@ -66,23 +71,23 @@ async function run(userData: string, pending: PendingFiles, paths: KnownPaths, l
     },
     loaded: (page) => {
       if (page.kind !== "editor") return;
-      life.window = page;
+      state.window = page;
       // The old page may have hidden the window for a capture, and the new page doesn't know about it.
       void page.restore().catch(() => {});
       pending.pageChanged();
-      void writer.dropAll();
+      void writer.cancelAll();
       void library.sweep();
       void characters.sweep();
       void values.sweep();
     },
   });
   await desktop.closing;
-  life.ending = true;
+  state.ending = true;
   await desktop.closed;
-  await writer.dropAll();
+  await writer.cancelAll();
 }
 
-interface Life {
+interface RunState {
   window?: HostWindow;
   ending: boolean;
 }
@@ -97,23 +102,23 @@ async function main(): Promise<void> {
 
   const paths = new KnownPaths(userData);
   const pending = new PendingFiles();
-  const life: Life = { ending: false };
-  const take = (handed: string[]) => {
-    if (life.ending) return false;
+  const state: RunState = { ending: false };
+  const openFiles = (handed: string[]) => {
+    if (state.ending) return false;
     const found = projectFiles(handed, userData);
     found.forEach((path) => void paths.add(path));
     pending.add(found);
-    life.window?.focus().catch(() => {});
+    state.window?.focus().catch(() => {});
     return true;
   };
-  const instance = await becomeOnly(userData, files, take);
+  const instance = await becomeOnlyInstance(userData, files, openFiles);
   if (!instance) return;
-  take(files);
+  openFiles(files);
   try {
-    await run(userData, pending, paths, life);
+    await run(userData, pending, paths, state);
   } finally {
     // A later start of the program must not hand its files to this process, which has no window any more.
-    life.ending = true;
+    state.ending = true;
     instance.close();
   }
 }

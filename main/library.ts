@@ -21,25 +21,25 @@ function diskName(name: string): string {
  * Bytes after which a new file is flushed to the disk. A large amount of unwritten data would make other files wait a
  * long time for their own flush.
  */
-const PORTION = 32 * 1_048_576;
+const BYTES_BETWEEN_FLUSHES = 32 * 1_048_576;
 
 async function writeNew(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
   const file = await open(path, "wx", 0o600);
-  let waiting = 0;
+  let unflushedBytes = 0;
   try {
     for await (const chunk of chunks) {
       await file.appendFile(chunk);
-      waiting += chunk.length;
-      if (waiting < PORTION) continue;
+      unflushedBytes += chunk.length;
+      if (unflushedBytes < BYTES_BETWEEN_FLUSHES) continue;
       await file.datasync();
-      waiting = 0;
+      unflushedBytes = 0;
     }
   } finally {
     await file.close();
   }
 }
 
-async function sync(path: string): Promise<void> {
+async function flush(path: string): Promise<void> {
   const file = await open(path, "r+");
   try {
     await file.sync();
@@ -52,13 +52,12 @@ async function sync(path: string): Promise<void> {
  * Number of files that are flushed to the disk in parallel. Flushing many files takes hardly longer than flushing
  * one.
  */
-const AT_ONCE = 32;
+const MAX_PARALLEL_FLUSHES = 32;
 
 /**
- * Retries for deleting files that Windows refuses to delete because the page still reads them. `after` is the pause
- * in milliseconds.
+ * Retries for deleting files that Windows refuses to delete because the page still reads them.
  */
-const LATER = { tries: 20, after: 500 };
+const DELETE_RETRIES = { count: 20, pauseMs: 500 };
 
 /**
  * Stores the user's projects, each in a folder of its own. The browser's storage is not safe for projects, because
@@ -72,10 +71,10 @@ export class Library {
    * Paths of files that the page may still be reading. They are not deleted before the page is reloaded, even if no
    * project uses them any more.
    */
-  private readonly given = new Set<string>();
+  private readonly givenToPage = new Set<string>();
   /** Paths of files that are being written and are not in an index yet. Clean-up must not delete them. */
-  private readonly arriving = new Set<string>();
-  private last: Promise<unknown> = Promise.resolve();
+  private readonly beingWritten = new Set<string>();
+  private lastTask: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly folder: string) {}
 
@@ -87,7 +86,7 @@ export class Library {
 
   /** Returns the folders that contain files but have no readable index. */
   async damaged(): Promise<string[]> {
-    const folders = (await this.ids()).map((id) => this.place(id));
+    const folders = (await this.ids()).map((id) => this.folderOf(id));
     const read = await Promise.all(folders.map((one) => one.read().catch(() => "damaged")));
     return folders.flatMap(({ path }, i) => (read[i] === "damaged" ? [path] : []));
   }
@@ -101,8 +100,8 @@ export class Library {
     return this.inTurn(async () => {
       const files = (await this.read(id))?.files ?? {};
       const found = names.filter((name) => Object.hasOwn(files, name));
-      const paths = found.map((name): [string, string] => [name, this.place(id).at(files[name]!)]);
-      for (const [, path] of paths) this.given.add(path);
+      const paths = found.map((name): [string, string] => [name, this.folderOf(id).pathOf(files[name]!)]);
+      for (const [, path] of paths) this.givenToPage.add(path);
       return Object.fromEntries(paths);
     });
   }
@@ -112,36 +111,36 @@ export class Library {
    * arrive, so other changes may be stored in the meantime.
    */
   async write(id: unknown, change: LibraryChange, bytes: Readable): Promise<void> {
-    const folder = this.place(id);
+    const folder = this.folderOf(id);
     const added = change.files.map(({ name }): [string, string] => [name, diskName(name)]);
-    const paths = added.map(([, name]) => folder.at(name));
-    for (const path of paths) this.arriving.add(path);
+    const paths = added.map(([, name]) => folder.pathOf(name));
+    for (const path of paths) this.beingWritten.add(path);
     try {
-      if (!(await folder.read())) await this.begin(folder);
+      if (!(await folder.read())) await this.createFolder(folder);
       const portions = new Portions(bytes);
       for (const [i, { size }] of change.files.entries()) await writeNew(paths[i]!, portions.next(size));
-      for (let i = 0; i < paths.length; i += AT_ONCE)
-        await Promise.all(paths.slice(i, i + AT_ONCE).map(sync));
-      await this.inTurn(() => this.enforce(folder, change, Object.fromEntries(added)));
+      for (let i = 0; i < paths.length; i += MAX_PARALLEL_FLUSHES)
+        await Promise.all(paths.slice(i, i + MAX_PARALLEL_FLUSHES).map(flush));
+      await this.inTurn(() => this.applyChange(folder, change, Object.fromEntries(added)));
     } catch (error) {
       await Promise.all(paths.map((path) => rm(path, { force: true })));
       throw error;
     } finally {
-      for (const path of paths) this.arriving.delete(path);
+      for (const path of paths) this.beingWritten.delete(path);
     }
   }
 
-  private async begin(folder: StoredFolder): Promise<void> {
+  private async createFolder(folder: StoredFolder): Promise<void> {
     await mkdir(folder.path, { recursive: true, mode: 0o700 });
-    await folder.mark();
+    await folder.markIncomplete();
     await syncFolder(this.folder);
   }
 
   remove(id: unknown): Promise<void> {
     return this.inTurn(async () => {
-      const folder = this.place(id);
-      await folder.unmake();
-      await this.clear(folder).catch(() => void this.clearLater(folder));
+      const folder = this.folderOf(id);
+      await folder.removeIndex();
+      await this.deleteFolder(folder).catch(() => void this.retryDeleteFolder(folder));
     });
   }
 
@@ -151,8 +150,8 @@ export class Library {
    */
   sweep(): Promise<void> {
     return this.inTurn(async () => {
-      this.given.clear();
-      for (const id of await this.ids()) await this.sweepOne(this.place(id)).catch(() => {});
+      this.givenToPage.clear();
+      for (const id of await this.ids()) await this.sweepFolder(this.folderOf(id)).catch(() => {});
     });
   }
 
@@ -162,7 +161,7 @@ export class Library {
     return { free: bavail * bsize, total: blocks * bsize };
   }
 
-  private async enforce(
+  private async applyChange(
     folder: StoredFolder,
     { note, keep }: LibraryChange,
     added: Index["files"],
@@ -176,46 +175,46 @@ export class Library {
       note: keep ? note : before?.note,
       files: { ...Object.fromEntries(kept), ...added },
     };
-    await folder.put(index, found === "damaged");
+    await folder.replaceIndex(index, found === "damaged");
     const used = new Set(Object.values(index.files));
     const dropped = files.filter(([, name]) => !used.has(name));
-    await Promise.all(dropped.map(([, name]) => this.drop(folder.at(name))));
+    await Promise.all(dropped.map(([, name]) => this.deleteUnlessGiven(folder.pathOf(name))));
   }
 
-  private async sweepOne(folder: StoredFolder): Promise<void> {
+  private async sweepFolder(folder: StoredFolder): Promise<void> {
     const index = await folder.read();
     // Somebody may still be able to repair a damaged index, so the folder's files are kept.
     if (index === "damaged") return;
-    if (index) await folder.tidy(index, this.arriving);
-    else await this.clear(folder);
+    if (index) await folder.deleteUnusedFiles(index, this.beingWritten);
+    else await this.deleteFolder(folder);
   }
 
   /** Deletes the folder of a deleted project, or of a project whose first write failed. */
-  private async clear(folder: StoredFolder): Promise<void> {
-    if ([...this.arriving].some((path) => dirname(path) === folder.path))
+  private async deleteFolder(folder: StoredFolder): Promise<void> {
+    if ([...this.beingWritten].some((path) => dirname(path) === folder.path))
       throw new Error("Tệp đang được ghi");
-    if (!(await folder.read())) await folder.clear();
+    if (!(await folder.read())) await folder.deleteAll();
   }
 
   /** Tries several times to delete the folder. If all tries fail, the next start of the program deletes it. */
-  private async clearLater(folder: StoredFolder): Promise<void> {
-    for (let i = 0; i < LATER.tries; i++) {
-      await pause(LATER.after, undefined, { ref: false });
+  private async retryDeleteFolder(folder: StoredFolder): Promise<void> {
+    for (let i = 0; i < DELETE_RETRIES.count; i++) {
+      await pause(DELETE_RETRIES.pauseMs, undefined, { ref: false });
       try {
-        return await this.inTurn(() => this.clear(folder));
+        return await this.inTurn(() => this.deleteFolder(folder));
       } catch {
         // Another program still has a file of the folder open.
       }
     }
   }
 
-  private async drop(path: string): Promise<void> {
-    if (!this.given.has(path)) await rm(path, { force: true }).catch(() => {});
+  private async deleteUnlessGiven(path: string): Promise<void> {
+    if (!this.givenToPage.has(path)) await rm(path, { force: true }).catch(() => {});
   }
 
   /** Returns the project's index, or undefined if the project doesn't exist or its index is damaged. */
   private async read(id: unknown): Promise<Index | undefined> {
-    const index = await this.place(id).read();
+    const index = await this.folderOf(id).read();
     return index === "damaged" ? undefined : index;
   }
 
@@ -228,14 +227,14 @@ export class Library {
    * Returns the folder of a project. Ids other than letters, digits and "_" are refused, so that an id can't lead to
    * another folder.
    */
-  private place(id: unknown): StoredFolder {
+  private folderOf(id: unknown): StoredFolder {
     if (typeof id !== "string" || !/^\w{1,64}$/.test(id)) throw new TypeError("Mã dự án không hợp lệ");
     return new StoredFolder(join(this.folder, id));
   }
 
   private inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const run = this.last.then(work);
-    this.last = run.catch(() => {});
+    const run = this.lastTask.then(work);
+    this.lastTask = run.catch(() => {});
     return run;
   }
 }

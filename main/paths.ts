@@ -1,7 +1,7 @@
 import { dirname, isAbsolute, join, normalize } from "node:path";
 import { readRecord, writeRecord } from "./settings";
 
-const LIMIT = 2000;
+const MAX_PATHS = 2000;
 
 /**
  * The paths that the page may read and write: those that the user chose in a dialog or passed to the program. The
@@ -22,7 +22,7 @@ export class KnownPaths {
     const clean = normalize(path);
     this.known.delete(clean);
     this.known.add(clean);
-    const paths = [...this.known].slice(-LIMIT);
+    const paths = [...this.known].slice(-MAX_PATHS);
     writeRecord(this.file, { paths });
   }
 

@@ -23,7 +23,7 @@ export class PendingFiles {
   }
 
   /** Returns the waiting files and empties the list. Later files are sent to the window's page at once. */
-  take(window: HostWindow): string[] {
+  takeWaiting(window: HostWindow): string[] {
     this.listener = window;
     return this.waiting.splice(0);
   }

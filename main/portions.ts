@@ -5,7 +5,7 @@ import type { Readable } from "node:stream";
  */
 export class Portions {
   private readonly source: AsyncIterator<Buffer>;
-  private rest: Buffer = Buffer.alloc(0);
+  private unread: Buffer = Buffer.alloc(0);
 
   constructor(bytes: Readable) {
     this.source = bytes[Symbol.asyncIterator]();
@@ -13,13 +13,13 @@ export class Portions {
 
   async *next(size: number): AsyncGenerator<Buffer> {
     for (let left = size; left > 0; ) {
-      if (!this.rest.length) {
+      if (!this.unread.length) {
         const { done, value } = await this.source.next();
         if (done) throw new Error("Dữ liệu bị cắt giữa chừng");
-        this.rest = value;
+        this.unread = value;
       }
-      const chunk = this.rest.subarray(0, left);
-      this.rest = this.rest.subarray(chunk.length);
+      const chunk = this.unread.subarray(0, left);
+      this.unread = this.unread.subarray(chunk.length);
       left -= chunk.length;
       yield chunk;
     }

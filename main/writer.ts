@@ -5,22 +5,22 @@ import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { WriteFileOptions } from "./bridge-types";
-import { replace, syncFolder } from "./disk";
+import { replaceFile, syncFolder } from "./disk";
 import { readRecord, writeRecord } from "./settings";
 
-const PART = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
+const PART_FILE = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
 
 /**
  * Returns the path of the temporary file that collects the chunks of a file: a hidden file beside the target. The
  * name depends only on the target's name, so that later chunks find the same file.
  */
-function partName(target: string): string {
+function partPath(target: string): string {
   const name = basename(target);
   return join(dirname(target), `.kivrel-${createHash("sha1").update(name).digest("hex").slice(0, 16)}.part`);
 }
 
 /** Follows symbolic links, so that saving replaces the linked file instead of the link. */
-const behindLinks = (path: string) => realpath(path).catch(() => path);
+const followLinks = (path: string) => realpath(path).catch(() => path);
 
 /**
  * Writes the page's files. A large file arrives in several calls; its old content is replaced only after the last
@@ -40,7 +40,7 @@ export class Writer {
     if (!this.journal) return;
     const { parts } = readRecord(this.journal);
     const left = Array.isArray(parts)
-      ? parts.filter((part) => typeof part === "string" && PART.test(part))
+      ? parts.filter((part) => typeof part === "string" && PART_FILE.test(part))
       : [];
     // Temporary files on a drive that is not connected stay in the list until the next start.
     const stays = await Promise.all(
@@ -52,7 +52,7 @@ export class Writer {
       ),
     );
     for (const [i, part] of left.entries()) if (stays[i]) this.parts.add(part);
-    this.note();
+    this.writeJournal();
   }
 
   async write(path: string, bytes: Readable, options: WriteFileOptions): Promise<void> {
@@ -60,48 +60,48 @@ export class Writer {
       await pipeline(bytes, createWriteStream(path, { flags: options.append ? "a" : "w" }));
       return;
     }
-    const target = await behindLinks(path);
-    const part = partName(target);
+    const target = await followLinks(path);
+    const part = partPath(target);
     try {
-      const file = options.append ? await this.resume(part) : await this.begin(part, target);
+      const file = options.append ? await this.openPart(part) : await this.createPart(part, target);
       await pipeline(bytes, file.createWriteStream({ flush: options.last }));
       if (!options.last) return;
-      await replace(part, target);
+      await replaceFile(part, target);
       this.parts.delete(part);
-      this.note();
+      this.writeJournal();
       await syncFolder(dirname(target));
     } catch (error) {
-      await this.drop(part);
+      await this.cancel(part);
       throw error;
     }
   }
 
   /** Cancels all unfinished files and deletes their temporary files. */
-  async dropAll(): Promise<void> {
-    await Promise.all([...this.parts].map((part) => this.drop(part)));
+  async cancelAll(): Promise<void> {
+    await Promise.all([...this.parts].map((part) => this.cancel(part)));
   }
 
-  private async begin(part: string, target: string): Promise<FileHandle> {
+  private async createPart(part: string, target: string): Promise<FileHandle> {
     await rm(part, { force: true });
     const old = await stat(target).catch(() => null);
     const file = await open(part, "ax", old ? old.mode & 0o777 : 0o666);
     this.parts.add(part);
-    this.note();
+    this.writeJournal();
     return file;
   }
 
-  private async resume(part: string): Promise<FileHandle> {
+  private async openPart(part: string): Promise<FileHandle> {
     if (!this.parts.has(part)) throw new DOMException("Lần ghi này đã bị huỷ", "InvalidStateError");
     return open(part, "a");
   }
 
-  private async drop(part: string): Promise<void> {
+  private async cancel(part: string): Promise<void> {
     if (!this.parts.delete(part)) return;
     await rm(part, { force: true });
-    this.note();
+    this.writeJournal();
   }
 
-  private note(): void {
+  private writeJournal(): void {
     if (this.journal) writeRecord(this.journal, { parts: [...this.parts] });
   }
 }

@@ -5,8 +5,11 @@ import { createServer } from "vite";
 import { needBrowser } from "./lib/browser.mjs";
 import { needPackages, ROOT } from "./lib/setup.mjs";
 
+// Runs the benchmarks in bench/*.bench.ts in the browser. With arguments, runs only the files whose names contain one of
+// them.
+
 /** Number of measured runs of each benchmark. */
-const RUNS = 7;
+const MEASURED_RUNS = 7;
 
 needPackages();
 const executablePath = needBrowser();
@@ -65,7 +68,10 @@ try {
     page.on("pageerror", (error) => console.error(error));
     await page.goto(new URL("empty", server.resolvedUrls.local[0]).href);
     const path = `/@fs/${join(ROOT, "bench", file).replaceAll("\\", "/").replace(/^\//, "")}`;
-    for (const { name, median, worst, goal } of await page.evaluate(measure, { file: path, runs: RUNS })) {
+    for (const { name, median, worst, goal } of await page.evaluate(measure, {
+      file: path,
+      runs: MEASURED_RUNS,
+    })) {
       table.push({ what: name, median: ms(median), worst: ms(worst), goal: goal ? `< ${ms(goal)}` : "" });
     }
     await page.close();

@@ -17,7 +17,7 @@ export interface Browser {
 /**
  * Switches for speed: hardware video decoding, and no slowing down of pages that are covered or in the background.
  */
-const SPEED = [
+const SPEED_SWITCHES = [
   "--enable-accelerated-video-decode",
   "--enable-features=PlatformHEVCDecoderSupport,MediaFoundationD3D11VideoCapture",
   "--autoplay-policy=no-user-gesture-required",
@@ -26,7 +26,7 @@ const SPEED = [
   "--disable-backgrounding-occluded-windows",
 ];
 
-const QUIET = [
+const QUIET_SWITCHES = [
   "--no-first-run",
   "--no-default-browser-check",
   "--password-store=basic",
@@ -42,7 +42,7 @@ const QUIET = [
  * Switches that keep Windows browsers from restarting themselves, because the restarted browser would lose its
  * connection to the host. Some browsers restart to drop administrator rights, others to leave a compatibility mode.
  */
-const SAME_PROCESS = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
+const NO_RESTART_SWITCHES = ["--do-not-de-elevate", "--edge-skip-compat-layer-relaunch"];
 
 /** Preferences for which there is no command line switch: no translation, no password manager, no spell checking. */
 const PREFERENCES = {
@@ -56,20 +56,23 @@ const PREFERENCES = {
  * delete the data of pages that lack this permission. The browser checks only its profile for that, so granting the
  * permission at run time isn't enough.
  */
-const LASTING = "durable_storage";
+const PERSISTENT_STORAGE = "durable_storage";
 
 type Tree = { [name: string]: Tree | undefined };
 
 function prepareProfile(folder: string): void {
   const file = join(folder, "Default", "Preferences");
-  const known = existsSync(file);
-  const all = (known ? readRecord(file) : PREFERENCES) as Tree;
+  const exists = existsSync(file);
+  const all = (exists ? readRecord(file) : PREFERENCES) as Tree;
   const exceptions = all.profile?.content_settings?.exceptions ?? {};
   const page = `${ORIGIN}:80,*`;
   // If the profile's preferences can't be read, the browser has to repair them.
-  if (exceptions[LASTING]?.[page] || !Object.keys(all).length) return;
-  const lasting = { ...exceptions[LASTING], [page]: { setting: 1 } };
-  const settings = { ...all.profile?.content_settings, exceptions: { ...exceptions, [LASTING]: lasting } };
+  if (exceptions[PERSISTENT_STORAGE]?.[page] || !Object.keys(all).length) return;
+  const lasting = { ...exceptions[PERSISTENT_STORAGE], [page]: { setting: 1 } };
+  const settings = {
+    ...all.profile?.content_settings,
+    exceptions: { ...exceptions, [PERSISTENT_STORAGE]: lasting },
+  };
   writeRecord(file, { ...all, profile: { ...all.profile, content_settings: settings } });
 }
 
@@ -79,7 +82,7 @@ function prepareProfile(folder: string): void {
  */
 export type Route = "proxy" | "map";
 
-function route(kind: Route, port: number): string[] {
+function routeSwitches(kind: Route, port: number): string[] {
   return kind === "proxy"
     ? [`--proxy-server=http=127.0.0.1:${port}`, "--proxy-bypass-list=<-loopback>"]
     : [`--host-resolver-rules=MAP ${HOST}:80 127.0.0.1:${port}`];
@@ -101,12 +104,12 @@ export function startBrowser(
     [
       "--remote-debugging-pipe",
       `--user-data-dir=${profile}`,
-      ...route(kind, port),
-      ...SPEED,
+      ...routeSwitches(kind, port),
+      ...SPEED_SWITCHES,
       ...graphics,
-      ...QUIET,
+      ...QUIET_SWITCHES,
       ...(root ? ["--no-sandbox", "--test-type"] : []),
-      ...(process.platform === "win32" ? SAME_PROCESS : []),
+      ...(process.platform === "win32" ? NO_RESTART_SWITCHES : []),
       "--window-size=1600,950",
       `--app=${ORIGIN}/boot`,
     ],
@@ -127,9 +130,9 @@ export function startBrowser(
     stop: async () => {
       // The browser may end before it has answered the command.
       await Promise.race([pipe.send("Browser.close").catch(() => {}), ended]);
-      const late = setTimeout(() => child.kill(), 5000);
+      const timeout = setTimeout(() => child.kill(), 5000);
       await ended;
-      clearTimeout(late);
+      clearTimeout(timeout);
     },
   };
 }

@@ -16,10 +16,10 @@ export interface Started {
 /**
  * Milliseconds after which a browser that has shown no page is ended. A first start from a slow disk may take long.
  */
-const PATIENCE = 60_000;
+const START_TIMEOUT_MS = 60_000;
 
 /** Script that tells whether the first page has loaded. That page may also be an error page of another proxy. */
-const SETTLED = `location.protocol !== "about:" && document.readyState === "complete"`;
+const PAGE_LOADED = `location.protocol !== "about:" && document.readyState === "complete"`;
 
 /**
  * Script that tells whether the browser can encode H.264 video, which exports need. Some builds of the same browser
@@ -30,7 +30,7 @@ const CAN_ENCODE = `VideoEncoder.isConfigSupported({codec: "avc1.640028", width:
 
 async function canEncode({ session }: Started): Promise<boolean> {
   // The blank page at the start has no `VideoEncoder`.
-  while (!(await session.evaluate<boolean>(SETTLED))) await pause(20);
+  while (!(await session.evaluate<boolean>(PAGE_LOADED))) await pause(20);
   return session.evaluate<boolean>(CAN_ENCODE);
 }
 
@@ -51,15 +51,15 @@ async function tryStart(
 ): Promise<Started | null> {
   server.booted = false;
   const browser = startBrowser(program, profile, server.port, kind, graphics.switches);
-  const late = setTimeout(() => browser.kill(), PATIENCE);
+  const timeout = setTimeout(() => browser.kill(), START_TIMEOUT_MS);
   try {
     const session = await attach(browser.pipe);
-    while (!server.booted && !(await session.evaluate<boolean>(SETTLED))) await pause(20);
+    while (!server.booted && !(await session.evaluate<boolean>(PAGE_LOADED))) await pause(20);
     if (server.booted) return { browser, session };
   } catch {
     // The browser has ended, by itself or because the timeout killed it.
   } finally {
-    clearTimeout(late);
+    clearTimeout(timeout);
   }
   await browser.stop();
   return null;
@@ -72,10 +72,11 @@ async function start(
   graphics: Graphics,
 ): Promise<Started | null> {
   const begun = Date.now();
-  const go = (kind: Route) => tryStart(program, profile, server, kind, graphics);
+  const startBy = (kind: Route) => tryStart(program, profile, server, kind, graphics);
   // The second route helps only if the browser has shown a wrong page. A browser that hangs would hang again.
-  const started = (await go("proxy")) ?? (Date.now() - begun < PATIENCE ? await go("map") : null);
-  if (!started || (await graphics.suit(started.browser.pipe))) return started;
+  const started =
+    (await startBy("proxy")) ?? (Date.now() - begun < START_TIMEOUT_MS ? await startBy("map") : null);
+  if (!started || (await graphics.checkSwitches(started.browser.pipe))) return started;
   await started.browser.stop();
   return start(program, profile, server, graphics);
 }
@@ -86,20 +87,21 @@ async function start(
  */
 export async function chooseBrowser(dataFolder: string, server: EditorServer): Promise<Started> {
   const profile = join(dataFolder, "browser");
-  const memory = join(dataFolder, "browser.txt");
-  const known = existsSync(memory) ? readFileSync(memory, "utf8") : "";
+  const choiceFile = join(dataFolder, "browser.txt");
+  const rememberedProgram = existsSync(choiceFile) ? readFileSync(choiceFile, "utf8") : "";
   const found = distinct(findBrowsers());
-  const programs = !process.env.KIVREL_BROWSER && found.includes(known) ? [known] : found;
-  if (programs.length === 0) throw new Error(NONE);
-  const fresh = !existsSync(profile);
+  const programs =
+    !process.env.KIVREL_BROWSER && found.includes(rememberedProgram) ? [rememberedProgram] : found;
+  if (programs.length === 0) throw new Error(NO_BROWSER_FOUND);
+  const isNewProfile = !existsSync(profile);
   const graphics = new Graphics(dataFolder);
   let best: string | undefined;
   for (const program of programs) {
     const started = await start(program, profile, server, graphics);
     if (!started) continue;
-    const choose = !fresh || programs.length === 1 || process.env.KIVREL_BROWSER === program;
+    const choose = !isNewProfile || programs.length === 1 || process.env.KIVREL_BROWSER === program;
     if (choose || (await canEncode(started))) {
-      writeFileSync(memory, program);
+      writeFileSync(choiceFile, program);
       return started;
     }
     best ??= program;
@@ -108,12 +110,12 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
     await removeFolder(profile).catch(() => {});
   }
   const last = best && (await start(best, profile, server, graphics));
-  if (!last) throw new Error(FAILED);
-  writeFileSync(memory, best ?? "");
+  if (!last) throw new Error(START_FAILED);
+  writeFileSync(choiceFile, best ?? "");
   return last;
 }
 
-const NONE =
+const NO_BROWSER_FOUND =
   "Kivrel cần một trình duyệt nhân Chromium (Chrome, Edge, Brave, Vivaldi hoặc Chromium). " +
   "Hãy cài một trình duyệt như vậy rồi mở lại.";
-const FAILED = "Không khởi động được trình duyệt cho cửa sổ Kivrel.";
+const START_FAILED = "Không khởi động được trình duyệt cho cửa sổ Kivrel.";

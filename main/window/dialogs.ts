@@ -2,18 +2,18 @@ import { basename, dirname, join } from "node:path";
 import type { DialogFilter } from "../bridge-types";
 import type { PathChoice } from "./api";
 import { nearestFolder } from "./folders";
-import { installed, run } from "./system";
+import { installed, runProgram } from "./system";
 
 /**
  * Milliseconds. A dialog that ends without an answer sooner than this was not closed by the user: the program failed
  * to show it.
  */
-const TOO_SOON = 300;
+const MIN_DIALOG_MS = 300;
 
-async function ask(program: string, args: string[]): Promise<string | null> {
+async function runDialog(program: string, args: string[]): Promise<string | null> {
   const start = Date.now();
-  const answer = await run(program, args);
-  if (answer === null && Date.now() - start < TOO_SOON) throw new Error(`${program} shows no dialog`);
+  const answer = await runProgram(program, args);
+  if (answer === null && Date.now() - start < MIN_DIALOG_MS) throw new Error(`${program} shows no dialog`);
   return answer;
 }
 
@@ -28,7 +28,7 @@ export interface PathDialogs {
   folder(choice: PathChoice): Promise<string | null>;
 }
 
-const named = (filters: DialogFilter[]) => filters.filter(({ extensions }) => extensions.length > 0);
+const withExtensions = (filters: DialogFilter[]) => filters.filter(({ extensions }) => extensions.length > 0);
 
 function patterns({ extensions }: DialogFilter, anyCase: boolean): string[] {
   return extensions.flatMap((ext) => {
@@ -44,13 +44,13 @@ function patterns({ extensions }: DialogFilter, anyCase: boolean): string[] {
 const SEPARATOR = "\u001f";
 
 const zenityFilters = (filters: DialogFilter[]) =>
-  named(filters).map(
+  withExtensions(filters).map(
     (filter) => `--file-filter=${filter.name.replaceAll("|", " ")} | ${patterns(filter, false).join(" ")}`,
   );
 
 const zenity: PathDialogs = {
   open: async ({ start, filters }, multiple) => {
-    const answer = await ask("zenity", [
+    const answer = await runDialog("zenity", [
       "--file-selection",
       "--title=Mở tệp",
       ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
@@ -60,7 +60,7 @@ const zenity: PathDialogs = {
     return answer?.split(SEPARATOR) ?? [];
   },
   save: ({ start, filters }) =>
-    ask("zenity", [
+    runDialog("zenity", [
       "--file-selection",
       "--save",
       "--confirm-overwrite",
@@ -69,7 +69,7 @@ const zenity: PathDialogs = {
       ...zenityFilters(filters),
     ]),
   folder: ({ start }) =>
-    ask("zenity", [
+    runDialog("zenity", [
       "--file-selection",
       "--directory",
       "--title=Chọn thư mục",
@@ -78,7 +78,7 @@ const zenity: PathDialogs = {
 };
 
 const kdeFilters = (filters: DialogFilter[]) =>
-  named(filters)
+  withExtensions(filters)
     .map((filter) => `${patterns(filter, false).join(" ")}|${filter.name}`)
     .join("\n");
 
@@ -86,11 +86,11 @@ const kdialog: PathDialogs = {
   open: async ({ start, filters }, multiple) => {
     const several = multiple ? ["--multiple", "--separate-output"] : [];
     const args = ["--title", "Mở tệp", ...several, "--getopenfilename", start, kdeFilters(filters)];
-    return (await ask("kdialog", args))?.split("\n") ?? [];
+    return (await runDialog("kdialog", args))?.split("\n") ?? [];
   },
   save: ({ start, filters }) =>
-    ask("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, kdeFilters(filters)]),
-  folder: ({ start }) => ask("kdialog", ["--title", "Chọn thư mục", "--getexistingdirectory", start]),
+    runDialog("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, kdeFilters(filters)]),
+  folder: ({ start }) => runDialog("kdialog", ["--title", "Chọn thư mục", "--getexistingdirectory", start]),
 };
 
 const SAVE_MAC = `on run argv
@@ -102,7 +102,7 @@ const FOLDER_MAC = `on run argv
 end run`;
 
 const appleScript = (script: string, ...args: string[]) =>
-  run("osascript", ["-e", script, ...args], {}, (said) => said.includes("(-128)"));
+  runProgram("osascript", ["-e", script, ...args], {}, (said) => said.includes("(-128)"));
 
 const mac: PathDialogs = {
   save: ({ start }) => appleScript(SAVE_MAC, basename(start), nearestFolder(dirname(start))),
@@ -140,12 +140,12 @@ ${ANSWER_WINDOWS}`;
 function powershell(script: string, env: Record<string, string>): Promise<string | null> {
   const code = Buffer.from(script, "utf16le").toString("base64");
   const args = ["-NoProfile", "-STA", "-OutputFormat", "Text", "-EncodedCommand", code];
-  return run("powershell.exe", args, env, (said) => !said.trim());
+  return runProgram("powershell.exe", args, env, (said) => !said.trim());
 }
 
 const windows: PathDialogs = {
   save: ({ start, filters }) => {
-    const filter = named(filters).flatMap((one) => [
+    const filter = withExtensions(filters).flatMap((one) => [
       one.name.replaceAll("|", " "),
       patterns(one, true).join(";"),
     ]);

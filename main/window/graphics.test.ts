@@ -28,7 +28,7 @@ async function start(info: unknown): Promise<boolean[]> {
   const graphics = new Graphics(folder);
   const pipe = { send: async () => info } as unknown as Pipe;
   const starts = [graphics.switches.length > 0];
-  while (!(await graphics.suit(pipe))) starts.push(graphics.switches.length > 0);
+  while (!(await graphics.checkSwitches(pipe))) starts.push(graphics.switches.length > 0);
   return starts;
 }
 

@@ -9,13 +9,13 @@ import type { Pipe } from "./pipe";
  * without a card they make the browser emulate one, which plays videos at a tenth of the frame rate of plain software
  * drawing.
  */
-const ON_CARD = ["--ignore-gpu-blocklist", "--enable-gpu-rasterization", "--enable-zero-copy"];
+const GRAPHICS_CARD_SWITCHES = ["--ignore-gpu-blocklist", "--enable-gpu-rasterization", "--enable-zero-copy"];
 
 /** Milliseconds to wait for the browser's graphics information. The browser answers once it has begun to draw. */
-const PATIENCE = 5000;
+const GPU_INFO_TIMEOUT_MS = 5000;
 
 /** The value that the browser reports if it has no graphics process. */
-const NOTHING = "Disabled";
+const NO_GRAPHICS_PROCESS = "Disabled";
 
 interface Device {
   vendorId: number;
@@ -56,19 +56,19 @@ export class Graphics {
   }
 
   get switches(): readonly string[] {
-    return this.#found.imitated ? [] : ON_CARD;
+    return this.#found.imitated ? [] : GRAPHICS_CARD_SWITCHES;
   }
 
   /**
    * Checks the choice of switches after the browser has started. Returns false if the browser must be restarted,
    * because `switches` has changed.
    */
-  async suit(pipe: Pipe): Promise<boolean> {
-    const late = pause(PATIENCE, undefined, { ref: false });
+  async checkSwitches(pipe: Pipe): Promise<boolean> {
+    const timeout = pause(GPU_INFO_TIMEOUT_MS, undefined, { ref: false });
     const answer = pipe.send<{ gpu: GpuInfo }>("SystemInfo.getInfo").catch(() => undefined);
-    const { gpu } = (await Promise.race([answer, late])) ?? {};
+    const { gpu } = (await Promise.race([answer, timeout])) ?? {};
     if (!gpu) return true;
-    const drawsWith = gpu.auxAttributes?.glRenderer || gpu.devices[0]?.deviceString || NOTHING;
+    const drawsWith = gpu.auxAttributes?.glRenderer || gpu.devices[0]?.deviceString || NO_GRAPHICS_PROCESS;
     const imitated = IMITATED_CARD.test(drawsWith);
     if (!this.#found.imitated) {
       if (imitated) this.#note({ imitated });
@@ -78,7 +78,7 @@ export class Graphics {
     const { machine: before = machine } = this.#found;
     // The next start tries the graphics card again if the machine has a new card, a new driver, or a local screen
     // instead of a remote desktop.
-    const card = !imitated && drawsWith !== NOTHING;
+    const card = !imitated && drawsWith !== NO_GRAPHICS_PROCESS;
     if (card || machine !== before) this.#note({});
     else if (!this.#found.machine) this.#note({ imitated: true, machine });
     return true;

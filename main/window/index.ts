@@ -54,13 +54,13 @@ function choosers(): Pick<Desktop, "chooseSavePath" | "chooseFolder" | "chooseFi
     chooseSavePath: (asking, choice) =>
       ask(
         asking,
-        (dialogs, window) => window.blocked(dialogs.save(choice)),
+        (dialogs, window) => window.withInputBlocked(dialogs.save(choice)),
         (own) => first(own.ask("save", choice)),
       ),
     chooseFolder: (asking, choice) =>
       ask(
         asking,
-        (dialogs, window) => window.blocked(dialogs.folder(choice)),
+        (dialogs, window) => window.withInputBlocked(dialogs.folder(choice)),
         (own) => first(own.ask("folder", choice)),
       ),
     chooseFiles: (asking, choice, multiple) =>
@@ -68,7 +68,7 @@ function choosers(): Pick<Desktop, "chooseSavePath" | "chooseFolder" | "chooseFi
         asking,
         (dialogs, window) =>
           dialogs.open
-            ? window.blocked(dialogs.open(choice, multiple))
+            ? window.withInputBlocked(dialogs.open(choice, multiple))
             : window.chooseFiles(choice, multiple),
         (own) => own.ask(multiple ? "open-many" : "open", choice),
       ),
@@ -91,7 +91,7 @@ async function openWindow(server: EditorServer, { browser, session }: Started): 
   const { pipe } = browser;
   const absent: PageConfig["absent"] = (await hasDevtools(pipe)) ? [] : ["devtools"];
   const windows = new Windows(pipe);
-  const gone = windows.keep(session.targetId);
+  const gone = windows.addOwn(session.targetId);
   void gone.then(() => browser.stop());
   await windows.watch();
   let editor: BrowserWindow | undefined;
@@ -105,14 +105,14 @@ async function openWindow(server: EditorServer, { browser, session }: Started): 
     },
     openScreen: async (kind, place) => {
       if (!editor || !handlers) throw new Error("Cửa sổ Kivrel chưa mở");
-      const { session: own, closed } = await windows.take(() => editor!.openPopup(place));
+      const { session: own, closed } = await windows.claim(() => editor!.openPopup(place));
       const window = new BrowserWindow(kind, own, closed, handlers, absent);
       await Promise.all([window.fillScreen(), window.open(server)]);
       return window;
     },
     openSmall: async (place) => {
       if (!editor) throw new Error("Cửa sổ Kivrel chưa mở");
-      const { session: own } = await windows.take(editor.openOwn);
+      const { session: own } = await windows.claim(editor.openOwn);
       await new Placement(own).set(place);
     },
     openLink,

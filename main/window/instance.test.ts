@@ -4,7 +4,7 @@ import { connect, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { becomeOnly } from "./instance";
+import { becomeOnlyInstance } from "./instance";
 
 let folder: string;
 
@@ -18,7 +18,7 @@ it("leaves one owner of many starts at once, over what a dead one left, and lose
   writeFileSync(join(folder, "instance.sock"), "");
   const taken: string[][] = [];
   const starts = Array.from({ length: 8 }, (_, i) =>
-    becomeOnly(folder, [`/${i}.kivrel`], (files) => {
+    becomeOnlyInstance(folder, [`/${i}.kivrel`], (files) => {
       taken.push(files);
       return true;
     }),
@@ -31,11 +31,11 @@ it("leaves one owner of many starts at once, over what a dead one left, and lose
 });
 
 it("waits for an instance that is ending instead of losing the files to it", async () => {
-  const ending = await becomeOnly(folder, [], () => {
+  const ending = await becomeOnlyInstance(folder, [], () => {
     setTimeout(() => ending?.close(), 50);
     return false;
   });
-  const next = await becomeOnly(folder, ["/a.kivrel"], () => true);
+  const next = await becomeOnlyInstance(folder, ["/a.kivrel"], () => true);
   expect(next).not.toBeNull();
   next?.close();
 });
@@ -44,13 +44,13 @@ it("takes only lists of files, and no lock from the future for a start under way
   writeFileSync(join(folder, "instance.lock"), "");
   utimesSync(join(folder, "instance.lock"), 4e9, 4e9);
   const taken: string[][] = [];
-  const owner = await becomeOnly(folder, [], (files) => taken.push(files) > 0);
+  const owner = await becomeOnlyInstance(folder, [], (files) => taken.push(files) > 0);
   for (const text of ["{ half\n", "null\n", "[1]\n", '{"length":1}\n']) {
     const socket = connect(owner!.address() as string);
     socket.write(text);
     await once(socket.resume(), "close");
   }
-  expect(await becomeOnly(folder, ["/a.kivrel"], () => true)).toBeNull();
+  expect(await becomeOnlyInstance(folder, ["/a.kivrel"], () => true)).toBeNull();
   expect(taken).toEqual([["/a.kivrel"]]);
   owner?.close();
 });

@@ -5,8 +5,8 @@ import { join, relative } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 /** Milliseconds after which a lock file is ignored, because the process that created it must have crashed. */
-const GUARD_LIMIT = 5000;
-const TRIES = 200;
+const MAX_LOCK_AGE_MS = 5000;
+const MAX_ATTEMPTS = 200;
 
 /**
  * Returns the address of the socket on which the running instance listens. On Linux and macOS it is the shorter of
@@ -27,7 +27,7 @@ function address(folder: string): string {
 type Answer = "taken" | "busy" | "nobody";
 
 /** Sends the files to the running instance. */
-function knock(path: string, files: readonly string[]): Promise<Answer> {
+function sendFiles(path: string, files: readonly string[]): Promise<Answer> {
   return new Promise((done) => {
     const socket = connect(path);
     let answer: Answer = "nobody";
@@ -51,7 +51,7 @@ function knock(path: string, files: readonly string[]): Promise<Answer> {
 export type Take = (files: string[]) => boolean;
 
 /** Maximum length of a message in characters, which is more than any command line can hold. */
-const LONGEST = 4 << 20;
+const MAX_MESSAGE_LENGTH = 4 << 20;
 
 /**
  * Returns the files of a received message, or null if the message is malformed. Any program on the machine can
@@ -66,14 +66,14 @@ function filesIn(text: string): string[] | null {
   }
 }
 
-function serve(path: string, take: Take): Promise<Server | null> {
+function listen(path: string, take: Take): Promise<Server | null> {
   const server = createServer((socket) => {
     let text = "";
     socket.setEncoding("utf8");
     socket.on("error", () => {});
     socket.on("data", (chunk) => {
       text += chunk;
-      if (text.length > LONGEST) socket.destroy();
+      if (text.length > MAX_MESSAGE_LENGTH) socket.destroy();
       if (!text.endsWith("\n")) return;
       const files = filesIn(text);
       if (files && take(files)) socket.end("ok");
@@ -92,7 +92,7 @@ function serve(path: string, take: Take): Promise<Server | null> {
  * Creates the lock file and returns true, or returns false if another start holds the lock. Only one start at a time
  * may remove the socket of a crashed instance.
  */
-function guard(file: string): boolean {
+function acquireLock(file: string): boolean {
   try {
     closeSync(openSync(file, "wx"));
     return true;
@@ -100,7 +100,7 @@ function guard(file: string): boolean {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     const age = Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
     // A lock file with a time in the future was created before the clock was set back.
-    if (Math.abs(age) > GUARD_LIMIT) rmSync(file, { force: true });
+    if (Math.abs(age) > MAX_LOCK_AGE_MS) rmSync(file, { force: true });
     return false;
   }
 }
@@ -109,25 +109,25 @@ function guard(file: string): boolean {
  * Makes this process the only running instance for the data folder. Returns null if another instance is running; the
  * files have then been passed to that instance.
  */
-export async function becomeOnly(
+export async function becomeOnlyInstance(
   folder: string,
   files: readonly string[],
   take: Take,
 ): Promise<Server | null> {
   const path = address(folder);
   const lock = join(folder, "instance.lock");
-  for (let attempt = 0; attempt < TRIES; attempt++) {
-    const answer = await knock(path, files);
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
+    const answer = await sendFiles(path, files);
     if (answer === "taken") return null;
-    if (answer === "nobody" && guard(lock)) {
+    if (answer === "nobody" && acquireLock(lock)) {
       try {
-        // Another start may have become the running instance between the first call of `knock` and the creation of
+        // Another start may have become the running instance between the first call of `sendFiles` and the creation of
         // the lock file.
-        const second = await knock(path, files);
+        const second = await sendFiles(path, files);
         if (second === "taken") return null;
         if (second === "nobody") {
           if (process.platform !== "win32") rmSync(path, { force: true });
-          const server = await serve(path, take);
+          const server = await listen(path, take);
           if (server) return server;
         }
       } finally {

@@ -8,7 +8,7 @@ import type { Session } from "./session";
  */
 export class LeaveGuard {
   private reloading = false;
-  private decided = false;
+  private confirmed = false;
 
   constructor(
     private readonly session: Session,
@@ -19,11 +19,11 @@ export class LeaveGuard {
     this.session.on<{ type: string }>("Page.javascriptDialogOpening", async ({ type }) => {
       if (type !== "beforeunload") return;
       const reload = this.reloading;
-      const leave = this.decided;
+      const leave = this.confirmed;
       this.reloading = false;
       await this.session.send("Page.handleJavaScriptDialog", { accept: leave });
       if (leave || !(await this.ask(question))) return;
-      this.decided = true;
+      this.confirmed = true;
       await (reload ? this.reload() : this.close());
     });
   }
@@ -36,7 +36,7 @@ export class LeaveGuard {
   /** Resets the state when a new page has been loaded, so that the user is asked again. */
   pageChanged(): void {
     this.reloading = false;
-    this.decided = false;
+    this.confirmed = false;
   }
 
   private async close(): Promise<void> {

@@ -1,18 +1,18 @@
-import { run } from "./system";
+import { runProgram } from "./system";
 
 type Command = [program: string, args: string[], env?: Record<string, string>];
 
 const TITLE = "Kivrel";
-const WINDOWS = `Add-Type -AssemblyName System.Windows.Forms
+const WINDOWS_SCRIPT = `Add-Type -AssemblyName System.Windows.Forms
 [void][Windows.Forms.MessageBox]::Show($env:KIVREL_TEXT, "${TITLE}", "OK", "Error")`;
-const MAC = `on run argv
+const MAC_SCRIPT = `on run argv
   display alert "${TITLE}" message (item 1 of argv) as critical
 end run`;
 
 function commands(text: string): Command[] {
-  if (process.platform === "darwin") return [["osascript", ["-e", MAC, text]]];
+  if (process.platform === "darwin") return [["osascript", ["-e", MAC_SCRIPT, text]]];
   if (process.platform === "win32") {
-    const code = Buffer.from(WINDOWS, "utf16le").toString("base64");
+    const code = Buffer.from(WINDOWS_SCRIPT, "utf16le").toString("base64");
     return [["powershell.exe", ["-NoProfile", "-STA", "-EncodedCommand", code], { KIVREL_TEXT: text }]];
   }
   return [
@@ -29,7 +29,7 @@ function commands(text: string): Command[] {
  */
 export async function showNotice(text: string): Promise<void> {
   for (const [program, args, env] of commands(text)) {
-    const shown = await run(program, args, env).then(
+    const shown = await runProgram(program, args, env).then(
       () => true,
       () => false,
     );

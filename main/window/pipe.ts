@@ -29,11 +29,11 @@ export class Pipe {
     private readonly output: Writable,
     input: Readable,
   ) {
-    input.on("data", (chunk: Buffer) => this.read(chunk));
-    // Both pipes close when the browser ends. `end` then rejects all commands that have no answer yet.
-    output.on("error", () => this.end());
-    input.on("error", () => this.end());
-    input.on("close", () => this.end());
+    input.on("data", (chunk: Buffer) => this.readChunk(chunk));
+    // Both pipes close when the browser ends. `rejectWaiting` then rejects all commands that have no answer yet.
+    output.on("error", () => this.rejectWaiting());
+    input.on("error", () => this.rejectWaiting());
+    input.on("close", () => this.rejectWaiting());
   }
 
   send<T = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<T> {
@@ -50,17 +50,17 @@ export class Pipe {
     this.listeners.set(event, [...list, listener as Listener]);
   }
 
-  private read(chunk: Buffer): void {
+  private readChunk(chunk: Buffer): void {
     let start = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
       const text = Buffer.concat([...this.parts.splice(0), chunk.subarray(start, end)]).toString();
       start = end + 1;
-      this.take(JSON.parse(text) as Message);
+      this.handleMessage(JSON.parse(text) as Message);
     }
     if (start < chunk.length) this.parts.push(chunk.subarray(start));
   }
 
-  private take(message: Message): void {
+  private handleMessage(message: Message): void {
     if (message.id === undefined) {
       for (const listener of this.listeners.get(message.method ?? "") ?? [])
         listener(message.params as never, message.sessionId);
@@ -72,7 +72,7 @@ export class Pipe {
     else call?.done(message.result as never);
   }
 
-  private end(): void {
+  private rejectWaiting(): void {
     for (const { fail } of this.waiting.values()) fail(new Error("Trình duyệt đã đóng"));
     this.waiting.clear();
   }

@@ -6,19 +6,19 @@ interface Bounds extends Partial<WindowPlace> {
   windowState?: string;
 }
 
-const POLL = 20;
-const POLLS = 100;
+const POLL_PAUSE_MS = 20;
+const MAX_POLLS = 100;
 
 /** Controls a window's position, size and state: normal, maximised, full screen or hidden. */
 export class Placement {
   private beforeFullscreen = "maximized";
   /** Position, size and state before the window was hidden; undefined while it is visible. */
-  private before: Bounds | undefined;
+  private beforeHiding: Bounds | undefined;
 
   constructor(private readonly session: Session) {}
 
   get hidden(): boolean {
-    return this.before !== undefined;
+    return this.beforeHiding !== undefined;
   }
 
   async set(bounds: Bounds): Promise<void> {
@@ -28,7 +28,7 @@ export class Placement {
     if (!windowState || windowState === before.windowState) return;
     // Waits until the window has left its old state, because the browser refuses another change before that.
     const left = async () => (await this.get()).bounds.windowState !== before.windowState;
-    for (let i = 0; i < POLLS && !(await left()); i++) await pause(POLL);
+    for (let i = 0; i < MAX_POLLS && !(await left()); i++) await pause(POLL_PAUSE_MS);
   }
 
   async focus(): Promise<void> {
@@ -47,11 +47,11 @@ export class Placement {
       return;
     }
     this.beforeFullscreen = state;
-    await this.become("fullscreen", state);
+    await this.changeState("fullscreen", state);
   }
 
   /** Changes the window's state by way of the normal state, because the browser refuses most direct changes. */
-  private async become(state: string, from = "minimized"): Promise<void> {
+  private async changeState(state: string, from = "minimized"): Promise<void> {
     if (from !== "normal") await this.set({ windowState: "normal" });
     if (state !== "normal") await this.set({ windowState: state });
   }
@@ -63,7 +63,7 @@ export class Placement {
   async hide(): Promise<boolean> {
     if (this.hidden) return false;
     const { bounds } = await this.get();
-    this.before = bounds;
+    this.beforeHiding = bounds;
     if (bounds.windowState === "fullscreen") await this.set({ windowState: "normal" });
     await this.set({ windowState: "minimized" });
     return true;
@@ -71,11 +71,11 @@ export class Placement {
 
   /** Shows the hidden window again in its former state. Returns false if the window was not hidden. */
   async restore(): Promise<boolean> {
-    const { before } = this;
-    this.before = undefined;
+    const { beforeHiding: before } = this;
+    this.beforeHiding = undefined;
     if (!before) return false;
     const { windowState = "normal", ...place } = before;
-    await this.become(windowState === "minimized" ? "normal" : windowState);
+    await this.changeState(windowState === "minimized" ? "normal" : windowState);
     if (windowState === "normal") await this.set(place);
     await this.session.send("Page.bringToFront");
     return true;

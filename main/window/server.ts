@@ -15,13 +15,13 @@ const COOKIE = "kivrel";
  * Added to the address when a request without a valid cookie is redirected. A second request without a valid cookie
  * is refused.
  */
-const AGAIN = "?again";
+const SECOND_REQUEST = "?again";
 
 /** Blank page in the editor's background colour, which the browser shows until the editor is loaded. */
-const BLANK = `<!doctype html><meta name="color-scheme" content="dark"><title>Kivrel</title>
+const BLANK_PAGE = `<!doctype html><meta name="color-scheme" content="dark"><title>Kivrel</title>
 <style>html{background:#15171b}</style>`;
 
-type Take = (bytes: Readable) => Promise<void>;
+type BytesReceiver = (bytes: Readable) => Promise<void>;
 
 function sameText(a: string, b: string): boolean {
   const [first, second] = [Buffer.from(a), Buffer.from(b)];
@@ -46,7 +46,7 @@ export class EditorServer {
   readonly secret = randomBytes(32).toString("hex");
   readonly cookie = { name: COOKIE, value: this.secret };
   port = 0;
-  private readonly expected = new Map<string, Take>();
+  private readonly receivers = new Map<string, BytesReceiver>();
   /** True when the browser has loaded its first page from this server. */
   booted = false;
   /** Sets the secret cookie in the browser. The browser loses the cookie when its network process restarts. */
@@ -80,11 +80,11 @@ export class EditorServer {
     this.server.closeAllConnections();
   }
 
-  /** Returns a one-time address. `take` receives the bytes that are sent to this address. */
-  async expect(take: Take): Promise<string> {
+  /** Returns a one-time address. `receiveBytes` receives the bytes that are sent to this address. */
+  async expect(take: BytesReceiver): Promise<string> {
     await this.giveSecret();
     const ticket = randomBytes(16).toString("hex");
-    this.expected.set(ticket, take);
+    this.receivers.set(ticket, take);
     return `/file/${ticket}`;
   }
 
@@ -95,27 +95,31 @@ export class EditorServer {
     const reads = method === "GET" || method === "HEAD";
     if (ours && path === "/boot") {
       this.booted = true;
-      response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(BLANK);
+      response.writeHead(200, { "Content-Type": "text/html; charset=utf-8" }).end(BLANK_PAGE);
     } else if (!ours) refuse(response);
-    else if (!this.knows(request)) {
+    else if (!this.hasSecret(request)) {
       if (!reads || path.includes("?")) return refuse(response);
       await this.giveSecret();
-      response.writeHead(307, { Location: path + AGAIN }).end();
-    } else if (method === "POST") await this.take(path, request, response);
+      response.writeHead(307, { Location: path + SECOND_REQUEST }).end();
+    } else if (method === "POST") await this.receiveBytes(path, request, response);
     else if (reads) sendFile(this.folder, request, response);
     else refuse(response);
   }
 
-  private knows(request: IncomingMessage): boolean {
+  private hasSecret(request: IncomingMessage): boolean {
     const cookies = (request.headers.cookie ?? "").split("; ");
     return cookies.some((cookie) => sameText(cookie, `${COOKIE}=${this.secret}`));
   }
 
-  private async take(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  private async receiveBytes(
+    path: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
     const ticket = path.replace("/file/", "");
-    const take = this.expected.get(ticket);
+    const take = this.receivers.get(ticket);
     if (!take || request.headers.origin !== ORIGIN) return refuse(response);
-    this.expected.delete(ticket);
+    this.receivers.delete(ticket);
     try {
       await take(request);
       response.writeHead(204).end();

@@ -9,7 +9,7 @@ import { delimiter, join } from "node:path";
  * Some dialog programs exit with code 1 both when the user cancels and when they fail. `cancelled` tells the two
  * cases apart by the program's error output.
  */
-export function run(
+export function runProgram(
   program: string,
   args: string[],
   env: NodeJS.ProcessEnv = {},
@@ -45,7 +45,7 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
  * Milliseconds after which the program that opens links counts as successful. If the browser wasn't running, the
  * program may become the browser and not end.
  */
-const OPENER_LIMIT = 3000;
+const OPENER_TIMEOUT_MS = 3000;
 
 export function openLink(url: string): Promise<void> {
   const [program = "", ...args] = OPENERS[process.platform] ?? ["xdg-open"];
@@ -54,6 +54,6 @@ export function openLink(url: string): Promise<void> {
     child.unref();
     child.once("error", fail);
     child.once("exit", (code) => (code ? fail(new Error(`${program}: ${code}`)) : done()));
-    setTimeout(done, OPENER_LIMIT).unref();
+    setTimeout(done, OPENER_TIMEOUT_MS).unref();
   });
 }

@@ -26,7 +26,7 @@ const PAGES: Record<WindowKind, string> = {
 
 const BINDING = "kivrelHost";
 const RECEIVER = "kivrel.host";
-const TO_PAGE = `globalThis[Symbol.for(${JSON.stringify(RECEIVER)})]`;
+const PAGE_RECEIVER = `globalThis[Symbol.for(${JSON.stringify(RECEIVER)})]`;
 
 /**
  * Permissions of the editor's page; the browser refuses all others. The browser forgets them when it ends, so they
@@ -53,9 +53,9 @@ interface Context {
  * Milliseconds that the page has for saving its work when the system ends the program. Systems give programs about
  * this much time at most.
  */
-const SETTLE_LIMIT = 20_000;
-const CRASHES_APART = 60_000;
-const CRASH_PAUSE = 2000;
+const SAVE_TIMEOUT_MS = 20_000;
+const REPEATED_CRASH_MS = 60_000;
+const RELOAD_PAUSE_MS = 2000;
 
 export class BrowserWindow implements HostWindow {
   /** Id of the script context of the current page. Calls from other contexts are ignored. */
@@ -77,7 +77,7 @@ export class BrowserWindow implements HostWindow {
     this.leave = new LeaveGuard(session, async (question) => {
       // The user can't answer a question in a hidden window.
       await this.restore();
-      return session.evaluate(`${TO_PAGE}.ask(${JSON.stringify(question)})`);
+      return session.evaluate(`${PAGE_RECEIVER}.ask(${JSON.stringify(question)})`);
     });
   }
 
@@ -87,7 +87,7 @@ export class BrowserWindow implements HostWindow {
     const frame = session.targetId;
     session.on<{ context: Context }>("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData;
-      if (isDefault && frameId === frame) this.begin(context);
+      if (isDefault && frameId === frame) this.contextCreated(context);
     });
     session.on<{ payload: string; executionContextId: number }>("Runtime.bindingCalled", (message) => {
       if (message.executionContextId === this.context) void this.answer(message.payload, this.context);
@@ -114,7 +114,7 @@ export class BrowserWindow implements HostWindow {
     // Setting the cookie fails only while the window is closing.
     server.giveSecret = () => session.send("Network.setCookie", cookie).catch(() => {});
     this.leave.watch(this.page.leaveQuestion);
-    session.on("Inspector.targetCrashed", () => void this.revive().catch(() => {}));
+    session.on("Inspector.targetCrashed", () => void this.reloadAfterCrash().catch(() => {}));
     await Promise.all([
       this.files.prepare(),
       session.pipe.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
@@ -128,10 +128,10 @@ export class BrowserWindow implements HostWindow {
     this.reply({ event, payload }, this.context).catch(() => {});
   }
 
-  /** Opens a small browser window, which `Windows.take` then has to claim. */
+  /** Opens a small browser window, which `Windows.claim` then has to connect to. */
   async openPopup({ left, top, width, height }: WindowPlace): Promise<void> {
     const features = `popup,left=${left},top=${top},width=${width},height=${height}`;
-    const open = `${TO_PAGE}.open(${JSON.stringify(`${ORIGIN}/boot`)}, ${JSON.stringify(features)})`;
+    const open = `${PAGE_RECEIVER}.open(${JSON.stringify(`${ORIGIN}/boot`)}, ${JSON.stringify(features)})`;
     await this.session.evaluate(open, this.context, true);
   }
 
@@ -139,7 +139,7 @@ export class BrowserWindow implements HostWindow {
    * Lets the page open its own small window. The browser treats the call as a click of the user and allows the
    * window.
    */
-  openOwn = () => this.session.evaluate<void>(`${TO_PAGE}.openOwn()`, this.context, true);
+  openOwn = () => this.session.evaluate<void>(`${PAGE_RECEIVER}.openOwn()`, this.context, true);
 
   fillScreen = () => this.placement.set({ windowState: "fullscreen" });
   focus = () => this.placement.focus();
@@ -163,9 +163,9 @@ export class BrowserWindow implements HostWindow {
 
   /** Lets the page save its unsaved changes. Gives up after a time limit, because the page may hang. */
   async settle(): Promise<void> {
-    const late = pause(SETTLE_LIMIT, undefined, { ref: false });
-    const settled = this.session.evaluate(`${TO_PAGE}.settle()`, this.context);
-    await Promise.race([settled.catch(() => {}), late]);
+    const timeout = pause(SAVE_TIMEOUT_MS, undefined, { ref: false });
+    const settled = this.session.evaluate(`${PAGE_RECEIVER}.settle()`, this.context);
+    await Promise.race([settled.catch(() => {}), timeout]);
   }
 
   async toggleDevtools(): Promise<void> {
@@ -188,7 +188,7 @@ export class BrowserWindow implements HostWindow {
     const extensions = filters.flatMap((filter) => filter.extensions).filter((ext) => ext !== "*");
     const accept = extensions.map((ext) => `.${ext}`).join(",");
     const input = await session.handle(`Object.assign(document.createElement("input"), {type: "file"})`);
-    const files = await session.apply(input, CHOOSE, [accept, multiple], true);
+    const files = await session.apply(input, CHOOSE_FILES, [accept, multiple], true);
     const paths: string[] = [];
     for (let i = 0; ; i++) {
       const file = await session.apply(files, "function (i) { return this[i] }", [i]);
@@ -198,7 +198,7 @@ export class BrowserWindow implements HostWindow {
   }
 
   /** Blocks input to the page while the system shows a dialog that doesn't block the window itself. */
-  async blocked<T>(work: Promise<T>): Promise<T> {
+  async withInputBlocked<T>(work: Promise<T>): Promise<T> {
     await this.session.send("Input.setIgnoreInputEvents", { ignore: true });
     try {
       return await work;
@@ -218,7 +218,7 @@ export class BrowserWindow implements HostWindow {
     return `(() => { const hostConfig = ${JSON.stringify(config)};\n${source}\n})()`;
   }
 
-  private begin({ id, origin }: Context): void {
+  private contextCreated({ id, origin }: Context): void {
     this.context = origin === ORIGIN ? id : undefined;
     this.leave.pageChanged();
     this.page.loaded(this);
@@ -243,11 +243,11 @@ export class BrowserWindow implements HostWindow {
    * Reloads the page after a crash. If the page crashes twice within a minute, the open project may be the cause, so
    * the editor starts without a project.
    */
-  private async revive(): Promise<void> {
-    const again = Date.now() - this.crashedAt < CRASHES_APART;
+  private async reloadAfterCrash(): Promise<void> {
+    const again = Date.now() - this.crashedAt < REPEATED_CRASH_MS;
     this.crashedAt = Date.now();
     this.context = undefined;
-    await pause(again ? CRASH_PAUSE : 0);
+    await pause(again ? RELOAD_PAUSE_MS : 0);
     await this.session.send("Page.navigate", { url: `${ORIGIN}/index.html${again ? "#project=0" : ""}` });
   }
 
@@ -269,7 +269,7 @@ export class BrowserWindow implements HostWindow {
 
   private async reply(reply: Reply, contextId: number | undefined): Promise<void> {
     if (contextId === undefined) return;
-    await this.session.evaluate(`${TO_PAGE}.receive(${JSON.stringify(reply)})`, contextId);
+    await this.session.evaluate(`${PAGE_RECEIVER}.receive(${JSON.stringify(reply)})`, contextId);
   }
 
   private async giveFiles(reply: Reply, files: string[], contextId: number): Promise<void> {
@@ -277,13 +277,13 @@ export class BrowserWindow implements HostWindow {
     const make = `Object.assign(document.createElement("input"), {type: "file", multiple: true})`;
     const objectId = await session.handle(make, contextId);
     await session.send("DOM.setFileInputFiles", { files, objectId });
-    const give = `function (reply) { ${TO_PAGE}.receive(reply, [...this.files]) }`;
+    const give = `function (reply) { ${PAGE_RECEIVER}.receive(reply, [...this.files]) }`;
     await session.apply(objectId, give, [reply]);
   }
 }
 
 /** Function that runs in the page: opens the dialog of a file input and returns the chosen files. */
-const CHOOSE = `function (accept, multiple) {
+const CHOOSE_FILES = `function (accept, multiple) {
   this.accept = accept;
   this.multiple = multiple;
   return new Promise((done) => {

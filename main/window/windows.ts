@@ -8,25 +8,25 @@ interface TargetInfo {
   url: string;
 }
 
-const PATIENCE = 10_000;
+const OPEN_TIMEOUT_MS = 10_000;
 
-async function late(): Promise<never> {
-  await pause(PATIENCE, undefined, { ref: false });
+async function failAfterTimeout(): Promise<never> {
+  await pause(OPEN_TIMEOUT_MS, undefined, { ref: false });
   throw new Error("Trình duyệt không mở cửa sổ nào");
 }
 
 /** Keeps track of the program's own windows. All other windows that the browser opens are closed at once. */
 export class Windows {
   /** Callbacks that run when a window has been closed, by the window's id. */
-  private readonly own = new Map<string, () => void>();
+  private readonly closeCallbacks = new Map<string, () => void>();
   private expected: ((targetId: string) => void) | undefined;
-  private last: Promise<unknown> = Promise.resolve();
+  private lastClaim: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly pipe: Pipe) {
     pipe.on<{ targetInfo: TargetInfo }>("Target.targetCreated", ({ targetInfo }) => this.check(targetInfo));
     pipe.on<{ targetId: string }>("Target.targetDestroyed", ({ targetId }) => {
-      this.own.get(targetId)?.();
-      this.own.delete(targetId);
+      this.closeCallbacks.get(targetId)?.();
+      this.closeCallbacks.delete(targetId);
     });
   }
 
@@ -35,33 +35,33 @@ export class Windows {
   }
 
   /** Adds a window to the program's own windows. Resolves when the window has been closed. */
-  keep(targetId: string): Promise<void> {
-    return new Promise((gone) => this.own.set(targetId, gone));
+  addOwn(targetId: string): Promise<void> {
+    return new Promise((gone) => this.closeCallbacks.set(targetId, gone));
   }
 
   /**
    * Calls `open`, which makes the browser open a window, and connects to that window. `closed` resolves when the
    * window has been closed. Calls run one after another, so that each gets its own window.
    */
-  take(open: () => Promise<unknown>): Promise<{ session: Session; closed: Promise<void> }> {
-    const taken = this.last.then(async () => {
+  claim(open: () => Promise<unknown>): Promise<{ session: Session; closed: Promise<void> }> {
+    const taken = this.lastClaim.then(async () => {
       const found = new Promise<{ targetId: string; closed: Promise<void> }>((done) => {
-        this.expected = (targetId) => done({ targetId, closed: this.keep(targetId) });
+        this.expected = (targetId) => done({ targetId, closed: this.addOwn(targetId) });
       });
       try {
         await open();
-        const { targetId, closed } = await Promise.race([found, late()]);
+        const { targetId, closed } = await Promise.race([found, failAfterTimeout()]);
         return { session: await attachTo(this.pipe, targetId), closed };
       } finally {
         this.expected = undefined;
       }
     });
-    this.last = taken.catch(() => {});
+    this.lastClaim = taken.catch(() => {});
     return taken;
   }
 
   private check({ targetId, type, url }: TargetInfo): void {
-    if (type !== "page" || this.own.has(targetId) || url.startsWith("devtools://")) return;
+    if (type !== "page" || this.closeCallbacks.has(targetId) || url.startsWith("devtools://")) return;
     const { expected } = this;
     this.expected = undefined;
     if (expected) expected(targetId);

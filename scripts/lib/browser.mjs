@@ -3,7 +3,7 @@ import { accessSync, constants, existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
-const LINUX = [
+const LINUX_PROGRAMS = [
   "google-chrome-stable",
   "google-chrome",
   "microsoft-edge-stable",
@@ -12,8 +12,8 @@ const LINUX = [
   "chromium",
   "chromium-browser",
 ];
-const MAC = ["Google Chrome", "Microsoft Edge", "Brave Browser", "Vivaldi", "Chromium"];
-const WINDOWS = [
+const MAC_APPS = ["Google Chrome", "Microsoft Edge", "Brave Browser", "Vivaldi", "Chromium"];
+const WINDOWS_PATHS = [
   "Google\\Chrome\\Application\\chrome.exe",
   "Microsoft\\Edge\\Application\\msedge.exe",
   "BraveSoftware\\Brave-Browser\\Application\\brave.exe",
@@ -24,15 +24,15 @@ const WINDOWS = [
 function candidates() {
   if (process.platform === "darwin") {
     const folders = ["/Applications", join(homedir(), "Applications")];
-    return MAC.flatMap((name) => folders.map((dir) => join(dir, `${name}.app`, "Contents/MacOS", name)));
+    return MAC_APPS.flatMap((name) => folders.map((dir) => join(dir, `${name}.app`, "Contents/MacOS", name)));
   }
   if (process.platform === "win32") {
     const env = process.env;
     const folders = [env.ProgramFiles, env["ProgramFiles(x86)"], env.LOCALAPPDATA].filter(Boolean);
-    return WINDOWS.flatMap((tail) => folders.map((dir) => join(dir, tail)));
+    return WINDOWS_PATHS.flatMap((tail) => folders.map((dir) => join(dir, tail)));
   }
   const path = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
-  return snapLast(LINUX.flatMap((name) => path.map((dir) => join(dir, name))));
+  return snapLast(LINUX_PROGRAMS.flatMap((name) => path.map((dir) => join(dir, name))));
 }
 
 /** Moves Snap packages to the end. Their sandbox may block access to the folder with the desktop window's data. */
@@ -92,7 +92,7 @@ export function needBrowser() {
  * The Debian packages that provide a virtual screen, by the program that each contains. Tests of the desktop window
  * use them on Linux, where no monitor is needed.
  */
-const SCREEN = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool" };
+const SCREEN_PACKAGES = { Xvfb: "xvfb", openbox: "openbox", xdotool: "xdotool" };
 
 /**
  * Installs the programs for the virtual screen if they are missing. Ends the process with a message if that isn't
@@ -102,9 +102,9 @@ export function needScreen() {
   if (process.platform !== "linux") return;
   const path = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
   const missing = () =>
-    Object.keys(SCREEN).filter((program) => !path.some((dir) => runnable(join(dir, program))));
+    Object.keys(SCREEN_PACKAGES).filter((program) => !path.some((dir) => runnable(join(dir, program))));
   if (missing().length === 0) return;
-  installDebianPackages(...missing().map((program) => SCREEN[program]));
+  installDebianPackages(...missing().map((program) => SCREEN_PACKAGES[program]));
   if (missing().length === 0) return;
   console.error(`Please install ${missing().join(", ")} and try again.`);
   process.exit(1);

@@ -4,7 +4,7 @@ import { notices } from "./notices.mjs";
 import { VERSION } from "./pages.mjs";
 
 /** Files that are generated instead of copied, each with the function that returns its content. */
-const FILES = {
+const GENERATED_FILES = {
   "manifest.webmanifest": (web) =>
     readFileSync(join(web, "public/manifest.webmanifest"), "utf8").replace("%VERSION%", VERSION),
   "notices.txt": notices,
@@ -18,11 +18,11 @@ export const madeFiles = {
     web = root;
   },
   configureServer({ middlewares }) {
-    for (const [name, make] of Object.entries(FILES)) {
+    for (const [name, make] of Object.entries(GENERATED_FILES)) {
       middlewares.use(`/${name}`, (_request, response) => void response.end(make(web)));
     }
   },
   writeBundle({ dir }) {
-    for (const [name, make] of Object.entries(FILES)) writeFileSync(join(dir, name), make(web));
+    for (const [name, make] of Object.entries(GENERATED_FILES)) writeFileSync(join(dir, name), make(web));
   },
 };

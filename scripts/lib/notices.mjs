@@ -4,13 +4,13 @@ import { fileURLToPath } from "node:url";
 
 const HERE = dirname(fileURLToPath(import.meta.url));
 const ROOT = join(HERE, "../..");
-const RULE = "=".repeat(80);
+const SEPARATOR_LINE = "=".repeat(80);
 
 const read = (...path) => readFileSync(join(...path), "utf8").trim();
 const about = (folder) => JSON.parse(read(folder, "package.json"));
 
 /** Licence texts of code that a package contains but doesn't mention in its own licence files. */
-const WITHIN = {
+const EMBEDDED_LICENCES = {
   "@mediabunny/aac-encoder": () =>
     [
       "Contains the AAC encoder of FFmpeg (https://ffmpeg.org), compiled to WebAssembly without its GPL parts,",
@@ -57,8 +57,13 @@ function noticeOf([name, folder]) {
   const files = readdirSync(folder).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file));
   if (!files.length) throw new Error(`${name} says nothing of its licence.`);
   const texts = files.map((file) => read(folder, file));
-  const more = WITHIN[name]?.(folder);
-  const head = [RULE, `${name} ${info.version}`, `${info.license}; ${sourceOf(info)}`, RULE].join("\n");
+  const more = EMBEDDED_LICENCES[name]?.(folder);
+  const head = [
+    SEPARATOR_LINE,
+    `${name} ${info.version}`,
+    `${info.license}; ${sourceOf(info)}`,
+    SEPARATOR_LINE,
+  ].join("\n");
   return [head, ...texts, ...(more ? [more] : [])];
 }
 

@@ -27,8 +27,8 @@ export const findWorkers = (root) =>
     .filter((path) => path.endsWith("/sw.ts"))
     .map((path) => join(root, path));
 
-const LIST = "offline-files.js";
-const WORKER = "sw.js";
+const LIST_FILE = "offline-files.js";
+const WORKER_FILE = "sw.js";
 export const { version: VERSION } = JSON.parse(
   readFileSync(new URL("../../package.json", import.meta.url), "utf8"),
 );
@@ -41,11 +41,11 @@ export const offlineFiles = {
   name: "offline-files",
   apply: "build",
   writeBundle({ dir }) {
-    const paths = filesIn(dir).filter((path) => path !== LIST && !path.endsWith(".map"));
+    const paths = filesIn(dir).filter((path) => path !== LIST_FILE && !path.endsWith(".map"));
     const sum = createHash("sha256");
     for (const path of paths) sum.update(`${path}\0`).update(readFileSync(join(dir, path)));
-    const files = paths.filter((path) => path !== WORKER).map((path) => `./${path}`);
+    const files = paths.filter((path) => path !== WORKER_FILE).map((path) => `./${path}`);
     const list = { version: VERSION, build: sum.digest("hex").slice(0, 8), files };
-    writeFileSync(join(dir, LIST), `self.offlineFiles = ${JSON.stringify(list, null, 1)};\n`);
+    writeFileSync(join(dir, LIST_FILE), `self.offlineFiles = ${JSON.stringify(list, null, 1)};\n`);
   },
 };

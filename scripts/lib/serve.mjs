@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import { extname, join, resolve, sep } from "node:path";
 import { pipeline } from "node:stream";
 
-const TYPES = {
+const CONTENT_TYPES = {
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".css": "text/css; charset=utf-8",
@@ -69,7 +69,7 @@ export function sendFile(folder, request, response) {
   if (part === undefined) response.writeHead(416, { "Content-Range": `bytes */${size}` });
   else
     response.writeHead(part ? 206 : 200, {
-      "Content-Type": TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
+      "Content-Type": CONTENT_TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
       "Content-Length": last - first + 1,
       "Accept-Ranges": "bytes",
       "Cache-Control": "no-cache",

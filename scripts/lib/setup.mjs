@@ -5,14 +5,14 @@ import { fileURLToPath } from "node:url";
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), "../..");
 
-const time = (file) => (existsSync(join(ROOT, file)) ? statSync(join(ROOT, file)).mtimeMs : 0);
+const modifiedAt = (file) => (existsSync(join(ROOT, file)) ? statSync(join(ROOT, file)).mtimeMs : 0);
 
-function newest(path) {
+function newestChange(path) {
   const full = join(ROOT, path);
   if (!existsSync(full)) return 0;
   const stat = statSync(full);
   if (!stat.isDirectory()) return stat.mtimeMs;
-  return Math.max(stat.mtimeMs, ...readdirSync(full).map((name) => newest(join(path, name))));
+  return Math.max(stat.mtimeMs, ...readdirSync(full).map((name) => newestChange(join(path, name))));
 }
 
 function run(command, args, options = {}) {
@@ -37,7 +37,7 @@ function npm(...args) {
 
 /** Installs the packages if they are missing or older than the lock file. */
 export function needPackages() {
-  if (time("node_modules/.package-lock.json") >= time("package-lock.json")) return;
+  if (modifiedAt("node_modules/.package-lock.json") >= modifiedAt("package-lock.json")) return;
   console.log("Installing packages …");
   npm("ci", "--no-audit", "--no-fund");
 }
@@ -60,10 +60,10 @@ export function needBuild() {
     "vite.main.config.ts",
   ];
   const built = Math.min(
-    time("dist/web/index.html"),
-    existsSync(join(ROOT, "main/index.ts")) ? time("dist/main/index.js") : Infinity,
+    modifiedAt("dist/web/index.html"),
+    existsSync(join(ROOT, "main/index.ts")) ? modifiedAt("dist/main/index.js") : Infinity,
   );
-  if (built > Math.max(...sources.map(newest))) return;
+  if (built > Math.max(...sources.map(newestChange))) return;
   console.log("Building …");
   build();
 }

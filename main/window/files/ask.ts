@@ -3,11 +3,11 @@ import { basename, dirname } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { PathChoice } from "../api";
 import type { Session } from "../session";
-import { lookNear, serve } from "./folder";
+import { answerStep, readNearestFolder } from "./folder";
 import { places, recentPlaces } from "./places";
 import type { DialogKind, FileDialog, Opening, Reply, Step } from "./types";
 
-const WORLD = "kivrel-files";
+const SCRIPT_CONTEXT_NAME = "kivrel-files";
 
 interface Context {
   id: number;
@@ -29,10 +29,11 @@ export class OwnDialog {
   async prepare(): Promise<void> {
     const { session } = this;
     session.on<{ context: Context }>("Runtime.executionContextCreated", ({ context }) => {
-      if (context.name === WORLD && context.auxData.frameId === session.targetId) this.context = context.id;
+      if (context.name === SCRIPT_CONTEXT_NAME && context.auxData.frameId === session.targetId)
+        this.context = context.id;
     });
     const source = readFileSync(fileURLToPath(new URL("files.js", import.meta.url)), "utf8");
-    const script = { source: `(() => {\n${source}\n})()`, worldName: WORLD };
+    const script = { source: `(() => {\n${source}\n})()`, worldName: SCRIPT_CONTEXT_NAME };
     await session.send("Page.addScriptToEvaluateOnNewDocument", script);
   }
 
@@ -44,13 +45,13 @@ export class OwnDialog {
     const call = <T>(member: keyof FileDialog, value?: Opening | Reply): Promise<T> =>
       this.session.evaluate<T>(`kivrelFiles.${member}(${JSON.stringify(value) ?? ""})`, context);
     const save = kind === "save";
-    const view = await lookNear(save ? dirname(start) : start);
+    const view = await readNearestFolder(save ? dirname(start) : start);
     const name = save ? basename(start) : "";
     const opening = { kind, name, filters, places: places(), recent: recentPlaces(recent), view };
     try {
       let step = await call<Step>("open", opening);
       while (step) {
-        const reply = await serve(step, kind, filters);
+        const reply = await answerStep(step, kind, filters);
         if ("chosen" in reply) {
           await call("close");
           return reply.chosen;

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { homedir, tmpdir } from "node:os";
 import { join, parse } from "node:path";
 import { afterAll, expect, it } from "vitest";
-import { lookNear, serve } from "./folder";
+import { answerStep, readNearestFolder } from "./folder";
 import type { DialogKind, Reply } from "./types";
 
 const folder = mkdtempSync(join(tmpdir(), "kivrel-folder-"));
@@ -15,7 +15,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 const filters = [{ name: "Dự án", extensions: ["kivrel", "svl"] }];
 
 it("shows folders first, then files as people count, and the nearest folder that is there", async () => {
-  const view = await lookNear(join(folder, "không có", "sâu"));
+  const view = await readNearestFolder(join(folder, "không có", "sâu"));
   expect(view.entries.map(({ name }) => name)).toEqual(["Ảnh", "Phim 2.kivrel", "phim 10.kivrel"]);
   expect([view.path, view.trail.at(-1)?.path, view.trail[0].path]).toEqual([
     folder,
@@ -54,15 +54,17 @@ it.each<[string, DialogKind, string[], boolean, Reply | "view" | "problem"]>([
   ["a file that is gone", "open", ["c.kivrel"], false, "problem"],
   ["the folder on show", "folder", [], false, { chosen: [folder] }],
 ])("%s", async (_what, kind, take, sure, expected) => {
-  const reply = await serve({ take, inside: folder, sure }, kind, filters);
+  const reply = await answerStep({ take, inside: folder, sure }, kind, filters);
   if (typeof expected === "string") expect(Object.keys(reply)).toEqual([expected]);
   else expect(reply).toEqual(expected);
 });
 
 it("makes folders, and says why it can't", async () => {
-  expect(await serve({ make: "mới", inside: folder }, "save", [])).toMatchObject({ view: { entries: [] } });
-  expect(await serve({ make: "mới", inside: folder }, "save", [])).toEqual({
+  expect(await answerStep({ make: "mới", inside: folder }, "save", [])).toMatchObject({
+    view: { entries: [] },
+  });
+  expect(await answerStep({ make: "mới", inside: folder }, "save", [])).toEqual({
     problem: "Tên này đã có ở đây",
   });
-  expect(await serve({ look: homedir() }, "save", [])).toHaveProperty("view");
+  expect(await answerStep({ look: homedir() }, "save", [])).toHaveProperty("view");
 });

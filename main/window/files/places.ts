@@ -4,14 +4,14 @@ import { basename, join, resolve } from "node:path";
 import { userFolder } from "../folders";
 import type { Place } from "./types";
 
-const OWN = [
+const USER_FOLDERS = [
   ["Màn hình nền", "Desktop"],
   ["Tài liệu", "Documents"],
   ["Tải xuống", "Downloads"],
   ["Ảnh", "Pictures"],
   ["Video", "Videos"],
 ] as const;
-const RECENT = 6;
+const MAX_RECENT_FOLDERS = 6;
 
 function inside(folder: string): Place[] {
   try {
@@ -36,7 +36,7 @@ function drives(): Place[] {
 /** Returns the folders for the dialog's side bar, without duplicates. */
 export function places(): Place[] {
   const home = { name: "Thư mục nhà", path: homedir() };
-  const own = OWN.map(([name, kind]) => ({ name, path: userFolder(kind) }));
+  const own = USER_FOLDERS.map(([name, kind]) => ({ name, path: userFolder(kind) }));
   const all = [home, ...own, ...drives()];
   return all.filter(({ path }, i) => all.findIndex((other) => other.path === path) === i);
 }
@@ -45,5 +45,5 @@ export function recentPlaces(folders: readonly string[]): Place[] {
   const known = new Set(places().map(({ path }) => path));
   const left = [...new Set(folders.map((folder) => resolve(folder)))];
   const there = left.filter((path) => !known.has(path) && existsSync(path));
-  return there.slice(0, RECENT).map((path) => ({ name: basename(path) || path, path }));
+  return there.slice(0, MAX_RECENT_FOLDERS).map((path) => ({ name: basename(path) || path, path }));
 }

@@ -5,7 +5,7 @@
 import { makeBridge } from "./bridge";
 import { openOwnWindow, regionBridge } from "./capture";
 import type { PageConfig, Receiver } from "./config";
-import { mayLeave, settled } from "./leave";
+import { mayLeave, saveChanges } from "./leave";
 import { call, connect, receive } from "./link";
 import { keepKeys } from "./question";
 import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchSize, watchTitle } from "./window";
@@ -34,7 +34,7 @@ function openLinkFromFrame(url: string): void {
 if (connect(hostConfig)) {
   const openWindow = window.open;
   const open = (address: string, features: string) => void openWindow(address, "_blank", features);
-  const receiver: Receiver = { receive, ask: mayLeave, settle: settled, open, openOwn: openOwnWindow };
+  const receiver: Receiver = { receive, ask: mayLeave, settle: saveChanges, open, openOwn: openOwnWindow };
   Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
   const editor = hostConfig.kind === "editor";
   const value = editor

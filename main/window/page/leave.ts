@@ -3,7 +3,7 @@ import type { Question } from "../api";
 import { ask } from "./question";
 
 /** Milliseconds that the page has for saving its work before the user is asked. */
-const PATIENCE = 5000;
+const SAVE_TIMEOUT_MS = 5000;
 
 let ready: (() => Promise<boolean>) | undefined;
 let rest: (() => string) | undefined;
@@ -21,11 +21,11 @@ export function onLeave(
 }
 
 /** Saves what can be saved. Resolves to true if no unsaved changes are left. */
-export const settled = async (): Promise<boolean> => (await ready?.().catch(() => false)) ?? false;
+export const saveChanges = async (): Promise<boolean> => (await ready?.().catch(() => false)) ?? false;
 
-function settledSoon(): Promise<boolean> {
-  const late = new Promise<false>((done) => setTimeout(done, PATIENCE, false));
-  return Promise.race([settled(), late]);
+function saveWithinTimeout(): Promise<boolean> {
+  const late = new Promise<false>((done) => setTimeout(done, SAVE_TIMEOUT_MS, false));
+  return Promise.race([saveChanges(), late]);
 }
 
 function questionNow(usual: Question): Question {
@@ -35,7 +35,7 @@ function questionNow(usual: Question): Question {
 
 /** Returns whether the page may close: either all changes could be saved, or the user agrees to lose them. */
 export function mayLeave(question: Question): Promise<boolean> {
-  asking ??= settledSoon()
+  asking ??= saveWithinTimeout()
     .then((leave) => leave || ask(questionNow(question)))
     .finally(() => {
       asking = undefined;

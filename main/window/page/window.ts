@@ -3,7 +3,7 @@ import { call } from "./link";
 type Listener<E extends Event> = (event: E) => void;
 
 /** Calls `listener` after all listeners of the page, and only if none of them has called `preventDefault`. */
-function leftover<K extends keyof WindowEventMap>(type: K, listener: Listener<WindowEventMap[K]>): void {
+function onUnhandled<K extends keyof WindowEventMap>(type: K, listener: Listener<WindowEventMap[K]>): void {
   const last = (event: WindowEventMap[K]) => {
     if (!event.defaultPrevented) listener(event);
   };
@@ -35,9 +35,9 @@ export function watchTitle(prefix: string): void {
   });
 }
 
-const LEAST = { width: 900, height: 600 };
+const MIN_WINDOW_SIZE = { width: 900, height: 600 };
 /** Milliseconds without a change of size after which the user is taken to have finished resizing. */
-const SETTLED = 120;
+const RESIZE_END_MS = 120;
 
 /**
  * Enlarges the window if the user makes it too small for the editor. Browsers have no setting for a minimum window
@@ -46,13 +46,13 @@ const SETTLED = 120;
 export function watchSize(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const grow = () => {
-    const width = Math.max(outerWidth, Math.min(LEAST.width, screen.availWidth));
-    const height = Math.max(outerHeight, Math.min(LEAST.height, screen.availHeight));
+    const width = Math.max(outerWidth, Math.min(MIN_WINDOW_SIZE.width, screen.availWidth));
+    const height = Math.max(outerHeight, Math.min(MIN_WINDOW_SIZE.height, screen.availHeight));
     if (width > outerWidth || height > outerHeight) resizeTo(width, height);
   };
   window.addEventListener("resize", () => {
     clearTimeout(timer);
-    timer = setTimeout(grow, SETTLED);
+    timer = setTimeout(grow, RESIZE_END_MS);
   });
 }
 
@@ -69,7 +69,7 @@ export function watchKeys(): void {
   };
   window.addEventListener("keydown", fullscreen, true);
   window.addEventListener("keyup", fullscreen, true);
-  leftover("keydown", (event) => {
+  onUnhandled("keydown", (event) => {
     const control = event.ctrlKey || event.metaKey;
     if (event.key !== "F5" && !(control && event.key.toLowerCase() === "r")) return;
     event.preventDefault();
@@ -79,12 +79,12 @@ export function watchKeys(): void {
 
 /** Turns off the browser's own drag and drop and its context menu wherever the page doesn't handle them. */
 export function watchBrowserHabits(): void {
-  leftover("dragover", (event) => {
+  onUnhandled("dragover", (event) => {
     if (editable(event) && !event.dataTransfer?.types.includes("Files")) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
   });
-  leftover("contextmenu", (event) => {
+  onUnhandled("contextmenu", (event) => {
     if (!editable(event)) event.preventDefault();
   });
 }
@@ -125,6 +125,6 @@ export function watchLinks(openLink: (url: string) => void): void {
     event.preventDefault();
     openLink(link.href);
   };
-  leftover("click", follow);
-  leftover("auxclick", follow);
+  onUnhandled("click", follow);
+  onUnhandled("auxclick", follow);
 }

@@ -9,15 +9,15 @@ import { Panel } from "./panel";
 let panel: Panel | undefined;
 let answer: ((step: Step) => void) | undefined;
 /** True if the user cancelled while the host was still working on the previous step. */
-let over = false;
+let cancelled = false;
 
 /**
  * Sends the user's next step to the host. While the host works on a step, further steps are ignored, except
  * cancelling.
  */
-function want(step: Step): void {
+function sendStep(step: Step): void {
   if (step === null) {
-    over = true;
+    cancelled = true;
     close();
   }
   answer?.(step);
@@ -29,25 +29,25 @@ function close(): void {
   panel = undefined;
 }
 
-const wish = () =>
+const nextStep = () =>
   new Promise<Step>((done) => {
-    if (over) done(null);
+    if (cancelled) done(null);
     else answer = done;
   });
 
 const dialog: FileDialog = {
   open(opening: Opening) {
     close();
-    over = false;
-    panel = new Panel(opening, want);
-    return wish();
+    cancelled = false;
+    panel = new Panel(opening, sendStep);
+    return nextStep();
   },
   next(reply: Reply) {
-    panel?.take(reply);
-    return wish();
+    panel?.showReply(reply);
+    return nextStep();
   },
   close,
 };
 
 Object.defineProperty(globalThis, "kivrelFiles", { value: dialog });
-keepKeys((event) => panel?.key(event));
+keepKeys((event) => panel?.handleKey(event));

@@ -10,7 +10,7 @@ const ICONS: [string, RegExp][] = [
   ["layers", /\.(kivrel|svl)$/i],
 ];
 /** Milliseconds between two letters within which they count as one search text. */
-const TYPING = 900;
+const TYPING_PAUSE_MS = 900;
 
 const day = new Intl.DateTimeFormat("vi", { dateStyle: "short" });
 const clock = new Intl.DateTimeFormat("vi", { timeStyle: "short" });
@@ -33,7 +33,7 @@ function row(entry: Entry): HTMLElement {
 const plain = (text: string) => withoutAccents(text).toLowerCase();
 
 /**
- * The list of files and subfolders in the dialog. `at` is the index of the current entry. Several entries can be
+ * The list of files and subfolders in the dialog. `current` is the index of the current entry. Several entries can be
  * selected only if the dialog asks for several files.
  */
 export class List {
@@ -45,117 +45,117 @@ export class List {
   });
   private entries: Entry[] = [];
   private rows: HTMLElement[] = [];
-  private at = -1;
-  private from = 0;
-  private readonly marked = new Set<number>();
+  private current = -1;
+  private rangeStart = 0;
+  private readonly selected = new Set<number>();
   private typed = { text: "", time: 0 };
 
   constructor(
     private readonly several: boolean,
     private readonly on: { choose(): void; open(): void },
   ) {
-    this.el.addEventListener("click", (event) => this.press(event));
+    this.el.addEventListener("click", (event) => this.handleClick(event));
   }
 
   show(entries: Entry[], select?: string): void {
     this.entries = entries;
     this.rows = entries.map(row);
-    this.marked.clear();
-    this.at = -1;
+    this.selected.clear();
+    this.current = -1;
     const empty = h("p", { class: "hint files-empty", text: "Không có gì để chọn ở đây." });
     this.el.replaceChildren(...(entries.length ? this.rows : [empty]));
     this.el.scrollTop = 0;
     const found = entries.findIndex(({ name }) => name === select);
-    if (found >= 0) this.go(found);
+    if (found >= 0) this.selectEntry(found);
   }
 
   /** Returns the selected entries. If several are selected, folders are left out. */
   chosen(): Entry[] {
-    const all = [...this.marked].sort((a, b) => a - b).map((i) => this.entries[i]);
+    const all = [...this.selected].sort((a, b) => a - b).map((i) => this.entries[i]);
     return all.length > 1 ? all.filter(({ folder }) => !folder) : all;
   }
 
   clear(): void {
-    this.marked.clear();
-    this.paint();
+    this.selected.clear();
+    this.showSelection();
   }
 
   /** Handles a key press in the list. Returns true if the list has used the key. */
-  key(event: KeyboardEvent): boolean {
+  handleKey(event: KeyboardEvent): boolean {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const page = Math.max(1, Math.floor(this.el.clientHeight / (this.rows[0]?.offsetHeight || 24)) - 1);
     const last = this.entries.length - 1;
     const to: Record<string, number> = {
-      ArrowDown: this.at + 1,
-      ArrowUp: this.at - 1,
-      PageDown: this.at + page,
-      PageUp: this.at - page,
+      ArrowDown: this.current + 1,
+      ArrowUp: this.current - 1,
+      PageDown: this.current + page,
+      PageUp: this.current - page,
       Home: 0,
       End: last,
     };
     if (key in to && !altKey) {
-      if (last >= 0) this.go(values.clamp(to[key], 0, last), shiftKey);
+      if (last >= 0) this.selectEntry(values.clamp(to[key], 0, last), shiftKey);
       return true;
     }
     if ((ctrlKey || metaKey) && key.toLowerCase() === "a" && this.several) {
-      for (const [i, { folder }] of this.entries.entries()) if (!folder) this.marked.add(i);
-      this.paint();
+      for (const [i, { folder }] of this.entries.entries()) if (!folder) this.selected.add(i);
+      this.showSelection();
       return true;
     }
     if (key.length !== 1 || ctrlKey || metaKey || altKey) return false;
-    this.type(key);
+    this.typeLetter(key);
     return true;
   }
 
   /**
-   * Removes the last letter of the search text and returns false if there is none. Vietnamese input programs send
+   * Removes the last letter of the search text; returns false if there is none. Vietnamese input programs send
    * Backspace and then the accented letter when the user adds an accent.
    */
-  untype(): boolean {
+  removeTypedLetter(): boolean {
     const { text, time } = this.typed;
-    if (!text || Date.now() - time >= TYPING) return false;
+    if (!text || Date.now() - time >= TYPING_PAUSE_MS) return false;
     this.typed = { text: text.slice(0, -1), time };
     return true;
   }
 
-  private type(letter: string): void {
+  private typeLetter(letter: string): void {
     const now = Date.now();
-    const text = now - this.typed.time < TYPING ? this.typed.text + letter : letter;
+    const text = now - this.typed.time < TYPING_PAUSE_MS ? this.typed.text + letter : letter;
     this.typed = { text, time: now };
     const wanted = plain(text);
     const found = this.entries.findIndex(({ name }) => plain(name).startsWith(wanted));
-    if (found >= 0) this.go(found);
+    if (found >= 0) this.selectEntry(found);
   }
 
-  private press(event: MouseEvent): void {
+  private handleClick(event: MouseEvent): void {
     const i = this.rows.indexOf((event.target as Element).closest<HTMLElement>(".files-row") as HTMLElement);
     if (i < 0) {
       this.clear();
       return;
     }
     const add = this.several && (event.ctrlKey || event.metaKey);
-    if (!add) this.go(i, event.shiftKey);
+    if (!add) this.selectEntry(i, event.shiftKey);
     else {
-      this.at = this.from = i;
-      if (!this.marked.delete(i)) this.marked.add(i);
-      this.paint();
+      this.current = this.rangeStart = i;
+      if (!this.selected.delete(i)) this.selected.add(i);
+      this.showSelection();
     }
     if (event.detail === 2 && !add && !event.shiftKey) this.on.open();
   }
 
-  private go(to: number, stretch = false): void {
-    this.at = to;
-    if (!stretch || !this.several) this.from = to;
-    this.marked.clear();
-    for (let i = Math.min(this.from, to); i <= Math.max(this.from, to); i++) this.marked.add(i);
-    this.paint();
+  private selectEntry(to: number, stretch = false): void {
+    this.current = to;
+    if (!stretch || !this.several) this.rangeStart = to;
+    this.selected.clear();
+    for (let i = Math.min(this.rangeStart, to); i <= Math.max(this.rangeStart, to); i++) this.selected.add(i);
+    this.showSelection();
     this.rows[to].scrollIntoView({ block: "nearest" });
   }
 
-  private paint(): void {
+  private showSelection(): void {
     for (const [i, el] of this.rows.entries()) {
-      el.classList.toggle("selected", this.marked.has(i));
-      el.ariaSelected = String(this.marked.has(i));
+      el.classList.toggle("selected", this.selected.has(i));
+      el.ariaSelected = String(this.selected.has(i));
     }
     this.on.choose();
   }

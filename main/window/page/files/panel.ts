@@ -20,7 +20,7 @@ const FOCUSABLE = "button, input, select, [tabindex]";
  * Returns the dialog's styles. They include the colour and size variables, because the page's variables may be
  * missing.
  */
-function sheet(): CSSStyleSheet {
+function dialogStyles(): CSSStyleSheet {
   const made = new CSSStyleSheet();
   made.replaceSync([variables.replaceAll(":root", ":host"), controls, dialogStyle, own].join("\n"));
   return made;
@@ -40,7 +40,7 @@ export class Panel {
   private readonly trail = h("nav", { class: "files-trail", "aria-label": "Đường dẫn" });
   private readonly note = h("p", { class: "files-note", role: "alert", hidden: true });
   private readonly places: HTMLElement;
-  private readonly main: HTMLButtonElement;
+  private readonly mainButton: HTMLButtonElement;
   private readonly foot: HTMLElement;
   private readonly dialog: HTMLDialogElement;
   private asking: HTMLElement | undefined;
@@ -48,24 +48,27 @@ export class Panel {
 
   constructor(
     private readonly opening: Opening,
-    private readonly want: (step: Step) => void,
+    private readonly sendStep: (step: Step) => void,
   ) {
     const { kind, name, filters, view } = opening;
     const [title, label] = TITLES[kind];
     this.view = view;
-    this.list = new List(kind === "open-many", { choose: () => this.follow(), open: () => this.accept() });
-    this.main = button(label, () => this.accept(), "primary");
+    this.list = new List(kind === "open-many", {
+      choose: () => this.updateControls(),
+      open: () => this.submit(),
+    });
+    this.mainButton = button(label, () => this.submit(), "primary");
     this.places = h("div", { class: "files-places" }, ...this.placeButtons());
     this.filter.append(...filters.map((one, i) => h("option", { value: i, text: describe(one) })));
     this.filter.addEventListener("change", () => this.list.show(this.visible()));
     this.name.value = name;
-    this.name.addEventListener("input", () => this.follow());
+    this.name.addEventListener("input", () => this.updateControls());
     this.foot = h(
       "div",
       { class: "dlg-foot" },
       this.note,
-      button("Hủy", () => want(null)),
-      this.main,
+      button("Hủy", () => sendStep(null)),
+      this.mainButton,
     );
     this.dialog = h(
       "dialog",
@@ -81,30 +84,30 @@ export class Panel {
     refocus();
   }
 
-  take(reply: Reply): void {
+  showReply(reply: Reply): void {
     this.note.hidden = true;
     if ("view" in reply) this.show(reply.view, reply.select);
-    else if ("problem" in reply) this.complain(reply.problem);
+    else if ("problem" in reply) this.showProblem(reply.problem);
     else if ("replace" in reply) {
       const text = `"${reply.replace}" đã có ở đây. Thay tệp cũ bằng tệp mới?`;
-      this.ask({ text, yes: "Thay tệp cũ", no: "Không thay", run: () => this.accept(true) });
+      this.ask({ text, yes: "Thay tệp cũ", no: "Không thay", run: () => this.submit(true) });
     }
   }
 
   /** Handles a key press. Returns true if the browser's default action must be prevented. */
-  key(event: KeyboardEvent): boolean {
+  handleKey(event: KeyboardEvent): boolean {
     if (event.type !== "keydown" || event.isComposing) return false;
     const focus = this.root.activeElement;
     if (event.key === "Escape") {
-      if (this.asking) this.answered();
-      else this.want(null);
+      if (this.asking) this.closeQuestion();
+      else this.sendStep(null);
       return true;
     }
-    if (event.key === "Tab") return this.cycle(event.shiftKey);
+    if (event.key === "Tab") return this.moveFocus(event.shiftKey);
     if (focus instanceof HTMLButtonElement || focus instanceof HTMLSelectElement) return false;
     if (event.key === "Enter") {
       if (this.asking) this.asking.querySelector<HTMLElement>(".primary")?.click();
-      else this.accept();
+      else this.submit();
       return true;
     }
     return !this.asking && this.move(event, focus);
@@ -113,18 +116,18 @@ export class Panel {
   private move(event: KeyboardEvent, focus: Element | null): boolean {
     const typing = focus === this.name;
     const back = event.key === "Backspace" && !typing;
-    if (back && this.list.untype()) return true;
+    if (back && this.list.removeTypedLetter()) return true;
     const up = event.altKey ? event.key === "ArrowUp" : back;
     if (up) this.goUp();
     if (up) return true;
     if (typing && !/^Arrow(Up|Down)$/.test(event.key)) return false;
     if (typing) this.list.el.focus();
-    return this.list.key(event);
+    return this.list.handleKey(event);
   }
 
   private start(): void {
     const { kind, name, view } = this.opening;
-    this.root.adoptedStyleSheets = [sheet()];
+    this.root.adoptedStyleSheets = [dialogStyles()];
     this.root.append(this.dialog);
     document.documentElement.append(this.host);
     // Mouse events in the dialog must not trigger anything in the page behind it.
@@ -160,9 +163,9 @@ export class Panel {
       { class: "icon-btn", type: "button", title: "Đóng", "aria-label": "Đóng" },
       icon("close", 14),
     );
-    close.addEventListener("click", () => this.want(null));
+    close.addEventListener("click", () => this.sendStep(null));
     const make = () => {
-      const run = (name: string) => this.want({ make: name, inside: this.view.path });
+      const run = (name: string) => this.sendStep({ make: name, inside: this.view.path });
       this.ask({ text: "Tên thư mục mới:", yes: "Tạo", no: "Hủy", value: "Thư mục mới", run });
     };
     const fresh = h(
@@ -192,7 +195,7 @@ export class Panel {
           type: "button",
           title: path,
           dataset: { path },
-          onclick: () => this.want({ look: path }),
+          onclick: () => this.sendStep({ look: path }),
         },
         icon("folder", 14),
         h("span", { class: "files-name", text: name }),
@@ -215,7 +218,7 @@ export class Panel {
         {
           class: i === last ? "btn ghost here" : "btn ghost",
           type: "button",
-          onclick: () => this.want({ look: path }),
+          onclick: () => this.sendStep({ look: path }),
         },
         name,
       ),
@@ -228,7 +231,7 @@ export class Panel {
     // again.
     if (/[\\/]|^~$/.test(this.name.value)) this.name.value = this.opening.name;
     this.list.show(this.visible(), select);
-    this.follow();
+    this.updateControls();
   }
 
   /** Returns all folders, and the files that match the chosen file type. */
@@ -241,43 +244,43 @@ export class Panel {
   }
 
   /** Updates the name field and the main button after a change of the selection. */
-  private follow(): void {
+  private updateControls(): void {
     const { kind } = this.opening;
     const [first] = this.list.chosen();
     if (kind === "save" && first && !first.folder && this.root.activeElement !== this.name)
       this.name.value = first.name;
     const ready =
       kind === "folder" || (kind === "save" ? this.name.value.trim() !== "" : first !== undefined);
-    this.main.disabled = !ready && !first;
+    this.mainButton.disabled = !ready && !first;
   }
 
-  private accept(sure = false): void {
+  private submit(sure = false): void {
     const { kind } = this.opening;
     const { path: inside } = this.view;
-    const marked = this.root.activeElement === this.name ? [] : this.list.chosen();
+    const selected = this.root.activeElement === this.name ? [] : this.list.chosen();
     // If a folder is selected where a file is asked for, the host opens the folder.
-    if (marked.length === 1 && marked[0].folder && kind !== "folder")
-      this.want({ take: [marked[0].name], inside });
+    if (selected.length === 1 && selected[0].folder && kind !== "folder")
+      this.sendStep({ take: [selected[0].name], inside });
     else if (kind === "save") {
       const name = this.name.value.trim();
-      if (name) this.want({ take: [name], inside, sure });
-    } else if (marked.length || kind === "folder")
-      this.want({ take: marked.map(({ name }) => name), inside });
+      if (name) this.sendStep({ take: [name], inside, sure });
+    } else if (selected.length || kind === "folder")
+      this.sendStep({ take: selected.map(({ name }) => name), inside });
   }
 
   private goUp(): void {
     const up = this.view.trail.at(-2);
-    if (up) this.want({ look: up.path });
+    if (up) this.sendStep({ look: up.path });
   }
 
   private ask(asking: Asking): void {
-    this.answered();
-    this.asking = questionBar(asking, () => this.answered());
+    this.closeQuestion();
+    this.asking = questionBar(asking, () => this.closeQuestion());
     this.foot.replaceWith(this.asking);
     for (const el of this.dialog.children) el.toggleAttribute("inert", el !== this.asking);
   }
 
-  private answered(): void {
+  private closeQuestion(): void {
     if (!this.asking) return;
     this.asking.replaceWith(this.foot);
     this.asking = undefined;
@@ -285,7 +288,7 @@ export class Panel {
     (this.opening.kind === "save" ? this.name : this.list.el).focus();
   }
 
-  private complain(text: string): void {
+  private showProblem(text: string): void {
     this.note.textContent = text;
     this.note.hidden = false;
   }
@@ -294,7 +297,7 @@ export class Panel {
    * Moves the focus to the next control of the dialog. The browser's own handling of Tab would move it out of the
    * page, to the browser's controls.
    */
-  private cycle(back: boolean): boolean {
+  private moveFocus(back: boolean): boolean {
     const all = [...this.dialog.querySelectorAll<HTMLElement>(FOCUSABLE)];
     const stops = all.filter((el) => !el.matches(":disabled, [inert] *") && el.checkVisibility());
     const at = stops.indexOf(this.root.activeElement as HTMLElement);
