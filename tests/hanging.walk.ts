@@ -260,6 +260,17 @@ function differences(): Record<string, number[]> {
     const skeleton = hangOnBone(head, "head");
     return () => Parenting!.set(skeleton.id, head.id);
   };
+  cases["hanging a later layer, with a visible one attached, on a moving layer"] = () => {
+    const carrier = add("null", { start: 3, dur: 1 });
+    const seen = add("solid", { pos: [150, 75], dur: 1.7 });
+    Parenting!.set(seen.id, carrier.id);
+    const parent = add("null");
+    key(parent, "pos", [
+      [2, LEFT],
+      [3, RIGHT],
+    ]);
+    return () => Parenting!.set(carrier.id, parent.id);
+  };
   cases["hanging a piece of a clip on another piece"] = () => {
     const layer = add("solid", { pos: [150, 75] });
     key(layer, "pos", [

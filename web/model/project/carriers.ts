@@ -8,7 +8,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
-import { piecesOf } from "../pieces";
+import { isPiece, piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, placeSources } from "./api";
 import { showsFigure } from "./figure-parts";
@@ -100,17 +100,26 @@ export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<stri
     });
 }
 
+/** Returns the layers visible at the playhead that the given layer moves, also indirectly. */
+function visibleOn(carrier: Layer): Layer[] {
+  const { time } = App.state;
+  const { isActive, carriersOf } = App.Renderer;
+  const visible = App.project.layers.filter((layer) => isActive(layer, time));
+  return visible.filter((layer) => carriersOf(layer, time).some((one) => isPiece(one, carrier)));
+}
+
 /**
  * Returns the time at which the picture must stay exactly the same when the layer's parent changes: the playhead, or
- * the nearest time at which the clip is visible. While the parent is scaled to zero, no position can be computed, so
+ * the nearest time at which the clip or something attached to it is visible. While the parent is scaled to zero, no position can be computed, so
  * the next possible time is used.
  */
 export function exactTimeFor(child: Layer, parent: Layer | null): number {
   const { parentMatrix, childMatrix } = App.Renderer;
-  const clips = piecesOf(child);
-  const first = util.frameOf(clips[0]?.start ?? child.start);
-  const last = Math.max(first, util.frameOf(Math.max(child.start, ...clips.map(Project.layerEnd))) - 1);
   const { time } = App.state;
+  const clips = [child, ...piecesOf(child)];
+  if (!clips.some((clip) => App.Renderer.isActive(clip, time))) clips.push(...visibleOn(child));
+  const first = util.frameOf(Math.min(...clips.map(({ start }) => start)));
+  const last = Math.max(first, util.frameOf(Math.max(...clips.map(Project.layerEnd))) - 1);
   const now = util.clamp(time, util.timeOfFrame(first), util.timeOfFrame(last));
   const framesAt = (t: number) => [parentMatrix(child, t), ...(parent ? [childMatrix(parent, t)] : [])];
   const hasPlace = (t: number) => !framesAt(t).some(isFlat);
