@@ -10,9 +10,9 @@ import { type Registries, reg } from "./registry";
 import { type AppState, state } from "./state";
 
 /**
- * The modules that hang on the application object. A module adds itself with `declare module "…/core/app" { interface
- * Namespaces { Project: ProjectApi } }` and sets `App.Project`. Code in an earlier folder can reach a module of a
- * later folder only through `App`.
+ * The modules that are members of the application object `App`. A module adds itself with `declare module
+ * "…/core/app" { interface Namespaces { Project: ProjectApi } }` and sets `App.Project`. Folders are layered: a lower
+ * folder can't import from a higher one, and calls the modules there through `App`.
  */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface Namespaces {}
@@ -21,7 +21,7 @@ export interface Namespaces {}
 export interface Kernel extends ReturnType<typeof registration> {
   version: string;
   title: string;
-  /** True once the engine runs. Whatever registers later is added to the running interface. */
+  /** True once the program has started. A feature that registers later is added to the running interface at once. */
   ready: boolean;
   Formats: typeof Formats;
   reg: Registries;
@@ -67,8 +67,8 @@ export interface EditOptions {
   /** Edits with the same key that follow each other quickly become one undo step. */
   coalesce?: string;
   /**
-   * For an edit that consists of many other edits. No undo snapshots are taken for those, which makes them much faster.
-   * If one of them throws, the whole edit must fail: do not catch the error inside.
+   * Set for an edit that calls `edit` many times inside. The inner edits take no undo snapshots, which makes them
+   * much faster. If an inner edit throws, the whole edit must fail: do not catch the error inside.
    */
   whole?: boolean;
   /** The payload of `project:changed`. By default the edit counts as a change of structure. */
@@ -78,15 +78,18 @@ export interface EditOptions {
 const bus = new EventBus();
 const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctrl khi vẽ (Ctrl+Shift: khóa góc 15°)";
 
-/** Where each layer stood in its composition lately: there it is looked for first. */
-const places = new Map<string, number>();
+/**
+ * Last known index of each layer in its composition, by layer id. The index is usually still right, which saves a
+ * search.
+ */
+const lastIndexById = new Map<string, number>();
 
 function layerIn(layers: readonly Layer[], id: string): Layer | null {
-  const guess = layers[places.get(id) ?? 0];
+  const guess = layers[lastIndexById.get(id) ?? 0];
   if (guess?.id === id) return guess;
   const found = layers.find((layer) => layer.id === id);
   if (!found) return null;
-  for (const [i, layer] of layers.entries()) places.set(layer.id, i);
+  for (const [i, layer] of layers.entries()) lastIndexById.set(layer.id, i);
   return found;
 }
 

@@ -5,16 +5,18 @@ import type { ViewerApi } from "./ports";
 import type { Composition, Layer, LayerData, LayerSize } from "./records";
 
 /**
- * Definition records that features pass to the registration functions. Callers skip callbacks that are missing.
+ * Makes the fields `Filled` of a definition optional, because registration gives them default values.
  *
- * `Given` makes those fields optional that registration fills with default values.
+ * Definitions describe what features add to the program, such as tools, panels and commands.
  */
 export type Given<T, Filled extends keyof T> = Omit<T, Filled> & Partial<Pick<T, Filled>>;
 
 /** One key combination such as "Ctrl+P", or several. */
 export type KeySpec = string | string[];
 
-/** How the user changed the value of a number field. */
+/**
+ * How the user changed the value of a number field: typed with the keyboard, or scrubbed by dragging over the number.
+ */
 export interface FieldInfo {
   typed?: boolean;
   scrub?: boolean;
@@ -188,7 +190,7 @@ export interface LayerTypeDef {
    * and never make it longer.
    */
   followsDuration?: boolean;
-  /** A layer without effects hides everything behind its frame. */
+  /** Whether a layer of this type hides everything behind its frame, as long as the layer has no effects. */
   isOpaque?: boolean;
   /** Layers of this type that the user adds go below all others and last for the whole composition. */
   background?: boolean;
@@ -210,7 +212,8 @@ export interface LayerTypeDef {
    */
   solid?: boolean;
   /**
-   * Returns the data to save from `layer.rt`. Types with this function keep their original data only in `layer.rt`.
+   * Returns the data to save. Only for types whose content, such as painted pixels, exists only in the runtime
+   * objects `layer.rt` and not in `layer.data`.
    */
   serialize?(layer: Layer): LayerData;
   onDuplicate?(source: Layer, copy: Layer): void;
@@ -232,12 +235,15 @@ export interface LayerTypeDef {
   /** Draws the composition that the layer shows. Only types that show a composition have this function. */
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
   /**
-   * Returns the only visible layer of the composition that this layer shows, or null if none is visible. The layer is
-   * drawn whatever its own time. Types without this function show all layers of the composition.
+   * For a layer that shows one picture out of a composition at a time, such as one of several mouth shapes. Returns
+   * the layer of that composition which is visible now, or null. Its start and end times are ignored. Types without
+   * this function show all layers of their composition.
    */
   shownInside?(layer: Layer, time: number): Layer | null;
   /**
-   * Returns the picture that fills the layer's box, for effects that distort or copy it. Null while there is none.
+   * Whether the layer paints each pixel only once. Such a layer can be drawn semi-transparent at once. If shapes
+   * overlap, as letters and their outlines do, the layer must be drawn opaque first and faded afterwards. Not needed
+   * for types with a `picture`.
    */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
   /**
@@ -256,8 +262,8 @@ export interface LayerTypeDef {
    */
   isStill?(layer: Layer): boolean;
   /**
-   * Returns a value that stands for all influences of other layers on the content, for example of bones that move its
-   * parts. An equal value means an equal picture.
+   * Returns a value that changes whenever other layers change this layer's content, for example when bones bend the
+   * drawing. As long as the value is equal, the picture is equal.
    */
   fromOthers?(layer: Layer, time: number): unknown;
   /** Called when the layer is visible in a frame for which it wasn't drawn again. */
@@ -501,10 +507,10 @@ export type StateModifier = (layer: Layer, time: number, state: LayerState) => v
 export interface StateModifierPlace extends Ordered {
   /**
    * The values of this layer that the modifier can change. Exports to other programs write these values as keyframes.
-   * If omitted, it may change all values.
+   * If omitted, the modifier may change all values.
    */
   changes?(layer: Layer): readonly (keyof LayerState)[];
-  /** The user's name for the modifier, for messages that explain why values were written as keyframes. */
+  /** Name of the modifier in the interface, for messages that explain why values were written as keyframes. */
   label?(changed: keyof LayerState): string;
 }
 

@@ -49,10 +49,10 @@ deliveries.add({
 
 /** Gives a finished file to the user by the first way in `deliveries` that takes it. */
 export const handOver: HandOver = (blob, name) => {
-  const ways = deliveries.sorted();
-  const from =
+  const methods = deliveries.sorted();
+  const deliverFrom =
     (index: number): HandOver =>
-    (file, called) =>
-      ways[index]?.deliver(file, called, from(index + 1)) ?? byBrowser(file, called);
-  return from(0)(blob, name);
+    (file, fileName) =>
+      methods[index]?.deliver(file, fileName, deliverFrom(index + 1)) ?? byBrowser(file, fileName);
+  return deliverFrom(0)(blob, name);
 };

@@ -77,8 +77,8 @@ export function frameAlong(from: Pair, to: Pair): Matrix {
 /** Returns the distance of `p` from the line segment between `a` and `b`. */
 export function distanceToLine(p: Pair, a: Pair, b: Pair): number {
   const [dx, dy] = minus(b, a);
-  const length = dx * dx + dy * dy;
-  const share = length ? ((p[0] - a[0]) * dx + (p[1] - a[1]) * dy) / length : 0;
+  const squaredLength = dx * dx + dy * dy;
+  const share = squaredLength ? ((p[0] - a[0]) * dx + (p[1] - a[1]) * dy) / squaredLength : 0;
   const u = Math.min(1, Math.max(0, share));
   return distance(p, [a[0] + u * dx, a[1] + u * dy]);
 }

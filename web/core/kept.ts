@@ -9,7 +9,7 @@ import { Database } from "./database";
 
 interface Copy {
   key: string;
-  /** When the value was written. Always larger than for the earlier values of the key. */
+  /** Time when the value was written, in milliseconds. Always larger than for earlier values of the key. */
   at: number;
   text: string;
 }
@@ -95,17 +95,17 @@ export function keepCopy(key: string, text: string): void {
 /** Restores values that the browser has lost. Returns true if there were any. */
 export async function restoreLost(): Promise<boolean> {
   const known = times();
-  let given = false;
+  let hasRestored = false;
   try {
     for (const { key, at, text } of await copyStore.newer((key) => known[key] ?? 0)) {
       const same = localStorage.getItem(key) === text;
       if (!same) localStorage.setItem(key, text);
-      given ||= !same;
+      hasRestored ||= !same;
       setTime(key, at);
     }
   } catch (error) {
     // Some browsers forbid the database, and a full `localStorage` takes no values back.
     console.warn("[Bản giữ]", error);
   }
-  return given;
+  return hasRestored;
 }

@@ -79,12 +79,12 @@ function use(entry: Entry): void {
  * only visible pictures are left; the caller should then use less memory if possible.
  */
 export function makeRoom(bytes: number): boolean {
-  const most = limit() - bytes;
+  const maxBytes = limit() - bytes;
   for (const { cache, key, frame: last } of entries) {
-    if (usedBytes <= most || frame - last < VISIBLE_FRAMES) break;
+    if (usedBytes <= maxBytes || frame - last < VISIBLE_FRAMES) break;
     cache.forget(key);
   }
-  return usedBytes <= most;
+  return usedBytes <= maxBytes;
 }
 
 export interface CacheDef<Key, Thing> {
@@ -144,7 +144,7 @@ export class MemoryCache<Key, Thing> {
     return this.#kept.get(key)?.thing;
   }
 
-  /** Returns an entry if it can be shown now: it was stored with the same `look`, and is complete enough. */
+  /** Returns an entry if it can be shown now: it was stored with the same `look` values, and is complete enough. */
   get(key: Key, ...look: readonly unknown[]): Thing | undefined {
     const kept = this.#kept.get(key);
     if (!kept?.look.every((value, i) => value === look[i])) return undefined;
@@ -170,8 +170,8 @@ export class MemoryCache<Key, Thing> {
   }
 
   /**
-   * Stores a thing and frees the previous one with the same key. `missing` is the result of `Renderer.missingAfter`; `look`
-   * contains all values, besides the key, on which the thing's look depends.
+   * Stores a thing and frees the previous one with the same key. `missing` is the result of `Renderer.missingAfter`;
+   * `look` contains all values, besides the key, on which the thing's appearance depends.
    */
   keep(key: Key, thing: Thing, missing: Missing, ...look: readonly unknown[]): Thing {
     const { def } = this;

@@ -6,8 +6,8 @@ export interface Ordered {
 export const DEFAULT_ORDER = 100;
 
 /**
- * The list type for everything that modules can join: registries, hooks and handlers. The owner exports the list, and
- * others call `add`.
+ * A list that other modules can extend, used for registries, hooks and handlers. The module that owns the list
+ * exports it, and other modules call `add`.
  *
  * Entries are sorted by `order`, and entries with an equal order by the time when they were added. Adding an id again
  * replaces the entry and keeps its place.

@@ -33,14 +33,21 @@ function drawScaled(draw: Drawing, { x0, y0, x1, y1 }: Box, maxSide: number): Re
 }
 
 /**
- * Finds the part of a picture that isn't transparent, and returns it drawn at up to `MAX_REGION_SIDE_PX` pixels. `roughly` may give
- * the approximate location if the caller knows it. Returns null if nothing is painted.
+ * Finds the part of a picture that isn't transparent, and returns it drawn at up to `MAX_REGION_SIDE_PX` pixels. Pass
+ * `approximateBox` if the location is roughly known; null means that the picture is probably empty. Returns null if
+ * nothing is painted.
  */
-export function paintedRegion(draw: Drawing, w: number, h: number, roughly?: Box | null): Region | null {
+export function paintedRegion(
+  draw: Drawing,
+  w: number,
+  h: number,
+  approximateBox?: Box | null,
+): Region | null {
   const all = { x0: 0, y0: 0, x1: w, y1: h };
   // Searching a downscaled picture first is much faster: at full size a character with many layers would take a
   // second.
-  const found = roughly === undefined ? drawScaled(draw, all, SEARCH_SIDE_PX)?.painted : roughly;
-  const about = wholePixels(found ?? null, w, h, Math.ceil(Math.max(w, h) / SEARCH_SIDE_PX));
-  return drawScaled(draw, about ?? all, MAX_REGION_SIDE_PX);
+  const found =
+    approximateBox === undefined ? drawScaled(draw, all, SEARCH_SIDE_PX)?.painted : approximateBox;
+  const searchBox = wholePixels(found ?? null, w, h, Math.ceil(Math.max(w, h) / SEARCH_SIDE_PX));
+  return drawScaled(draw, searchBox ?? all, MAX_REGION_SIDE_PX);
 }

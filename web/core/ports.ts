@@ -9,11 +9,11 @@ export interface SavedView {
 }
 
 /**
- * Members of later folders that earlier folders may call through `App`. The owner of each interface adds further
- * members with `declare module "…/core/ports" { interface ViewerApi { … } }`.
+ * Functions of the viewer that other folders call through `App`, because they can't import the viewer. The viewer's
+ * own folder adds more members with `declare module "…/core/ports" { interface ViewerApi { … } }`.
  */
 export interface ViewerApi {
-  /** The composition that the viewer shows. While a nested one is edited in place, this is its parent. */
+  /** The composition that the viewer shows. While a nested composition is edited in place, this is the outer one. */
   dispComp(): Composition | null;
   /** The zoom and position of every composition that was shown so far, to be saved with the document. */
   exportViews(): Record<string, SavedView> | undefined;
@@ -27,7 +27,7 @@ export interface ViewerApi {
 export interface ProjectFileApi {
   /**
    * Returns true if the file was written, and false if the user cancelled or writing failed. Failures are reported to
-   * the user here. Set `retry` if the call is a second attempt, after which no further one is offered.
+   * the user here. Set `retry` for a second attempt: if it fails too, the user isn't offered a third one.
    */
   save(asNew?: boolean, retry?: boolean): Promise<boolean>;
   open(): Promise<unknown>;

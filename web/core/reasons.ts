@@ -18,7 +18,7 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
 /** Whether the program wrote the message itself. Nearly every Vietnamese sentence contains accented letters. */
 const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 
-/** The first entries of `REASONS` also replace messages that the program wrote itself. */
+/** Number of entries at the start of `REASONS` that also replace messages written by the program itself. */
 const ALWAYS_TRANSLATED = 4;
 
 /** Errors that reading a damaged file also causes, such as impossible lengths or missing values. */
@@ -35,6 +35,6 @@ export function reasonOf(error: unknown): string {
   const { name = "" } = (error ?? {}) as Partial<Error>;
   const fits = ([names, part]: (typeof REASONS)[number]) =>
     names.includes(name) || (part !== null && message.toLowerCase().includes(part));
-  const known = isOurs(message) ? REASONS.slice(0, ALWAYS_TRANSLATED) : REASONS;
-  return known.find(fits)?.[2] ?? message;
+  const candidates = isOurs(message) ? REASONS.slice(0, ALWAYS_TRANSLATED) : REASONS;
+  return candidates.find(fits)?.[2] ?? message;
 }

@@ -28,8 +28,8 @@ export function reusableSize(w: number, h: number, { width, height }: Size): [wi
 }
 
 /**
- * Keeps bitmaps for reuse that are needed only for a moment. Allocating a large bitmap takes longer than drawing in
- * it. Bitmaps that nobody asks for are freed after a while.
+ * Keeps bitmaps that are no longer needed, so that they can be used again. Allocating a large bitmap takes longer
+ * than drawing in it. Bitmaps that nobody asks for are freed after a while.
  */
 export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
   #kept: Kind[] = [];

@@ -12,7 +12,7 @@ export const stored = {
     }
   },
 
-  /** False when the store did not take the value. */
+  /** Writes a value. Returns false if the browser's storage is full or forbidden. */
   write(key: string, value: unknown): boolean {
     try {
       localStorage.setItem(key, JSON.stringify(value));

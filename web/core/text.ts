@@ -31,9 +31,11 @@ const MAX_NAME_CHARS = 24;
 const shortened = (name: string): string =>
   name.length > MAX_NAME_CHARS ? `${name.slice(0, MAX_NAME_CHARS - 1).trimEnd()}…` : name;
 
-/** Returns the first `most` layer names as a text for messages, followed by the number of the remaining layers. */
-export function listOfLayers(layers: readonly { name?: string }[], most: number): string {
-  const names = layers.slice(0, most).map(({ name }) => `"${shortened(name || "Lớp")}"`);
+/**
+ * Returns the first `maxNames` layer names as a text for messages, followed by the number of the remaining layers.
+ */
+export function listOfLayers(layers: readonly { name?: string }[], maxNames: number): string {
+  const names = layers.slice(0, maxNames).map(({ name }) => `"${shortened(name || "Lớp")}"`);
   const more = layers.length - names.length;
   return names.join(", ") + (more > 0 ? ` và ${more} lớp khác` : "");
 }

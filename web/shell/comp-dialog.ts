@@ -77,8 +77,8 @@ function form(copy: Settings): HTMLElement {
 }
 
 /**
- * Tells the user if rows were added. At a lower frame rate very short clips become longer and may overlap on their
- * row.
+ * Tells the user if a lower frame rate has added rows to the timeline. Very short clips become longer at a lower
+ * frame rate, and may no longer fit next to each other on one row.
  */
 function tellOfRows(added: number, fps: number): void {
   if (added <= 0) return;

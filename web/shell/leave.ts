@@ -3,8 +3,8 @@ import { App } from "../core/app";
 import { OrderedList } from "../core/ordered";
 
 /**
- * A task that runs before the page is closed. Tasks run by ascending `order`. Other code must not listen for this
- * event.
+ * A task that runs before the page is closed. Tasks run by ascending `order`. Other code must not listen for the
+ * event `beforeunload` itself.
  */
 export interface LeaveStep {
   id: string;
@@ -12,8 +12,8 @@ export interface LeaveStep {
   /** Returning true skips the later steps. */
   run(event: BeforeUnloadEvent): boolean | void;
   /**
-   * The question of the desktop window if something other than the project would be lost. Browsers show their own
-   * question.
+   * Returns the question that the desktop window asks before it closes, if something other than the project would be
+   * lost, such as a running export. Browsers show a question of their own.
    */
   reason?(): LeaveReason | undefined;
 }

@@ -9,7 +9,7 @@ import { Anim } from "../model/anim/api";
 import { History, type HistoryTx } from "../model/history/api";
 import { endMove, hasSize, movedOnCanvas, now } from "./edited-layers";
 
-const SNAP = 12;
+const SNAP_DISTANCE_PX = 12;
 
 interface AnchorDrag {
   layer: Layer;
@@ -74,7 +74,7 @@ function move(event: ToolEvent): void {
   let { x, y } = pointAt(drag.inverse, event.x, event.y);
   if (event.shift) {
     const { w, h, cx = 0, cy = 0 } = drag.size;
-    const reach = SNAP / event.viewer.zoom;
+    const reach = SNAP_DISTANCE_PX / event.viewer.zoom;
     x = snapped(x, cx, w, reach);
     y = snapped(y, cy, h, reach);
   }

@@ -8,7 +8,10 @@ import { Anim } from "../model/anim/api";
 import type { HistoryTx } from "../model/history/api";
 import { History } from "../model/history/api";
 
-/** Which layers a tool may change on the picture, and how a drag reads and reports them. */
+/**
+ * Helpers for tools that change layers on the picture: which layers may be changed, and how a drag reads, records and
+ * announces their values.
+ */
 
 export const now = () => App.state.time;
 
@@ -23,7 +26,10 @@ export function editable(layer: Layer | null | undefined): layer is Layer {
 
 export const editableSelection = () => App.getSelectedLayers().filter(editable);
 
-/** Returns the layer that must be moved instead of `layer`, for example because `layer` follows it. */
+/**
+ * A feature that makes some layers follow others. `of` returns the layer that must be moved instead of `layer`, or
+ * undefined.
+ */
 export interface Leader extends Ordered {
   of(layer: Layer): Layer | undefined;
 }

@@ -1,6 +1,6 @@
 import { at, invMat, type Point, pairOf } from "../core/geometry";
 
-/** Pixels. Shorter movements of a press on the picture count as a click. */
+/** Largest movement in pixels with which a press on the picture still counts as a click. */
 export const MAX_CLICK_PX = 2;
 /** Pixels between the upper edge of a frame and the knob that turns it. */
 export const KNOB_DISTANCE_PX = 26;

@@ -54,10 +54,12 @@ function canScroll(target: EventTarget | null): boolean {
   return true;
 }
 
-/** Pixels. Browsers decide to scroll before a finger has moved further. */
+/** Largest distance in pixels that a finger moves before the browser decides whether to scroll. */
 const SCROLL_START_PX = 30;
 
-/** Chromium reports no place when it cancels a pointer in order to scroll. */
+/**
+ * Whether the browser cancelled the pointer in order to scroll. Chromium reports the position (0, 0) in this case.
+ */
 function isScrollStart(press: PointerEvent, { clientX: x, clientY: y }: PointerEvent): boolean {
   return (!x && !y) || Math.hypot(x - press.clientX, y - press.clientY) < SCROLL_START_PX;
 }
@@ -76,7 +78,7 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
     // A pen replaces a touch drag: the touch was the palm, which lands before the pen.
     const penComes = press.pointerType === "pen" && pointerType === "touch";
     if (!again && !penComes) return null;
-    // When the release of the previous drag never arrived, its work is kept.
+    // If the release of the previous drag never arrived, the changes of that drag are kept.
     running.stop(again ? "interrupt" : "cancel");
   }
   const listening = new AbortController();

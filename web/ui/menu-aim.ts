@@ -30,20 +30,20 @@ export function headsFor(from: Point, to: Point, box: Pick<DOMRect, "left" | "ri
 }
 
 /** The row action that waits while the pointer is on its way to an open submenu. */
-let meant: { submenu: HTMLElement; run(): void; timer: ReturnType<typeof setTimeout> } | undefined;
+let delayedAction: { submenu: HTMLElement; run(): void; timer: ReturnType<typeof setTimeout> } | undefined;
 
 export function forgetAim(): void {
-  clearTimeout(meant?.timer);
-  meant = undefined;
+  clearTimeout(delayedAction?.timer);
+  delayedAction = undefined;
 }
 
 function wait(submenu: HTMLElement, run: () => void): void {
   forgetAim();
   const timer = setTimeout(() => {
-    meant = undefined;
+    delayedAction = undefined;
     run();
   }, PATIENCE_MS);
-  meant = { submenu, run, timer };
+  delayedAction = { submenu, run, timer };
 }
 
 const isNearing = (to: Point, submenu: HTMLElement): boolean =>
@@ -54,7 +54,8 @@ const isNearing = (to: Point, submenu: HTMLElement): boolean =>
  * enough time.
  */
 export function followAim({ clientX: x, clientY: y, timeStamp: time }: PointerEvent): void {
-  if (meant && isNearing({ x, y }, meant.submenu)) wait(meant.submenu, meant.run);
+  if (delayedAction && isNearing({ x, y }, delayedAction.submenu))
+    wait(delayedAction.submenu, delayedAction.run);
   const recent = trail.filter((one) => time - one.time < TRAIL_MS);
   // A very slow pointer leaves no recent points. Its last point then gives the direction.
   trail = [...(recent.length ? recent : trail.slice(-1)), { x, y, time }];

@@ -20,7 +20,7 @@ const isMp4 = (type: string): boolean => type.includes("mp4");
 
 /**
  * Pauses playback and recording while the page is hidden, because hidden pages draw nothing. Returns a function that
- * ends this.
+ * stops watching the page.
  */
 function playWhileSeen(recorder: MediaRecorder, end: () => void): () => void {
   const follow = () => {

@@ -1,8 +1,11 @@
-/** On a busy computer pictures take seconds from the canvas into the film. */
+/**
+ * On a busy computer, a picture needs several seconds to get from the canvas into the recorded film. The functions of
+ * this file wait for it.
+ */
 import { Engine } from "../../engine/playback/api";
 
 const CHECK_MS = 40;
-/** Milliseconds until the recording goes on without what it has waited for. */
+/** Longest wait in milliseconds. Afterwards the recording goes on anyway. */
 const MAX_WAIT_MS = 10_000;
 
 async function until(isDone: () => boolean, limit: number, signal?: AbortSignal | null): Promise<void> {
@@ -16,7 +19,7 @@ async function until(isDone: () => boolean, limit: number, signal?: AbortSignal 
   }
 }
 
-/** Waits until the stream delivers its first picture. A recording that had begun earlier would begin black. */
+/** Waits until the stream delivers its first picture. A recording that starts earlier begins with black frames. */
 export async function firstPicture(stream: MediaStream, signal?: AbortSignal | null): Promise<void> {
   const video = document.createElement("video");
   Object.assign(video, { muted: true, srcObject: new MediaStream(stream.getVideoTracks()) });
@@ -30,9 +33,9 @@ export async function firstPicture(stream: MediaStream, signal?: AbortSignal | n
 }
 
 /**
- * To be called before the recorder starts. Answers a function that waits at the end of the film until the recorder has
- * written the last pictures, because stopping it drops the others. It needs about as long for them as it needed for
- * the first one.
+ * Call this before the recorder starts. Returns a function that waits at the end of the film until the recorder has
+ * written the last pictures, because stopping the recorder drops all pending ones. The wait is as long as the
+ * recorder needed to start.
  */
 export function watchRecorder(recorder: MediaRecorder, signal?: AbortSignal | null): () => Promise<void> {
   const begun = performance.now();

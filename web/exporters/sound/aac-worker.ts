@@ -2,11 +2,17 @@ import { registerAacEncoder } from "@mediabunny/aac-encoder";
 import { AudioSample, AudioSampleSource, Mp4OutputFormat, NullTarget, Output } from "mediabunny";
 import type { SoundTrackWriter } from "../video/api";
 
-/** The first order gives the format, the next ones give pieces of planar samples, and the last one ends the sound. */
+/**
+ * Messages to the worker. The first one sets the format, the next ones contain samples, one channel after the other,
+ * and the last one ends the sound.
+ */
 export type AacOrder =
   { config: AudioEncoderConfig } | { data: Float32Array<ArrayBuffer>; first: number } | { end: true };
 
-/** The worker posts packets as soon as they are encoded, and answers each order with `done` or `failed`. */
+/**
+ * Messages from the worker. Packets are sent as soon as they are encoded. Each message to the worker is answered with
+ * `done` or `failed`.
+ */
 export type AacAnswer = { packet: Parameters<SoundTrackWriter["add"]> } | { done: true } | { failed: string };
 
 const answer = (message: AacAnswer) => postMessage(message);
@@ -31,7 +37,7 @@ function begin(): Promise<void> {
   return film.start();
 }
 
-async function follow(order: AacOrder): Promise<void> {
+async function handleOrder(order: AacOrder): Promise<void> {
   if ("config" in order) {
     config = order.config;
     return begin();
@@ -49,7 +55,7 @@ let last = Promise.resolve();
 
 addEventListener("message", ({ data }: MessageEvent<AacOrder>) => {
   last = last
-    .then(() => follow(data))
+    .then(() => handleOrder(data))
     .then(
       () => answer({ done: true }),
       (error) => answer({ failed: String(error) }),

@@ -20,7 +20,7 @@ export interface MixResult {
   sources: number;
   /** Names of media whose sound could not be read. */
   fails: string[];
-  /** Names of media that were read by the second decoding method. */
+  /** Names of media that the browser's `decodeAudioData` couldn't read, but WebCodecs could. */
   viaWebCodecs: string[];
   /** Labels of clips that were omitted because reading their sound took too long. */
   skipped: string[];
@@ -63,7 +63,10 @@ export interface SoundStepApi {
     onProgress: MixProgress,
     options?: Pick<Partial<ExportContext>, "signal">,
   ): Promise<MixResult>;
-  /** Returns a valid AudioSpecificConfig, whatever the encoder provides as description. */
+  /**
+   * Returns a valid AudioSpecificConfig, which players need to decode AAC, whatever the encoder provides as
+   * description.
+   */
   normalizeAsc(
     description: Uint8Array | null | undefined,
     rate: number,

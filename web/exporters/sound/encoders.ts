@@ -14,9 +14,9 @@ export interface EncoderPort {
   fail(error: unknown): void;
 }
 
-/** Maximum number of pieces that may wait in the browser's encoder. */
+/** Maximum number of pieces of sound that may wait in the browser's encoder. */
 const MAX_QUEUED_PIECES = 64;
-/** The same for the program's own encoder. */
+/** Maximum number of pieces of sound that may wait in the program's own encoder. */
 const MAX_QUEUED_OWN_PIECES = 8;
 
 function planar(planes: readonly Float32Array[]): Float32Array<ArrayBuffer> {
@@ -75,11 +75,11 @@ class AacLane {
     for (const { reject } of this.#waiting.splice(0)) reject(new Error(reason));
   }
 
-  ask(order: AacOrder, hand: Transferable[] = []): Promise<void> {
+  ask(order: AacOrder, transferred: Transferable[] = []): Promise<void> {
     const answered = new Promise<void>((resolve, reject) => this.#waiting.push({ resolve, reject }));
     // Callers may await the answer later or never, and an unhandled rejection would be reported as an error.
     answered.catch(() => {});
-    this.#worker.postMessage(order, hand);
+    this.#worker.postMessage(order, transferred);
     return answered;
   }
 
@@ -90,9 +90,11 @@ class AacLane {
 }
 
 /**
- * Starts the program's own AAC encoder. The time of its first packet is negative, because it belongs to the encoder's
- * lead-in. The encoder's package never revokes the object URLs it creates. It runs in a worker because the browser
- * revokes them when the worker ends.
+ * Starts the program's own AAC encoder. The time of its first packet is negative, because this packet belongs to the
+ * encoder's lead-in.
+ *
+ * The encoder runs in a worker because its package never revokes the object URLs it creates. The browser revokes them
+ * when the worker ends.
  */
 async function ownEncoder(
   config: AudioEncoderConfig,

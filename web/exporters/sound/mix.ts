@@ -15,7 +15,10 @@ const GAIN_STEP_SECONDS = 0.01;
 const MAX_GAIN_ERROR = 0.00001;
 const END_MARGIN_SECONDS = 0.000001;
 
-/** Returns the volume from `a` on, with one value per step. If the volume never changes, returns a single value. */
+/**
+ * Returns the volume of a sound between two times of the film, with one value per step. If the volume never changes,
+ * returns a single value.
+ */
 function gainCurve(source: AudioSource, a: number, b: number): Float32Array<ArrayBuffer> {
   const at = (t: number) => FrameStep.gainAt(source, Math.min(t, b - END_MARGIN_SECONDS));
   if (hasSteadyGain(source.l) && source.chain.every(({ l }) => hasSteadyGain(l)))
@@ -34,25 +37,30 @@ interface Place {
   from: number;
   to: number;
   /** Start in the file, in seconds. */
-  m0: number;
+  fileStartSeconds: number;
 }
 
 function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   const speed = App.clipSpeed(l);
   let from = Math.round(a * rate);
   // Pieces of one cut clip get exactly matching positions in the file, so that no gap is heard between them.
-  let m0 = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
-  if (m0 < 0) {
-    from += Math.round((-m0 / speed) * rate);
-    m0 = 0;
+  let fileStartSeconds = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
+  if (fileStartSeconds < 0) {
+    from += Math.round((-fileStartSeconds / speed) * rate);
+    fileStartSeconds = 0;
   }
-  return { from, to: Math.round(b * rate), m0 };
+  return { from, to: Math.round(b * rate), fileStartSeconds: fileStartSeconds };
 }
 
 /** Copies a part of a sound. The rest of a long file needn't stay in memory until everything is mixed. */
-function copyPart(context: BaseAudioContext, sound: AudioBuffer, m0: number, seconds: number): AudioBuffer {
+function copyPart(
+  context: BaseAudioContext,
+  sound: AudioBuffer,
+  fileStartSeconds: number,
+  seconds: number,
+): AudioBuffer {
   const { numberOfChannels, sampleRate } = sound;
-  const from = Math.min(sound.length - 1, Math.round(m0 * sampleRate));
+  const from = Math.min(sound.length - 1, Math.round(fileStartSeconds * sampleRate));
   // One additional sample is needed to convert sounds with another sample rate.
   const samples = Math.min(sound.length - from, Math.ceil(seconds * sampleRate) + 1);
   const piece = context.createBuffer(numberOfChannels, samples, sampleRate);
@@ -77,15 +85,19 @@ class Mixer {
     const rate = this.context.sampleRate;
     const place = placeOf(source, rate);
     const length = place.to - place.from;
-    if (!sound || length < MIN_SECONDS * rate || place.m0 >= sound.duration) return;
+    if (!sound || length < MIN_SECONDS * rate || place.fileStartSeconds >= sound.duration) return;
     const speed = App.clipSpeed(source.l);
     if (Math.abs(speed - 1) < 0.000001) {
-      this.#play(source, place, copyPart(this.context, sound, place.m0, length / rate));
+      this.#play(source, place, copyPart(this.context, sound, place.fileStartSeconds, length / rate));
       return;
     }
     report(`đổi tốc độ tiếng lớp ${labelOf(source.l)}...`);
     const samples = Math.round((length / rate) * sound.sampleRate);
-    this.#play(source, place, await FrameStep.stretch(this.context, sound, place.m0, speed, samples));
+    this.#play(
+      source,
+      place,
+      await FrameStep.stretch(this.context, sound, place.fileStartSeconds, speed, samples),
+    );
   }
 
   #play(source: AudioSource, { from, to }: Place, buffer: AudioBuffer): void {

@@ -159,8 +159,8 @@ export interface SoundReport {
 
 export interface ExportSoundApi {
   /**
-   * Whether the program's own AAC encoder accepts these settings. It is needed for browsers without an AAC encoder.
-   * This loads the encoder, so ask only after everything else except Opus.
+   * Whether the program's own AAC encoder accepts these settings. Browsers without an AAC encoder need it. The check
+   * loads the encoder, so first ask whether the browser has one.
    *
    * `open` uses this encoder automatically if the browser refuses the settings.
    */
@@ -194,7 +194,10 @@ export interface VideoExportResult extends ExportResult, SoundFields {
 /** Keeps an export running while the window is hidden, and shows its progress in the window's title. */
 export interface KeepAliveHandle {
   progress(fraction: number): void;
-  /** Ends this. A message is given if the film is finished. */
+  /**
+   * Call this when the export has ended. Pass `doneMessage` if the film is finished, to notify a user who has left
+   * the window.
+   */
   stop(doneMessage?: string | null): void;
 }
 

@@ -28,8 +28,8 @@ const textOf = (bytes: AllowSharedBufferSource): string =>
   );
 
 /**
- * Whether the hint can change during the film. A film has only one decoder configuration, so it must be the same for
- * both hints.
+ * Whether the hint can change during the film. A film has only one decoder configuration, so both hints must lead to
+ * the same configuration.
  */
 async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | null): Promise<boolean> {
   const decoders = new Set<string>();

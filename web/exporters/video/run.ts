@@ -150,7 +150,8 @@ class FilmExport {
     const { config } = this;
     const contents = new FilmContents(config, this.#fps, this.#total, this.#signal);
     const contentHint = await contents.at(0);
-    // Browsers take encoders away that wait for long, so it comes after the sound.
+    // Browsers close video encoders that are idle for long, so the encoder is created only after the sound has been
+    // mixed.
     this.#pictures = new PictureEncoder(
       { ...config, video: { ...config.video, contentHint } },
       this.#fps,
@@ -171,7 +172,10 @@ class FilmExport {
     }
   }
 
-  /** Brings every source to the frame; false when the previous picture has to stand in. */
+  /**
+   * Prepares all layers for the current frame. Resolves with false if this failed and the previous picture must be
+   * repeated.
+   */
   async #prepare(): Promise<boolean> {
     this.#progress.step("tua video...");
     try {
@@ -223,19 +227,20 @@ class FilmExport {
   }
 
   /**
-   * The viewer shows a picture now and then: with each of them the page is laid out and painted anew. Odd sizes are
-   * stretched by a pixel, as encoders take only even ones.
+   * Draws the current frame for the encoder. The viewer shows only a few of the frames, because each one makes the
+   * browser lay out and repaint the page. A picture with an odd width or height is stretched by one pixel, because
+   * encoders accept only even sizes.
    */
-  #draw(plate: CanvasRenderingContext2D): void {
-    const { width, height } = plate.canvas;
-    const same = Engine.canvas.width === width && Engine.canvas.height === height;
-    if (same && performance.now() - this.#shown < PROGRESS_INTERVAL_MS) {
-      Renderer.render(plate, App.state.time);
+  #draw(ctx: CanvasRenderingContext2D): void {
+    const { width, height } = ctx.canvas;
+    const isSameSize = Engine.canvas.width === width && Engine.canvas.height === height;
+    if (isSameSize && performance.now() - this.#shown < PROGRESS_INTERVAL_MS) {
+      Renderer.render(ctx, App.state.time);
       Engine._dirty = false;
       return;
     }
     Engine.render();
-    plate.drawImage(Engine.canvas, 0, 0, width, height);
+    ctx.drawImage(Engine.canvas, 0, 0, width, height);
     this.#shown = performance.now();
   }
 
@@ -254,7 +259,7 @@ class FilmExport {
   }
 }
 
-/** Exports the open composition; every frame is prepared, drawn and encoded by itself. */
+/** Exports the open composition as a film. Every frame is prepared, drawn and encoded separately. */
 export async function exportFrames(
   context: ExportContext,
   config: EncoderConfig,

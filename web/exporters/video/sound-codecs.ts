@@ -1,22 +1,21 @@
-/** The codecs by the names that the MP4 writer gives them. */
+/** The sound codecs of exported films, by the names that the MP4 writer uses. */
 export type SoundCodec = "aac" | "opus";
 
 interface SoundCodecDef {
-  /** How reports call the codec. */
+  /** Name of the codec in messages to the user. */
   name: string;
-  /** What browsers call the codec. */
+  /** Name of the codec in the browser's WebCodecs interface. */
   id: string;
-  /** The fewest samples that a packet holds. */
+  /** Minimum number of samples in a packet. */
   leastSamples: number;
-  /** The usual length of a packet in seconds, for encoders that don't tell. */
+  /** Returns the usual duration of a packet in seconds, for encoders that don't report it. */
   packetSeconds(sampleRate: number): number;
-  /** Phones and tablets of every maker play such sound in an MP4. */
+  /** Whether phones and tablets of all makers can play this codec in an MP4 file. */
   isPlayedEverywhere: boolean;
 }
 
 const AAC_SAMPLES = 1024;
 
-/** The codecs of the sound in exported films. */
 export const SOUND_CODECS: Record<SoundCodec, SoundCodecDef> = {
   aac: {
     name: "AAC",
@@ -34,7 +33,7 @@ export const SOUND_CODECS: Record<SoundCodec, SoundCodecDef> = {
   },
 };
 
-/** The codec of an encoder's configuration. */
+/** Returns the codec of an encoder's configuration. */
 export function soundCodecOf({ codec }: Pick<AudioEncoderConfig, "codec">): SoundCodec {
   const found = (Object.keys(SOUND_CODECS) as SoundCodec[]).find((key) => SOUND_CODECS[key].id === codec);
   if (!found) throw new Error(`Chưa có mã tiếng ${codec}`);

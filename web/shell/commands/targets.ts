@@ -9,8 +9,8 @@ export interface CommandTarget {
   id: string;
   order: number;
   /**
-   * Applies the command if there are objects of this kind. Returns true if so, and the command ends. Edits must be
-   * undo steps of their own.
+   * Applies the command if objects of this kind are selected. Returns true if so; the later kinds are then skipped.
+   * Each edit must be an undo step of its own.
    */
   run(): boolean;
 }
@@ -18,7 +18,10 @@ export interface CommandTarget {
 /** What Delete can apply to, the most specific selection first. Only the first kind that is selected is deleted. */
 export const deleteTargets = new OrderedList<CommandTarget>("Xóa");
 
-/** What "select all" can select. The first entry that returns true has done it, depending on where the user works. */
+/**
+ * What "select all" can select, for example layers or keyframes. The entries are tried in order until one returns
+ * true.
+ */
 export const selectAllSteps = new OrderedList<CommandTarget>("Chọn tất cả");
 
 /** All kinds of selections, which "deselect everything" clears. A failing entry doesn't stop the others. */

@@ -28,7 +28,10 @@ export interface DockInfo {
 
 export type SavedNode = SavedGroup | SavedSplit;
 
-/** A saved tab group. Instances of a multi panel are saved under the id of their definition. */
+/**
+ * A saved tab group. If a panel can be open several times, all its instances are saved under the id of its
+ * definition.
+ */
 export interface SavedGroup {
   t: "g";
   tabs: string[];
@@ -66,7 +69,7 @@ export interface WorkspaceApi {
 }
 
 export interface DocksApi {
-  /** Opens a panel or brings it to the front. `key` selects the instance of a multi panel. */
+  /** Opens a panel or brings it to the front. `key` selects the instance if the panel can be open several times. */
   openPanel(defId: string, key?: string, options?: { activate?: boolean }): PanelRecord | null;
   closePanel(id: string, byUser?: boolean): void;
   activatePanel(id: string): void;

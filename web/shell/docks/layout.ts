@@ -58,7 +58,7 @@ function addNewPanels(known: readonly unknown[]): void {
   }
 }
 
-/** If no timeline is docked, docks that of the open composition, unless the user has closed it. */
+/** If no timeline is docked, docks the timeline of the open composition, unless the user has closed it. */
 function addTimeline(): void {
   const docked = layout.tree.groups().flatMap((group) => group.tabs);
   const def = panels.get("timeline");
@@ -68,8 +68,8 @@ function addTimeline(): void {
 }
 
 /**
- * Creates all panels that don't exist yet. For a multi panel, this is the instance for the open composition, unless
- * the user has closed it.
+ * Creates all panels that don't exist yet. If a panel exists once for each composition, creates the instance for the
+ * open composition, unless the user has closed it.
  */
 function createMissing(): void {
   const defs = panels.sorted();

@@ -105,8 +105,8 @@ const members: DocksApi = {
 Object.assign(UI, members);
 
 /**
- * Updates the instances of multi panels after a change of the project: shows that of the open composition, and closes
- * those of deleted compositions.
+ * Updates panels that exist once for each composition, such as the timeline: shows the instance for the open
+ * composition, and closes the instances for deleted ones.
  */
 export function syncMultiPanels(): void {
   if (!layout.area || !App.project?.comp) return;

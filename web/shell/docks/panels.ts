@@ -30,7 +30,7 @@ export function createPanel(def: PanelDef, inst: PanelInstance | null, id: strin
   return record;
 }
 
-/** Closes an instance of a multi panel and removes its body. */
+/** Closes one instance of a panel that can be open several times, and removes its body. */
 export function destroyPanel(record: PanelRecord): void {
   tell(record, "onClose");
   record.wrap.remove();

@@ -55,8 +55,8 @@ class Reader {
   readonly #shares = new Map<Loose, string[]>();
 
   /**
-   * Each panel is docked only once. If several groups contain a multi panel, its instances are distributed among
-   * them.
+   * Each panel is docked only once. If several saved groups contain a panel that can be open several times, its
+   * instances are distributed among these groups.
    */
   constructor(
     readonly names: PanelNames,

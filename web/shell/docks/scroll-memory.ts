@@ -17,7 +17,7 @@ const others = new WeakMap<Element, Map<Element, Offset>>();
 
 const timelineOf = (body: Element) => body.querySelector(".tl-scroll");
 
-function note(body: HTMLElement, scroller: Element): void {
+function rememberOffset(body: HTMLElement, scroller: Element): void {
   const offset = { x: scroller.scrollLeft, y: scroller.scrollTop };
   if (scroller === timelineOf(body)) {
     timelines.set(body.dataset["panel"] ?? "", offset);
@@ -30,23 +30,23 @@ function note(body: HTMLElement, scroller: Element): void {
 export function watchScrolls(area: HTMLElement): void {
   const onScroll = ({ target }: Event) => {
     const body = target instanceof Element && target.closest<HTMLElement>(".panel-body");
-    if (body) note(body, target);
+    if (body) rememberOffset(body, target);
   };
   area.addEventListener("scroll", onScroll, { capture: true, passive: true });
 }
 
 /**
- * Stores the current position of all visible timelines. Scroll events arrive up to a frame late, so the last one may
- * be missing.
+ * Stores the current position of all visible timelines. Scroll events arrive up to a frame late, so the last event
+ * may be missing.
  */
 export function keepScrolls(records: Iterable<PanelRecord>): void {
   for (const { wrap } of records) {
     const timeline = wrap.isConnected && !wrap.hidden && timelineOf(wrap);
-    if (timeline) note(wrap, timeline);
+    if (timeline) rememberOffset(wrap, timeline);
   }
 }
 
-function put(scroller: Element | null, offset: Offset | undefined): void {
+function scrollToOffset(scroller: Element | null, offset: Offset | undefined): void {
   if (!scroller || !offset) return;
   scroller.scrollLeft = offset.x;
   scroller.scrollTop = offset.y;
@@ -54,10 +54,10 @@ function put(scroller: Element | null, offset: Offset | undefined): void {
 
 /** Restores scroll positions. Call this after the panel has become visible, because hidden elements can't scroll. */
 export function restoreScrolls({ wrap, id }: PanelRecord): void {
-  put(timelineOf(wrap), timelines.get(id));
+  scrollToOffset(timelineOf(wrap), timelines.get(id));
   const known = others.get(wrap);
   for (const [scroller, offset] of known ?? []) {
-    if (wrap.contains(scroller)) put(scroller, offset);
+    if (wrap.contains(scroller)) scrollToOffset(scroller, offset);
     else known?.delete(scroller);
   }
 }

@@ -9,24 +9,24 @@ export function dragSplitter(press: PointerEvent, splitter: HTMLElement): void {
   const first = splitter.previousElementSibling as HTMLElement;
   const second = splitter.nextElementSibling as HTMLElement;
   const split = nodeOf.get(splitter.parentElement!);
-  const a = nodeOf.get(first);
-  const b = nodeOf.get(second);
-  if (split?.t !== "s" || !a || !b) return;
+  const firstNode = nodeOf.get(first);
+  const secondNode = nodeOf.get(second);
+  if (split?.t !== "s" || !firstNode || !secondNode) return;
 
   const side = split.dir === "row" ? "w" : "h";
   const pixels = ({ width, height }: DOMRect) => (side === "w" ? width : height);
   const along = (event: PointerEvent) => (side === "w" ? event.clientX : event.clientY);
   const start = pixels(first.getBoundingClientRect());
   const total = start + pixels(second.getBoundingClientRect());
-  const weight = a.w + b.w;
-  const least = minSize(a)[side];
-  const most = Math.max(least, total - minSize(b)[side]);
+  const weight = firstNode.w + secondNode.w;
+  const least = minSize(firstNode)[side];
+  const most = Math.max(least, total - minSize(secondNode)[side]);
   const kids = split.kids.map((_, i) => splitter.parentElement!.children[2 * i] as HTMLElement);
 
-  const before = [a.w, b.w] as const;
+  const before = [firstNode.w, secondNode.w] as const;
   const put = (one: number, other: number) => {
-    a.w = one;
-    b.w = other;
+    firstNode.w = one;
+    secondNode.w = other;
     applyWeights(split, kids);
   };
   splitter.classList.add("drag");

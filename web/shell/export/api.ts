@@ -4,7 +4,7 @@ import type { FolderChoice, SaveTargetChoice } from "../files/api";
 
 /** The file or folder that the user chose before the export. */
 export interface ExportPlace {
-  /** If omitted, the file is downloaded. */
+  /** The chosen file. If omitted or null, the browser downloads the export. */
   target?: SaveTargetChoice | null;
   folder?: FolderChoice | null;
 }

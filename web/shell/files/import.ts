@@ -8,7 +8,8 @@ import { Project } from "../../model/project/api";
 /** Adds items to the timeline from the playhead on, each on a new row above the one before. */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
   return Project.addInTurn(items, App.state.time, ({ kind }, before) => {
-    // Right above a sound, which mostly lies at the bottom, a picture would be under the film.
+    // Sounds usually lie on the lowest rows. A picture directly above a sound would be hidden by the clips on higher
+    // rows, so the picture is added on top.
     const isCovered = before && !hasPlace(before) && kind !== "audio";
     return { aboveRow: isCovered ? App.project.layers[0]?.row : before?.row };
   });

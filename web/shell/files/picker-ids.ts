@@ -10,17 +10,17 @@ const IDS: FilePickerApi["IDS"] = {
  * Recognises dialogs for projects by their id. The ids for effect and motion packs begin with "file-import-svl" too,
  * so these dialogs share the folder of projects.
  */
-const PROJECT = /file-open|project|file-import-svl|file-import-kivrel/;
-const PACK = /export|save|vqlib|kivlib|svlmotion|kivmotion|svlfx|kivfx|png|mp4|webm/;
-const MADE = /export|save|pack/;
-const IMPORT = /file-import|file-lib|file-relink|file-switch|psd|brush/;
+const PROJECT_DIALOG = /file-open|project|file-import-svl|file-import-kivrel/;
+const EXPORTABLE_FILE = /export|save|vqlib|kivlib|svlmotion|kivmotion|svlfx|kivfx|png|mp4|webm/;
+const EXPORT_DIALOG = /export|save|pack/;
+const IMPORT_DIALOG = /file-import|file-lib|file-relink|file-switch|psd|brush/;
 
 /** Maps a dialog's id to one of the three shared ids, so that dialogs for similar files open in the same folder. */
 function mapId(id = "", kind = "import"): string {
   if (kind === "save" || kind === "export") return IDS.export;
-  if (PROJECT.test(id)) return IDS.project;
-  if (PACK.test(id) && MADE.test(id)) return IDS.export;
-  if (IMPORT.test(id)) return IDS.import;
+  if (PROJECT_DIALOG.test(id)) return IDS.project;
+  if (EXPORTABLE_FILE.test(id) && EXPORT_DIALOG.test(id)) return IDS.export;
+  if (IMPORT_DIALOG.test(id)) return IDS.import;
   return kind === "project" ? IDS.project : IDS.import;
 }
 

@@ -47,7 +47,10 @@ export interface KeyboardApi {
   overrides: KeyOverrides;
   /** The command for each combo. */
   map: Map<string, string>;
-  /** For each combo that several commands share by `when`, these commands in the order in which they are asked. */
+  /**
+   * For each combo that several commands share, these commands in the order in which they are asked. Each of them
+   * uses the combo only while its `when` returns true.
+   */
   alts: Map<string, string[]>;
   held: HeldKey | null;
   /**
@@ -63,13 +66,17 @@ export interface KeyboardApi {
   /** Shortcuts that the last upgrade of an old keymap removed. */
   migrationNotes: { id: string; combo: string }[];
   lineNote: string[] | null;
-  /** Milliseconds. A key to hold that is released sooner was tapped. */
+  /**
+   * Milliseconds. Some keys act while they are held. If such a key is released within this time, it was only tapped.
+   */
   TAP_MS: number;
   RESERVED_V18: readonly string[];
 
   norm(spec: string): string;
   combo(event: KeyboardEvent): string;
-  /** Returns the command for a combo. Commands that share the combo by `when` are ignored. */
+  /**
+   * Returns the command for a combo. Commands that use the combo only while their `when` returns true are ignored.
+   */
   owner(spec: string): string | undefined;
 
   defaults(id: string): string[];

@@ -19,8 +19,8 @@ const SUPPRESSED = new Set([
 ]);
 
 /**
- * Whether only Alt is pressed. The editor uses it to pick colours and to pan. On release, the browser would move the
- * focus to its menu.
+ * Whether only Alt is pressed. The editor uses Alt to pick colours and to pan. When Alt is released, the browser
+ * would move the focus to its own menu.
  */
 const isLoneAlt = (event: KeyboardEvent): boolean => event.key === "Alt" && !isTyping(event.target);
 

@@ -157,7 +157,8 @@ export const dispatch = {
     if (isModifier(event.key) || dialogOpen()) return;
     const combo = Keyboard.combo(event);
     if (!passesField(event, combo)) return;
-    // A click may still be being evaluated, and the key's meaning may depend on the clicked object.
+    // The program may still be finding out which object was clicked last, and the key's meaning may depend on this
+    // object.
     if (isBusy() && !isHold(Keyboard.resolve(combo) ?? "")) {
       event.preventDefault();
       inOrder(() => Keyboard.onKey(event));

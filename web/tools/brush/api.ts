@@ -52,7 +52,7 @@ export interface StrokeMods {
   ctrl?: boolean;
   /** Smooths more. Together with `ctrl`, the line's angle snaps to steps. */
   shift?: boolean;
-  /** A factor for the size. 0 or undefined if the pen reported no pressure. */
+  /** Size factor that follows from the pen's pressure. 0 or undefined if the pen reported no pressure. */
   pressure?: number;
   penUp?: boolean;
   /** How far the pen is tilted, from 0 to 1. `az` is the direction in radians. */
@@ -69,7 +69,9 @@ export interface Stroke extends LiveStroke {
   readonly sizePx: number;
   readonly erase: boolean;
   readonly mode: "free" | "line";
-  /** The smoothed path. */
+  /**
+   * Points of the smoothed freehand path. `pts` are the points that are painted, which differ for a straight line.
+   */
   readonly free: readonly PathPoint[];
   readonly pts: readonly PathPoint[];
   /** Last point of the finished stroke. */
@@ -109,7 +111,7 @@ export interface BrushAssistant extends Ordered {
 
 export interface HoldWish {
   ms: number;
-  /** Tolerated movement in pixels of the viewer. */
+  /** Pixels of the viewer by which the pointer may move while it still counts as held still. */
   slop: number;
   /**
    * Called when the pointer was held still. The stroke so far is removed without an undo step, and the returned
@@ -131,7 +133,7 @@ export interface BrushApi {
   /** Whether the parameters were changed since the preset was applied. */
   dirty: Record<BrushKind, boolean>;
 
-  /** What the pen's values control. The touch settings write these fields. */
+  /** Whether the pen's pressure and tilt affect strokes. The touch settings write these fields. */
   usePressure: boolean;
   pressureOpacity: boolean;
   useTilt: boolean;
@@ -158,7 +160,7 @@ export interface BrushApi {
   shiftEff(level: number): number;
   setShiftSmooth(level: unknown): void;
 
-  /** Returns the picture of an image tip. The first call starts loading it. */
+  /** Returns the picture of a brush tip that is given as an image. The first call starts loading the picture. */
   tipImage(data: string): TipImage;
   tipReady(data: string): boolean;
 

@@ -8,14 +8,14 @@ export type Phase = "press" | "move" | "release";
 /** Pressure (0 to 1) that is assumed until the pen reports one. */
 const FIRST_PRESSURE = 0.15;
 /**
- * Degrees. Every hand holds a pen slightly tilted, so smaller angles don't count as tilt. The pen lies flat `FLAT_TILT_DEGREES`
- * degrees beyond this angle.
+ * Tilt in degrees below which the pen counts as upright, because people always hold a pen slightly tilted. The pen
+ * counts as lying flat `FLAT_TILT_DEGREES` degrees beyond this angle.
  */
 const NATURAL_TILT_DEGREES = 15;
 const FLAT_TILT_DEGREES = 50;
 /**
- * Pixels of the viewer. With the on-screen Shift key, a shorter movement draws a line and a longer one a smooth
- * stroke.
+ * Longest movement of a tap, in pixels of the viewer. While the on-screen Shift key is on, a tap draws a straight
+ * line, and a longer movement a smoothed stroke.
  */
 const MAX_TAP_PX = 6;
 
@@ -25,20 +25,23 @@ const isPen = ({ raw }: ToolEvent) => (raw as PointerEvent).pointerType === "pen
 export class PenReader {
   /** The last size factor; null before the first value. */
   pressure: number | null = null;
-  #even: number | null = null;
+  #smoothedPressure: number | null = null;
   #tap: { sx: number; sy: number; dragged: boolean } | null = null;
 
   /**
    * Returns the size factor for the pen's pressure. At the first contact and in gaps pens report no pressure, and a
    * wrong one when they are lifted. In these cases the last value is kept.
    */
-  #force({ pressure }: ToolEvent, phase: Phase): number {
+  #sizeFactor({ pressure }: ToolEvent, phase: Phase): number {
     if (phase === "release" || !(pressure > 0) || !Number.isFinite(pressure)) {
       return this.pressure ?? Brush.mapPressure(FIRST_PRESSURE);
     }
     const k = 1 - (0.85 * clamp(Brush.pressureCfg.smooth, 0, 100)) / 100;
-    this.#even = this.#even === null ? pressure : this.#even + (pressure - this.#even) * k;
-    this.pressure = Brush.mapPressure(this.#even);
+    this.#smoothedPressure =
+      this.#smoothedPressure === null
+        ? pressure
+        : this.#smoothedPressure + (pressure - this.#smoothedPressure) * k;
+    this.pressure = Brush.mapPressure(this.#smoothedPressure);
     return this.pressure;
   }
 
@@ -52,7 +55,7 @@ export class PenReader {
   read(event: ToolEvent, phase: Phase): StrokeMods {
     const pen = isPen(event);
     const mods: StrokeMods = { ctrl: event.ctrl, shift: event.shift, pressure: 1 };
-    if (pen && Brush.usePressure) mods.pressure = this.#force(event, phase);
+    if (pen && Brush.usePressure) mods.pressure = this.#sizeFactor(event, phase);
     if (pen && phase === "release") mods.penUp = true;
     const { tiltX, tiltY } = event;
     if (pen && Brush.useTilt && (tiltX || tiltY)) {

@@ -105,7 +105,7 @@ export const parameters = {
   },
 } satisfies Partial<BrushApi>;
 
-/** Restores the level that was set in the last session. */
+/** Restores how much the Shift key smooths strokes, as set in the last session. */
 export function recallShiftSmooth(): void {
   const level = stored.read(SHIFT_KEY);
   if (given(level) && Number.isFinite(Number(level))) {

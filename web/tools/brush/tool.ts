@@ -30,7 +30,7 @@ function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, s
   ctx.restore();
 }
 
-/** A press that an assistant takes over if the pointer is held still. */
+/** A press that a brush assistant takes over from the brush if the pointer is held still. */
 interface Hold {
   press: ToolEvent;
   wish: HoldWish;
@@ -43,12 +43,12 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
   let helper: PressOwner | null | undefined = null;
   let hold: Hold | null = null;
 
-  const letGo = () => {
+  const cancelHold = () => {
     clearTimeout(hold?.timer);
     hold = null;
   };
   const discard = () => {
-    letGo();
+    cancelHold();
     painter?.discard();
     painter = null;
   };
@@ -89,12 +89,13 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     onPointerMove(event) {
       if (helper) helper.move?.(event);
       if (!painter) return;
-      if (hold && Math.hypot(event.sx - hold.press.sx, event.sy - hold.press.sy) > hold.wish.slop) letGo();
+      if (hold && Math.hypot(event.sx - hold.press.sx, event.sy - hold.press.sy) > hold.wish.slop)
+        cancelHold();
       painter.move(event);
     },
 
     onPointerUp(event) {
-      letGo();
+      cancelHold();
       stop((owner) => owner.up?.(event));
       painter?.finish(event);
       painter = null;
@@ -106,7 +107,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
       if (why === "interrupt" && painter && App.findLayer(painter.layer.id) === painter.layer)
         painter.finish();
       else discard();
-      letGo();
+      cancelHold();
       painter = null;
     },
 

@@ -55,7 +55,8 @@ function tellUnmoved(items: readonly Moving[]): void {
 }
 
 /**
- * Whether the layer is moved by another of the moved layers. If it were moved itself too, it would move twice as far.
+ * Whether another one of the moved layers carries this layer along, for example as its parent. If this layer were
+ * moved too, it would move twice as far.
  */
 const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
   Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));

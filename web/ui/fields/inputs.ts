@@ -58,7 +58,8 @@ export function select(def: SchemaItem): Field {
     input.replaceChildren(...elementsOf(allOptions()));
     input.value = value;
   };
-  // The browser opens the list after both events; keys choose in it without opening it.
+  // Both events come before the browser opens the list. The arrow keys choose an option without opening the list, so
+  // the focus must fill it too.
   for (const event of ["pointerdown", "focus"]) input.addEventListener(event, fill);
   const field = shown(input, def);
   const refresh = () => {

@@ -18,10 +18,10 @@ export function numberBox(
 ): HTMLInputElement {
   const box = util.h("input", { type: "text", inputmode: "decimal", value, ...props });
   box.addEventListener("keydown", ({ key }) => {
-    const way = key === "ArrowUp" ? 1 : key === "ArrowDown" ? -1 : 0;
+    const direction = key === "ArrowUp" ? 1 : key === "ArrowDown" ? -1 : 0;
     const from = numberIn(box);
-    if (!way || Number.isNaN(from)) return;
-    box.value = String(Number(util.clamp(from + way * step, min, max).toFixed(3)));
+    if (!direction || Number.isNaN(from)) return;
+    box.value = String(Number(util.clamp(from + direction * step, min, max).toFixed(3)));
     box.dispatchEvent(new Event("change", { bubbles: true }));
   });
   return box;

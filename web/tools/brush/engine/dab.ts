@@ -52,24 +52,24 @@ function taperFactor(x: number): number {
  */
 export function sizeFactor(
   { p, unit, pen }: DabContext,
-  { arc, speed, pr }: Pick<DabPosition, "arc" | "speed" | "pr">,
+  { arc, speed, pr: pressure }: Pick<DabPosition, "arc" | "speed" | "pr">,
   total: number,
 ): number {
   let factor = 1;
   if (p.taperIn > 0) factor = Math.min(factor, taperFactor(arc / (p.taperIn * unit)));
   if (p.taperOut > 0) factor = Math.min(factor, taperFactor((total - arc) / (p.taperOut * unit)));
   if (p.velocity > 0) factor *= 1 - (p.velocity / 100) * 0.75 * clamp(speed / MAX_SPEED, 0, 1);
-  if (pen.usePressure && pen._sizeByPressure !== false && pr > 0) {
-    factor *= Math.max(0.05, 1 - (p.pressureSize / 100) * (1 - pr));
+  if (pen.usePressure && pen._sizeByPressure !== false && pressure > 0) {
+    factor *= Math.max(0.05, 1 - (p.pressureSize / 100) * (1 - pressure));
   }
   return Math.max(0.02, factor);
 }
 
-function flowOf({ p, pen }: DabContext, pr: number): number {
+function flowOf({ p, pen }: DabContext, pressure: number): number {
   let alpha = p.flow / 100;
-  if (!pen.usePressure || pr <= 0 || pr >= 1) return alpha;
-  if (pen.pressureOpacity) alpha *= 0.12 + 0.88 * pr;
-  return alpha * (1 - (p.pressureFlow / 100) * (1 - pr * pr));
+  if (!pen.usePressure || pressure <= 0 || pressure >= 1) return alpha;
+  if (pen.pressureOpacity) alpha *= 0.12 + 0.88 * pressure;
+  return alpha * (1 - (p.pressureFlow / 100) * (1 - pressure * pressure));
 }
 
 /**
@@ -78,14 +78,14 @@ function flowOf({ p, pen }: DabContext, pr: number): number {
  */
 export function dabAt(
   context: DabContext,
-  { x, y, dir, pr }: Pick<DabPosition, "x" | "y" | "dir" | "pr">,
+  { x, y, dir, pr: pressure }: Pick<DabPosition, "x" | "y" | "dir" | "pr">,
   factor: number,
-  { tl, az }: Tilt,
+  { tl: tiltAmount, az: tiltDirection }: Tilt,
   random: Random,
 ): Dab | null {
   const { p, unit, pen } = context;
   const either = (reach: number) => (2 * random.next() - 1) * reach;
-  const tilt = pen.useTilt && tl > MIN_TILT ? tl : 0;
+  const tilt = pen.useTilt && tiltAmount > MIN_TILT ? tiltAmount : 0;
   let size = p.size * unit * factor * (1 + 0.9 * tilt);
   if (p.jitterSize > 0) size *= 1 - (p.jitterSize / 100) * random.next();
   let angle = radians(p.angle) + (p.followDir ? dir : 0);
@@ -98,7 +98,7 @@ export function dabAt(
   }
   if (size < MIN_DAB_PX) return null;
   // The flat side of the tip is perpendicular to the pen's direction.
-  if (tilt) angle = az + Math.PI / 2;
+  if (tilt) angle = tiltDirection + Math.PI / 2;
   const flat = (p.roundness / 100) * (1 - 0.7 * tilt);
-  return { ...dab, size, flat, angle, alpha: flowOf(context, pr) };
+  return { ...dab, size, flat, angle, alpha: flowOf(context, pressure) };
 }

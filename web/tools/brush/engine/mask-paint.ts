@@ -53,13 +53,14 @@ export class MaskPaint implements Paint {
   readonly #mask: Mask;
   readonly #colour: number;
   /**
-   * Position of the preview tail, and the painted area without it. `#covers` and `#shines` keep what the tail covers.
-   * They are reused in each frame.
+   * Set while a preview of the stroke's next dabs is painted: the area of the preview, and the painted area without
+   * it. `#savedCover` and `#savedWhite` hold the mask's former values in the preview's area. Their memory is reused
+   * in each frame.
    */
   #under: { at: Box; box: Box | null } | null = null;
-  #covers = new Uint16Array(0);
-  #shines = new Uint8Array(0);
-  /** The brush colour at each level of whiteness. */
+  #savedCover = new Uint16Array(0);
+  #savedWhite = new Uint8Array(0);
+  /** The brush colour mixed with white, indexed by the amount of white (0 to 255). */
   readonly #shades = new Int32Array(256);
 
   constructor(
@@ -107,10 +108,10 @@ export class MaskPaint implements Paint {
     const at = this.#whole(boxOfAll(dabs, this.reach));
     if (!at) return;
     const size = (at.x1 - at.x0) * (at.y1 - at.y0);
-    if (this.#covers.length < size) this.#covers = new Uint16Array(2 * size);
-    if (this.#mask.white && this.#shines.length < size) this.#shines = new Uint8Array(2 * size);
-    keepRows(this.#rows(at), this.#covers);
-    keepRows(this.#whites(at), this.#shines);
+    if (this.#savedCover.length < size) this.#savedCover = new Uint16Array(2 * size);
+    if (this.#mask.white && this.#savedWhite.length < size) this.#savedWhite = new Uint8Array(2 * size);
+    keepRows(this.#rows(at), this.#savedCover);
+    keepRows(this.#whites(at), this.#savedWhite);
     this.#under = { at, box: this.box };
     for (const dab of dabs) this.stamp(dab);
   }
@@ -118,8 +119,8 @@ export class MaskPaint implements Paint {
   dropTail(): Box | null {
     const under = this.#under;
     if (!under) return null;
-    putRows(this.#rows(under.at), this.#covers);
-    putRows(this.#whites(under.at), this.#shines);
+    putRows(this.#rows(under.at), this.#savedCover);
+    putRows(this.#whites(under.at), this.#savedWhite);
     this.box = under.box;
     this.#under = null;
     return under.at;

@@ -15,7 +15,10 @@ const clamp = (v: number, max: number) => (v < 0 ? 0 : Math.min(v, max));
 /** The part of a pixel row inside a shape, relative to the shape's centre. Null if the row misses the shape. */
 type RowPart = readonly [from: number, to: number] | null;
 
-/** Intersects a row with an ellipse, which is rotated by the angle with the given `cos` and `sin`. */
+/**
+ * Intersects a row with a rotated ellipse. `a` and `b` are half the ellipse's width and height, `cos` and `sin`
+ * belong to its rotation, and `dy` is the row's distance from its centre.
+ */
 function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number): RowPart {
   const [aa, bb] = [1 / (a * a), 1 / (b * b)];
   const p = cos * cos * aa + sin * sin * bb;
@@ -26,11 +29,14 @@ function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number):
   return [(-q - half) / p, (-q + half) / p];
 }
 
-/** Returns where |k · dx + d| is smaller than a limit. */
-function cutBand(limit: number, k: number, d: number): RowPart {
-  if (Math.abs(k) < 1e-9)
-    return Math.abs(d) <= limit ? [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] : null;
-  const [one, other] = [(-limit - d) / k, (limit - d) / k];
+/**
+ * Intersects a row with the band between two opposite sides of a rotated rectangle. Returns the range of dx in which
+ * |slope · dx + offset| is smaller than the limit.
+ */
+function cutBand(limit: number, slope: number, offset: number): RowPart {
+  if (Math.abs(slope) < 1e-9)
+    return Math.abs(offset) <= limit ? [Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY] : null;
+  const [one, other] = [(-limit - offset) / slope, (limit - offset) / slope];
   return one < other ? [one, other] : [other, one];
 }
 
@@ -145,16 +151,20 @@ export class Mask {
   }
 
   /**
-   * Returns how much of a pixel lies inside the shape, estimated from the distance between the pixel's centre and the
-   * edge.
+   * Returns how much of a pixel lies inside the brush tip's shape (0 to 1), estimated from the distance between the
+   * pixel's centre and the edge. (`dx`, `dy`) is the pixel's centre relative to the tip, along the tip's own axes.
    */
-  #edge(u: number, v: number, a: number, b: number): number {
-    const [thin, flat] = [Math.min(1, 2 * a), Math.min(1, 2 * b)];
-    if (this.tip.square) return clamp(a + 0.5 - Math.abs(u), thin) * clamp(b + 0.5 - Math.abs(v), flat);
-    const place = Math.hypot(u / a, v / b);
-    const slope = Math.hypot(u / (a * a), v / (b * b));
-    const outside = slope > 0 ? (place * (place - 1)) / slope : -Math.min(a, b);
-    return clamp(0.5 - outside, Math.min(thin, flat));
+  #edge(dx: number, dy: number, halfWidth: number, halfHeight: number): number {
+    const [maxAcross, maxDown] = [Math.min(1, 2 * halfWidth), Math.min(1, 2 * halfHeight)];
+    if (this.tip.square)
+      return (
+        clamp(halfWidth + 0.5 - Math.abs(dx), maxAcross) * clamp(halfHeight + 0.5 - Math.abs(dy), maxDown)
+      );
+    const radii = Math.hypot(dx / halfWidth, dy / halfHeight);
+    const radiiPerPixel = Math.hypot(dx / (halfWidth * halfWidth), dy / (halfHeight * halfHeight));
+    const outside =
+      radiiPerPixel > 0 ? (radii * (radii - 1)) / radiiPerPixel : -Math.min(halfWidth, halfHeight);
+    return clamp(0.5 - outside, Math.min(maxAcross, maxDown));
   }
 
   #add(at: number, alpha: number, part: number): void {

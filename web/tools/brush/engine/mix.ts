@@ -6,9 +6,9 @@ const OPAQUE = 0xff000000;
  * Mixes one colour channel. The result is rounded towards the old value, so painting a colour onto itself changes
  * nothing, however often it is repeated.
  */
-const mixChannel = (from: number, to: number, part: number, shift: number): number => {
+const mixChannel = (from: number, to: number, share: number, shift: number): number => {
   const was = (from >> shift) & 255;
-  return ((was + (((to >> shift) & 255) - was) * part + 0.5) | 0) << shift;
+  return ((was + (((to >> shift) & 255) - was) * share + 0.5) | 0) << shift;
 };
 
 function mixNormal(under: number, paint: number, alpha: number): number {
@@ -23,7 +23,7 @@ function mixNormal(under: number, paint: number, alpha: number): number {
   return colour | (((all * 255 + 0.5) | 0) << 24);
 }
 
-/** Adds two amounts of light, given as parts of `full`. */
+/** Adds two brightness values between 0 and `full`. */
 const addLight = (one: number, other: number, full: number, isScreen: boolean): number =>
   isScreen ? one + other - (one * other) / full : Math.min(full, one + other);
 

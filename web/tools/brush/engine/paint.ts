@@ -23,13 +23,13 @@ export interface Paint {
   readonly box: Box | null;
   /** How far a dab extends from its centre, as a fraction of its size. */
   readonly reach: number;
-  /** Adds a dab. Not allowed while there is a tail. */
+  /** Adds a dab. Not allowed between `addTail` and `dropTail`. */
   stamp(dab: Dab): void;
   /** Adds a preview of the stroke's next dabs. `dropTail` removes them again. */
   addTail(dabs: readonly Dab[]): void;
-  /** Removes the tail and returns its area. */
+  /** Removes the preview that `addTail` has added, and returns its area. */
   dropTail(): Box | null;
-  /** Removes all paint, including the tail. Paint exists only inside the touched region. */
+  /** Removes all paint, including the preview. Only `touched` is cleared, so this region must contain all paint. */
   clear(touched: Region): void;
   /**
    * Returns the paint inside a piece of the bitmap, or null if there is none. The result is valid until the next

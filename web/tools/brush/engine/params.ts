@@ -151,5 +151,8 @@ export function mapPressure(raw: number, { sens, min }: PressureCurve): number {
   return least + (1 - least) * clamp(raw / (1 - 0.5 * s), 0, 1) ** (1.4 - 0.9 * s);
 }
 
-/** Converts a level into a strength. The curve is steeper for low levels, where users notice differences most. */
+/**
+ * Converts the smoothing level that the user sets for the Shift key into the strength that is applied, both in
+ * percent. The curve is steeper for low levels, where users notice differences most.
+ */
 export const shiftEff = (level: number): number => 85 * percent(level) ** 0.62;

@@ -49,7 +49,7 @@ export class LowResolutionPaint implements Paint {
     this.#small.stamp({ ...dab, x: dab.x / step, y: dab.y / step, size: dab.size / step });
   }
 
-  /** Only lines are painted at low resolution, and lines have no tail. */
+  /** Only straight lines are painted at low resolution, and they need no preview of further dabs. */
   addTail(): void {}
   dropTail(): null {
     return null;

@@ -1,7 +1,10 @@
 import type { Point } from "../../../core/geometry";
 import { clamp } from "./params";
 
-/** Up to this strength, the tip follows the averaged pointer directly, without a string. */
+/**
+ * Smoothing strength (0 to 1) up to which the brush tip follows the averaged pointer directly. Above this value the
+ * tip is pulled as if on a string.
+ */
 const MAX_STRENGTH_WITHOUT_STRING = 0.15;
 const MAX_STRING_PX = 36;
 
@@ -24,12 +27,14 @@ export class Stabiliser {
 
   /** Follows the pointer. `strength` is from 0 to 100. Returns how far the tip has moved. */
   follow(pointer: Point, strength: number): number {
-    const e = clamp(strength, 0, 100) / 100;
-    this.#average = towards(this.#average, pointer, 1 - 0.8 * e ** 0.8);
+    const strengthShare = clamp(strength, 0, 100) / 100;
+    this.#average = towards(this.#average, pointer, 1 - 0.8 * strengthShare ** 0.8);
     const string =
-      e <= MAX_STRENGTH_WITHOUT_STRING
+      strengthShare <= MAX_STRENGTH_WITHOUT_STRING
         ? 0
-        : ((e - MAX_STRENGTH_WITHOUT_STRING) / (1 - MAX_STRENGTH_WITHOUT_STRING)) * MAX_STRING_PX * this.unit;
+        : ((strengthShare - MAX_STRENGTH_WITHOUT_STRING) / (1 - MAX_STRENGTH_WITHOUT_STRING)) *
+          MAX_STRING_PX *
+          this.unit;
     const distance = Math.hypot(this.#average.x - this.tip.x, this.#average.y - this.tip.y);
     if (distance <= string) return 0;
     this.tip = towards(this.tip, this.#average, 1 - string / distance);

@@ -125,7 +125,7 @@ export class StrokePicture implements Painting {
     for (const dab of seen) this.#touch(this.#boxOf(dab));
   }
 
-  /** Removes the tail. Returns true if there was one. */
+  /** Removes the preview that `addTail` has added. Returns true if there was one. */
   dropTail(): boolean {
     const box = this.#paint.dropTail();
     if (box) this.#changed(box);

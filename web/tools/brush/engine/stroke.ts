@@ -216,8 +216,8 @@ export class BrushStroke implements Stroke {
   }
 
   /**
-   * Repaints the stroke with the same random numbers. `finished` means that all points are known, so the length is
-   * too.
+   * Repaints the stroke with the same random numbers. Set `finished` if all points are known: the stroke's end is
+   * then tapered, which needs the total length.
    */
   #redraw(points: PathPoint[], finished: boolean, roughly = false): void {
     this.pts = points;
@@ -241,8 +241,8 @@ export class BrushStroke implements Stroke {
   }
 
   /**
-   * Sets the end of a straight line. It is painted only once per frame, because a long line with a large brush takes
-   * a while.
+   * Sets the end of a straight line. The line is painted only once per frame, because a long line with a large brush
+   * takes a while.
    */
   #line(from: Point, to: Point, { shift }: StrokeMods): void {
     let end = to;

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 
-/** The picture of an image tip. It stays in memory after the first use. */
+/** The picture of a brush tip that is given as an image. The picture stays in memory after the first use. */
 export interface TipImage {
   picture: HTMLImageElement;
   /** Whether the picture is decoded. */

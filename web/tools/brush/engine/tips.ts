@@ -41,8 +41,8 @@ function drawTipImage(pen: Pen, res: number, data: string, color: Color): boolea
 }
 
 /**
- * Returns the picture that is drawn for every dab, `res` pixels wide. An empty border of one pixel keeps the edges
- * smooth when it is rotated and scaled. Returns null while the picture is loading.
+ * Returns the picture that is drawn for every dab, `res` pixels wide. An empty border of one pixel keeps the
+ * picture's edges smooth when it is rotated and scaled. Returns null while the picture is loading.
  */
 export function tipFor(data: string, res: number, colorText: string): Bitmap | null {
   const key = [data.length, data.slice(-24), res, colorText].join("|");
@@ -95,7 +95,10 @@ function grainFor(strength: number, scale: number): Grain {
   return grain;
 }
 
-/** Applies the paper's texture to the paint of a piece. The texture has a fixed position, so all strokes share it. */
+/**
+ * Applies the paper's texture to the paint in one part of the bitmap. The texture has a fixed position, so all
+ * strokes share it.
+ */
 export function roughen({ data, width }: ImageData, { x0, y0, x1, y1 }: Box, p: BrushParams): void {
   const { side, alpha } = grainFor(Math.round(p.grain), p.grainScale);
   for (let y = y0; y < y1; y++) {
