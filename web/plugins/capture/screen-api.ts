@@ -42,7 +42,10 @@ export interface RegionChoice {
   region: CaptureRegion | null;
 }
 
-/** Keeps drawing the captured region while it is recorded. `kind` tells how, and may change while the pump runs. */
+/**
+ * A running loop that draws the captured region while it is recorded. `kind` says what triggers each frame: the
+ * captured video track, a timer in a worker, or a timer in the page. It may change while the loop runs.
+ */
 export interface CropPumpHandle {
   kind: "track" | "worker" | "timeout";
   /** Number of frames drawn so far. */
@@ -71,7 +74,10 @@ export interface ActiveRecording {
   out: MediaStream;
   pump: CropPumpHandle | null;
   chunks: Blob[];
-  /** Deletes the stored pieces of the recording. Until a file is saved, they protect the recording from crashes. */
+  /**
+   * Deletes the parts of the recording in the browser's database. They protect against a crash until the recording is
+   * saved as a file.
+   */
   drop(): Promise<void>;
   /** Stops watching the free disk space. */
   unwatch(): void;
@@ -130,8 +136,8 @@ export interface RecordApi {
   showUnavailable(mode: CaptureMode, why?: string | null): void;
   showStartDialog(mode: CaptureMode): void;
   /**
-   * Asks for a screen or window and captures it. Resolves with null if the user cancels or the capture fails;
-   * failures are reported to the user here.
+   * Asks for a screen or window and captures it. Resolves with null if the user cancels or the capture fails. The
+   * user is told about failures.
    */
   begin(mode: CaptureMode, options?: RecordOptions): Promise<MediaItem | ActiveRecording | null>;
   afterShare(
@@ -182,7 +188,7 @@ export interface RecordApi {
     stream: MediaStream,
     region: CaptureRegion | null,
     canvas: HTMLCanvasElement | null,
-    /** `take` receives each frame instead of the canvas. */
+    /** If `take` is given, it receives each frame, and nothing is drawn on the canvas. */
     options?: { force?: "track" | "worker"; take?(source: FrameSource): void },
   ): CropPumpHandle;
   cropCanvas(
@@ -211,7 +217,7 @@ export interface RecordApi {
   _barState(): RecBarState;
   _onBarAction(action: RecBarAction | RecBarAction["action"]): void;
   /**
-   * Shows the recording bar in the first place that works: a window of the desktop host, the browser's
+   * Shows the recording bar in the first place that works: a window of the desktop app, the browser's
    * picture-in-picture window, or the page.
    */
   _showBar(): void;

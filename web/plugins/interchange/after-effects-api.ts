@@ -143,21 +143,21 @@ export interface AEShapeGroup {
   fill: AEShapeFill | null;
   stroke: AEShapeStroke | null;
   trim: AETrim | null;
-  /** Null if the group has no transform. */
+  /** The group's transform; null if the group has none. */
   xf: AETransform | null;
 }
 
 export interface AEShape {
-  /** From the lowest group to the top. */
+  /** All groups of the layer, from the lowest to the top. */
   groups: AEShapeGroup[];
-  /** Fields of the lowest group, for scripts that don't know groups. */
+  /** Paths, fill, stroke and trim of the lowest group, for import scripts that don't read `groups`. */
   paths: AEShapePath[];
   fill: AEShapeFill | null;
   stroke: AEShapeStroke | null;
   trim: AETrim | null;
 }
 
-/** An effect that corresponds to the colour grade. */
+/** An effect of After Effects that imitates the layer's colour grade. */
 export interface AELayerEffect {
   match: string;
   name: string;
@@ -166,7 +166,7 @@ export interface AELayerEffect {
   note?: string;
 }
 
-/** Fields that all layers have. */
+/** Fields of every exported layer, whatever its kind. */
 export interface AELayerBase {
   /** Unique only within its composition. */
   id: string;
@@ -178,7 +178,7 @@ export interface AELayerBase {
   enabled: boolean;
   locked: boolean;
   muted: boolean;
-  /** May be the id of a layer that was left out. */
+  /** Id of the parent layer, which itself may be missing from the export. */
   parent: string | null;
   /** Whether the source plays over time, like a video. */
   hasSource: boolean;
@@ -222,7 +222,7 @@ export interface AEBuildResult {
   /** Text of the import script. */
   jsx: string;
   jsxName: string;
-  /** The script and the instructions come first. */
+  /** All files of the package, beginning with the script and the instructions. */
   files: AEPackageFile[];
   warnings: string[];
   /** Name of the folder that contains all files. */
@@ -256,7 +256,7 @@ export interface AEExportApi {
 export interface AEJsxApi {
   /** Returns the script that rebuilds the project when After Effects runs it. */
   generate(model: AEModel): string;
-  /** Returns the script without data. */
+  /** Returns the part of the script that is equal for all projects. */
   runtimeSource(): string;
 }
 

@@ -12,7 +12,7 @@ export interface PsdImportOptions {
   resize: boolean;
   /** Add the pictures to the timeline, not only to the project panel. */
   add: boolean;
-  /** Put the pictures into one new composition instead of a row for each layer. */
+  /** Put the pictures into one new composition instead of adding a timeline row for each picture. */
   asComp: boolean;
   autoRig: boolean;
   /** Duration of the new clips in seconds. */
@@ -23,7 +23,10 @@ export interface PsdImportOptions {
 export interface PsdImportApi {
   /** Shows the import dialog, then imports the file. */
   handle(file: File, options?: Pick<ImportOptions, "signal" | "step">): Promise<void>;
-  /** Adds the layers of a media group to the timeline as a new composition. */
+  /**
+   * Adds the layers of an imported document to the timeline as a new composition. `group` is the document's group in
+   * the project panel.
+   */
   addGroup(group: string): Promise<void>;
 }
 
@@ -31,7 +34,7 @@ export interface PsdExportOptions {
   mode: "layers" | "flat";
   /** Also write hidden layers. They stay hidden in the document. */
   hidden: boolean;
-  /** Write a hidden marker at the pivot of each part of a rigged character. */
+  /** Write a hidden marker layer at the pivot of each body part of a rigged character. */
   pivots: boolean;
 }
 

@@ -50,7 +50,7 @@ export interface BrushLibApi {
   resetDefaults(kind?: BrushKind): void;
   exportData(ids?: readonly string[]): BrushPresetFile;
   exportFile(ids?: readonly string[]): BrushPresetFile;
-  /** Both functions return the number of new presets. */
+  /** `importData` and `importFile` return the number of new presets. */
   importData(data: unknown): number;
   importFile(file: File): Promise<number>;
   projectExport(): SavedPreset[] | undefined;

@@ -38,7 +38,10 @@ export interface QuickDrawApi {
   cancel(): void;
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
   renderSizeBar(): void;
-  /** Sets the alpha lock of the selected drawings and images. Without `on`, switches it. */
+  /**
+   * Sets the alpha lock of the selected drawings and images, which protects transparent pixels from painting. Without
+   * `on`, toggles the lock.
+   */
   toggleAlphaLock(on?: boolean): void;
   flip(axis: "h" | "v"): void;
 }

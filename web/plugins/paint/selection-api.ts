@@ -29,7 +29,7 @@ export interface SelectionSnapshot {
   r: Int32Array;
 }
 
-/** The selected pixels inside a box of a layer. */
+/** The selected pixels inside a box of a layer. `bx` and `by` are the box's corner, `bw` and `bh` its size. */
 export interface SelectedPart {
   layer: Layer;
   /** How much each pixel is selected, from 0 to 255, row by row. The first value belongs to the corner of `frame`. */
@@ -48,9 +48,12 @@ export interface PixelExtraction extends SelectedPart {
 
 /** Pixels on the clipboard. */
 export interface PixelClipboard {
-  /** A drawing with the copied pixels in their original place. It belongs to no composition. */
+  /** A drawing that contains the copied pixels in their original place. It belongs to no composition. */
   piece: Layer;
-  /** Leaves a layer with the pixels where they were seen, if it has lost what carried them. */
+  /**
+   * Moves a pasted layer to where the pixels were visible, if they were attached to a parent, bone or path that the
+   * pasted layer lacks.
+   */
   stay(layer: Layer): void;
   /** Id of the row from which the pixels were copied. */
   row: string | undefined;

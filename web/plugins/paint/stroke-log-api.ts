@@ -6,7 +6,7 @@ export type { StrokeRecord } from "../../layers/drawing/api";
 
 /** Remembers the strokes that were painted on each drawing. */
 export interface StrokeLogApi {
-  /** Maximum number of points per layer. A point consists of x and y. */
+  /** Maximum number of recorded points per layer. */
   MAX: number;
   /** Returns the actual list, which must not be changed. */
   list(layer: Layer | null | undefined): readonly StrokeRecord[];

@@ -3,7 +3,9 @@ import type { LayerState } from "../../core/defs";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../../model/layer";
 
-/** An amplitude layer and the composition that contains it. */
+/**
+ * An amplitude layer, which stores the loudness of a sound over time, and the composition that contains the layer.
+ */
 export interface AmplitudeEntry {
   layer: Layer;
   id: string;
@@ -33,8 +35,8 @@ export interface Measured {
 }
 
 /**
- * Makes a property of a layer follow an amplitude layer. The property gets the value `min` in silence and `max` at
- * full level.
+ * Makes a property of a layer follow the loudness that an amplitude layer stores. The property gets the value `min`
+ * in silence and `max` at full level.
  */
 export interface AmplitudeLink {
   prop: string;
@@ -93,8 +95,8 @@ export interface AmplitudeApi {
   /**
    * Returns the level from 0 to 1, and 0 outside the clip.
    *
-   * `t` is a time of the reader's composition if `reader` (a layer or a composition's id) is given, otherwise a time
-   * of the amplitude layer's own composition.
+   * `reader` is the layer that uses the level, or the id of its composition. If `reader` is given, `t` is a time of
+   * the reader's composition, otherwise a time of the amplitude layer's own composition.
    */
   valueAt(amplitude: Layer | string | null | undefined, t: number, reader?: Layer | string | null): number;
   /** Converts a time of one composition into a time of another, if one of them is nested in the other. */
@@ -111,12 +113,16 @@ export interface AmplitudeApi {
 
   /** Returns the level of the clip from 0 to 100, with as few points as the tolerance allows. */
   keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
-  /** Creates keyframes of the level on the layer's slider. Call this inside an edit, like `pasteKeys`. */
+  /**
+   * Creates keyframes of the level on the amplitude layer's "Slider" property. Call this inside an edit, like
+   * `pasteKeys`.
+   */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
   /** Creates keyframes on a property, beginning at time `t`. Returns the ids of the keyframes. */
   pasteKeys(points: readonly LevelPoint[], layer: Layer, prop: string, t: number): string[];
   /**
-   * Pastes copied slider keyframes onto the selected property. Returns false if the clipboard holds something else.
+   * Pastes keyframes that were copied from the "Slider" property of an amplitude layer onto the selected property.
+   * Returns false if the clipboard holds something else.
    */
   pasteFromKeyClip(clip: CopiedKeys): boolean;
 
@@ -124,12 +130,12 @@ export interface AmplitudeApi {
   choicesFor(layer: Layer, chosen?: string): [id: string, label: string][];
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;
   linkValue(link: AmplitudeLink, t: number, reader: Layer): number;
-  /** Returns the combined value of all links of a layer for one target. */
+  /** Returns the combined value of all links that change the property `prop` of the layer. */
   linkOffset(layer: Layer, prop: string, t: number): number;
   linkPrefs: Remembered<LinkPrefs> & {
     remember(link: AmplitudeLink): LinkPrefs;
     defaultsFor(prop: string): LinkRange;
-    /** Returns the key under which a property's options are remembered. All puppet pins share one. */
+    /** Returns the key under which a property's options are remembered. All puppet pins share one key. */
     kind(prop: string): string;
   };
 }

@@ -6,8 +6,8 @@ import type { AudioSource } from "../../exporters/sound/api";
 import type { BarPart } from "../../panels/timeline/api";
 
 /**
- * A layer on the path to a nested layer. `off` is added to a time of the layer's composition to get a time of the
- * open composition.
+ * `l` is one of the layers through which a nested layer is reached. `off` is the number of seconds to add to a time
+ * of the layer's composition to get a time of the open composition.
  */
 export interface PathEntry {
   l: Layer;

@@ -5,7 +5,10 @@ import type { MediaPeaks } from "../../engine/media/api";
 import type { NoSound } from "../../engine/sound/api";
 import type { Row } from "../../model/tracks/api";
 
-/** A kind of waveform lane. The first kind that fits a clip is used. */
+/**
+ * A kind of waveform lane. A lane is a row of the timeline that shows the sound of a row's clips in detail. The first
+ * kind that fits a clip is used.
+ */
 export interface WaveKind extends Ordered {
   fits(layer: Layer): boolean;
   label(layer: Layer): string;

@@ -6,7 +6,7 @@ export type PreviewLevel = "off" | "auto" | "0.5" | "0.25";
 /** Memory sizes in bytes. */
 export type MemoryEstimate = Record<MemoryKind | "total", number>;
 
-/** Reduces the preview's resolution while it moves, and watches the memory on small devices. */
+/** Reduces the preview's resolution during playback and scrubbing, and watches the memory on small devices. */
 export interface TouchPerfApi {
   /** Sizes in bytes from which a project counts as large and as very large. */
   WARN: readonly [number, number];

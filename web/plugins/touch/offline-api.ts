@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { CharLibApi } from "../characters/library-api";
 import type { CacheInfo } from "./offline/messages";
 
-/** A copy of the open project. The page stores it if there is no project library. */
+/** A copy of the open project in the browser's database. It is made only if the project library is switched off. */
 export interface TabletAutosave {
   blob: Blob;
   name: string;
@@ -31,7 +31,7 @@ declare module "../../projects/store/migrate" {
 
   interface PwaApi {
     ver: string;
-    /** The registration of the service worker. Null until it exists, or if there is none. */
+    /** The registration of the service worker; null if there is none, or until the page has registered it. */
     reg: ServiceWorkerRegistration | null;
     /** Time of the last automatic copy; 0 at first. */
     lastAuto: number;
@@ -50,11 +50,11 @@ declare module "../../projects/store/migrate" {
     /** Returns a valid file name for what the user has typed. */
     fileName(base: string, ext: string): string;
     applyUpdate(waiting?: ServiceWorker | null): Promise<void>;
-    /** Asks the service worker about its versions. Resolves with null if none answers. */
+    /** Asks the service worker about its versions. Resolves with null if no service worker answers. */
     swInfo(): Promise<CacheInfo | null>;
     rollback(): Promise<void>;
     unpin(): Promise<void>;
-    /** Looks for a new version. Resolves with false if that wasn't possible, for example without a network. */
+    /** Looks for a new version. Resolves with false if the check failed, for example without a network. */
     checkUpdate(): Promise<boolean>;
     dialog(): void;
   }

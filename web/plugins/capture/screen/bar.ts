@@ -17,7 +17,7 @@ interface PictureInPicture {
 }
 
 /**
- * Where the bar is shown: in a window of the desktop host, in the browser's picture-in-picture window, or in the
+ * Where the bar is shown: in a window of the desktop app, in the browser's picture-in-picture window, or in the
  * page.
  *
  * "title" is for captures of a whole screen, where every bar would be recorded. Then the editor's title shows the
@@ -26,7 +26,7 @@ interface PictureInPicture {
 type Place = "host" | "pip" | "page" | "title";
 
 let place: Place | null = null;
-let tick: ReturnType<typeof setInterval> | undefined;
+let refreshTimer: ReturnType<typeof setInterval> | undefined;
 let pip: Window | null = null;
 let view: BarView | null = null;
 let flash = "";
@@ -133,8 +133,8 @@ async function showInPage(): Promise<void> {
 }
 
 /**
- * Pauses when the user opens the editor's window from the taskbar: the editor must not be recorded, and its bar lets
- * the user continue or stop.
+ * Pauses the recording when the user opens the editor's window from the taskbar. The editor must not be recorded, and
+ * its bar lets the user continue or stop.
  */
 async function pauseWhenOpened(): Promise<void> {
   if (place !== "title" || document.hidden) return;
@@ -160,13 +160,13 @@ export function showBar(): void {
   if (!Recorder.busy) return;
   flash = "";
   notice?.close();
-  tick ??= setInterval(refreshBar, REFRESH_MS);
+  refreshTimer ??= setInterval(refreshBar, REFRESH_MS);
   void showBest();
 }
 
 export function hideBar(): void {
-  clearInterval(tick);
-  tick = undefined;
+  clearInterval(refreshTimer);
+  refreshTimer = undefined;
   if (place === "title") setTitlePrefix("");
   document.removeEventListener("visibilitychange", pauseWhenOpened);
   place = null;
@@ -233,7 +233,8 @@ export const bar = {
 
   _onBarAction(given) {
     const action = typeof given === "string" ? given : given?.action;
-    // When the recording stops, the error is shown again in the editor.
+    // A click in the bar shows that the user has seen the error. When the recording stops, the bar disappears, so the
+    // error is shown again in the editor.
     if (action !== "stop") unseenError = "";
     if (Object.hasOwn(ACTIONS, action)) ACTIONS[action]();
   },

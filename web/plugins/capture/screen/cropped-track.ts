@@ -6,7 +6,7 @@ import { cropRect } from "./geometry";
 /** A video track that shows only the captured region. It receives its frames one by one. */
 export interface CroppedTrack {
   track: MediaStreamTrack;
-  /** Undefined if frames are cropped without drawing them. */
+  /** The canvas on which the region is drawn; null if frames are cropped without drawing them. */
   canvas: HTMLCanvasElement | null;
   take(source: FrameSource): void;
 }

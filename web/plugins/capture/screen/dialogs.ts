@@ -81,7 +81,7 @@ export const dialogs = {
     const ticked = (key: keyof RecordOptions) => boxes.get(key)?.checked ?? false;
     const hint = h("p", { class: "hint" }, recording ? RECORD_HINT : SHOT_HINT);
     let started = false;
-    let asked = false;
+    let askedForFolder = false;
 
     async function start(close: () => void): Promise<void> {
       if (started) return;
@@ -91,8 +91,8 @@ export const dialogs = {
       storeOptions(options);
       // Ask for the folder before the recording, so that saving needs no dialog at the end. Ask only once, because
       // the user may not want a folder.
-      if (recording && !asked) await Recorder.ensureFolder().catch(() => null);
-      asked = true;
+      if (recording && !askedForFolder) await Recorder.ensureFolder().catch(() => null);
+      askedForFolder = true;
       if (!dialog.el.isConnected) return;
       // Browsers allow screen capture only shortly after a click. Choosing a folder may have taken too long.
       if (navigator.userActivation?.isActive === false) {

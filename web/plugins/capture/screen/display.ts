@@ -33,8 +33,8 @@ async function otherDisplay(video: FrameSource): Promise<DisplayInfo | undefined
 }
 
 /**
- * Size of the bar's window including the browser's title bar, and its distances from the screen's edges. The lower
- * one leaves space for the browser's notice about the shared screen.
+ * Size in pixels of the bar's window including the browser's title bar, and its distances from the screen's edges.
+ * `below` leaves space for the browser's notice about the shared screen.
  */
 const BAR_WINDOW = { width: 428, height: 102, below: 84, above: 24 };
 

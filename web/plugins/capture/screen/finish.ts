@@ -28,7 +28,10 @@ function release({ pump, display, mic, out, video, audio }: ActiveRecording): vo
   if (audio.ctx && audio.ctx.state !== "closed") audio.ctx.close().catch(() => {});
 }
 
-/** Adds the duration and the index, which media recorders leave out. If that fails, the file is kept as it is. */
+/**
+ * Adds the duration and the index to a recorded video file, since media recorders leave them out. If that fails, the
+ * file is kept as it is.
+ */
 async function withIndex(recorded: Blob, mp4: boolean): Promise<Blob> {
   if (!recorded.size) return recorded;
   const job = startJob("Đang lưu bản quay");
@@ -79,7 +82,10 @@ interface Recorded {
   mime: string;
   /** Date for the file name. By default now. */
   date?: Date;
-  /** Called when the file is safely saved or the user doesn't want it. */
+  /**
+   * Deletes the copy of the recording in the browser's database. Called when the file is saved or the user doesn't
+   * want it.
+   */
   drop(): Promise<void>;
 }
 
@@ -118,7 +124,7 @@ async function saveAndImport(
   place: { timeline: boolean } | null,
 ): Promise<void> {
   const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime), date);
-  // Start this at once, because browsers show the folder dialog only shortly after a click.
+  // Ask for the folder before anything else, because browsers show the folder dialog only shortly after a click.
   const folder = Recorder.ensureFolder().catch(() => null);
   const whole = await withIndex(film, Recorder.isMp4Mime(mime));
   const made = await Recorder.transcodeIfNeeded(whole, mime, name);

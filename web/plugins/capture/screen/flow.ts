@@ -6,7 +6,7 @@ import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "
 import { tellInBar } from "./bar";
 import { frameCopy } from "./region";
 import { microphoneFault } from "./support";
-import { changesSize, noteSurface, showsEditor, usualSurface } from "./surface";
+import { changesSize, lastSurface, noteSurface, showsEditor } from "./surface";
 import { beginCapture, endCapture } from "./turn";
 
 const OPTIONS_KEY = "svl.recordOpts";
@@ -39,7 +39,7 @@ interface DisplayOptions extends DisplayMediaStreamOptions {
 }
 
 async function askForScreen(mode: CaptureMode, sound: boolean): Promise<MediaStream> {
-  const video = { frameRate: FRAME_RATE, displaySurface: usualSurface() };
+  const video = { frameRate: FRAME_RATE, displaySurface: lastSurface() };
   // In a screenshot, the pointer would be visible where the user clicked in the browser's dialog.
   const request: DisplayOptions = {
     video: mode === "shot" ? ({ ...video, cursor: "never" } as MediaTrackConstraints) : video,
@@ -141,7 +141,7 @@ export const flow = {
       video = await play(display);
       const own = App.env.kind === "desktop" && changesSize(display) && (await showsEditor(video));
       // If the editor's own window is captured, it must stay visible: a hidden window would be recorded as an empty
-      // one.
+      // picture.
       if (!own) await Recorder.hideMain();
       await pause(STREAM_SETTLES_MS);
       // For a screenshot, the frame on which the user chooses the region is also the frame that is kept.
@@ -181,7 +181,10 @@ export const flow = {
     await globalThis.svlNative?.restoreMainAfterCapture?.().catch(() => null);
   },
 
-  /** The desktop host closes its window before it answers, but the captured stream may lag a little behind. */
+  /**
+   * Waits until the captured stream no longer shows the window in which the user chose the region. The window is
+   * closed already, but the stream may lag a little behind.
+   */
   _afterOverlayGone: () => pause(200),
 
   stopTracks(stream) {

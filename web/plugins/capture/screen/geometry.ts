@@ -10,7 +10,8 @@ export const clamp = (value: number, least: number, most: number): number =>
   Math.min(most, Math.max(least, value));
 
 /**
- * Clips the selection to the overlay and makes its size positive. Dragging up or to the left gives a negative size.
+ * Clips a selection in device-independent pixels (DIP) to the overlay, and makes its size positive. Dragging up or to
+ * the left gives a negative size.
  */
 export function normalizeDipRect(
   { x = 0, y = 0, w = 0, h = 0 }: Partial<Rect>,
@@ -24,14 +25,17 @@ export function normalizeDipRect(
   return { x: left, y: top, w: right - left, h: bottom - top };
 }
 
-/** Converts a selection into fractions of the display. Returns null if the selection is too small to be intended. */
+/**
+ * Converts a selection in device-independent pixels into fractions of the display. Returns null if the selection is
+ * too small to be intended.
+ */
 export function regionFromDip(selection: Partial<Rect>, { width, height }: Size): CaptureRegion | null {
   if (!width || !height) return null;
   const { x, y, w, h } = normalizeDipRect(selection, width, height);
   return w < 1 || h < 1 ? null : { x: x / width, y: y / height, w: w / width, h: h / height };
 }
 
-/** Converts coordinates of the whole desktop into coordinates of one display. */
+/** Converts device-independent pixels of the whole desktop into those of one display. */
 export const toLocalDip = <T extends Partial<Rect>>(
   selection: T,
   { x = 0, y = 0 }: Partial<ScreenRect>,
@@ -58,8 +62,8 @@ export function dipToVideoRect(
 }
 
 /**
- * Converts a start and a length from fractions into whole pixels. With `even` both are even numbers, which encoders
- * need.
+ * Converts a start and a length from fractions into whole pixels. With `even`, the start and the length are even
+ * numbers, which encoders need.
  */
 function cropSide(frame: number, start: number, length: number, even: boolean): [number, number] {
   const least = even ? 2 : 1;

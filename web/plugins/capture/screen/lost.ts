@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { askBack } from "../../../projects/recovery/question";
 import { startSteps } from "../../../shell/start";
 import { save } from "./finish";
-import { forget, lostRecordings } from "./pieces";
+import { forget as deletePieces, lostRecordings } from "./pieces";
 
 const EXPLANATION = "Khôi phục lưu phần đã quay thành tệp. Bỏ qua sẽ xóa phần đó.";
 
@@ -13,10 +13,10 @@ async function offerLostRecordings(): Promise<void> {
   const times = lost.map(({ start }) => new Date(start).toLocaleString("vi-VN"));
   const text = `Bản quay màn hình chưa kịp lưu thành tệp: ${times.join("; ")}.`;
   const answer = await askBack("Khôi phục bản quay", text, [EXPLANATION]);
-  if (answer === "discard") await Promise.all(lost.map(({ start }) => forget(start)));
+  if (answer === "discard") await Promise.all(lost.map(({ start }) => deletePieces(start)));
   if (answer !== "restore") return;
   for (const { start, film } of lost) {
-    const drop = () => forget(start).then(() => {});
+    const drop = () => deletePieces(start).then(() => {});
     // While the home screen is shown, no project is open that could receive the recording.
     const place = App.Projects?.homeOpen() ? null : { timeline: false };
     await save({ film, mime: film.type, date: new Date(start), drop }, place);

@@ -1,4 +1,4 @@
-/** The page inside the window that the desktop host opens over a display, where the user chooses a region. */
+/** The page inside the window that the desktop app opens over a display, where the user chooses a region. */
 import "../../../ui/style/index.css";
 import type { RegionOverlayInit, RegionOverlayResult } from "../../../../main/bridge-types";
 import type { RegionChoice } from "../screen-api";

@@ -2,7 +2,7 @@ import { answerOf } from "../../../core/database";
 import { database, STORE } from "./database";
 import { isFull } from "./room";
 
-/** Key of a stored piece: the start time of its recording, and the piece's number. */
+/** Database key of a stored piece of a recording: the recording's start time, and the piece's number. */
 type Key = [start: number, number: number];
 
 const allOf = (start: number) => IDBKeyRange.bound([start], [start, []]);
@@ -17,7 +17,7 @@ const lockOf = (start: number) => `svl-record-${start}`;
 export class PieceKeeper {
   #stored = 0;
   #writing: Promise<void> | null = null;
-  #letGo = () => {};
+  #releaseLock = () => {};
 
   constructor(
     private readonly start: number,
@@ -27,7 +27,7 @@ export class PieceKeeper {
     private readonly full: () => void = () => {},
   ) {
     const done = new Promise<void>((resolve) => {
-      this.#letGo = resolve;
+      this.#releaseLock = resolve;
     });
     navigator.locks?.request(lockOf(start), () => done).catch(() => {});
     // When the disk is nearly full, browsers delete data for which no page has requested permanent storage.
@@ -51,7 +51,7 @@ export class PieceKeeper {
   async drop(): Promise<void> {
     await this.#writing;
     await forget(this.start).catch((error) => console.warn("[Quay màn hình]", error));
-    this.#letGo();
+    this.#releaseLock();
   }
 
   /** Writes pieces strictly in order, because a recording with a gap can't be played. */

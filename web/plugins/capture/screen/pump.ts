@@ -59,8 +59,8 @@ function followTimer(tick: () => void): () => void {
 }
 
 /**
- * Draws the region again and again. Animation frames can't be used, because they stop while the editor's window is
- * hidden during the recording.
+ * Draws the captured region again and again while it is recorded. Animation frames can't be used, because they stop
+ * while the editor's window is hidden during the recording.
  */
 export const pumping = {
   startCropPump(video, stream, region, canvas, { force, take } = {}) {

@@ -6,7 +6,7 @@ import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
 import { PieceKeeper } from "./pieces";
 import { isWhole } from "./pump";
-import { watchRoom } from "./room";
+import { watchDiskSpace } from "./room";
 import { changesSize, WHOLE } from "./surface";
 
 const FRAME_RATE = 30;
@@ -16,7 +16,7 @@ const PIECE_MS = 1000;
  * wasn't released.
  */
 const KEY_FRAME_INTERVAL_MS = 2000;
-/** Enough for small moving letters. Still pictures need far less. */
+/** Bits for each pixel of a recorded frame. This is enough for small moving letters; still pictures need far less. */
 const BITS_PER_PIXEL = 0.11;
 /** Minimum video bit rate. In small regions details matter, for example running digits. */
 const MIN_VIDEO_BIT_RATE = 3_000_000;
@@ -27,7 +27,7 @@ const NO_MICROPHONE = "Micro đã ngắt: phim từ đây không có tiếng nó
 
 let current: ActiveRecording | null = null;
 
-/** Ends the recording's state and returns the recording, so that exactly one caller can finish it. */
+/** Returns the running recording and forgets it, so that exactly one caller can finish it. */
 export function takeRecording(): ActiveRecording | null {
   const taken = current;
   if (taken) hideBar();
@@ -148,7 +148,7 @@ export const recording = {
     const made: ActiveRecording = {
       ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks },
       drop: () => keeper.drop(),
-      unwatch: watchRoom(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
+      unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
       mime: rec.mimeType || mime,
       region: crop,
       paused: false,

@@ -42,21 +42,21 @@ export function frameCopy(video: FrameSource): HTMLCanvasElement {
 }
 
 /**
- * Shows the board in full screen. There, Escape only leaves full screen and the page doesn't receive the key, so
- * leaving full screen cancels the board.
+ * Shows the board in full screen, where the user chooses the region. In full screen, the Escape key doesn't reach the
+ * page. It only ends full screen, so the end of full screen cancels the choice.
  */
 async function fillScreen(board: RegionBoard): Promise<() => void> {
-  const left = () => {
+  const onFullscreenChange = () => {
     if (!document.fullscreenElement) board.cancel();
   };
   try {
     await board.el.requestFullscreen();
-    document.addEventListener("fullscreenchange", left);
+    document.addEventListener("fullscreenchange", onFullscreenChange);
   } catch {
     // Without full screen, the window is large enough too.
   }
   return () => {
-    document.removeEventListener("fullscreenchange", left);
+    document.removeEventListener("fullscreenchange", onFullscreenChange);
     if (document.fullscreenElement === board.el) document.exitFullscreen().catch(() => {});
   };
 }
@@ -67,8 +67,8 @@ export const regions = {
 
   getRegion() {
     const found = stored.read(REGION_KEY) as CaptureRegion | null | undefined;
-    const sound = [found?.x, found?.y, found?.w, found?.h].every(Number.isFinite);
-    return found && sound && found.w > 0 && found.h > 0 ? inside(found) : null;
+    const isValid = [found?.x, found?.y, found?.w, found?.h].every(Number.isFinite);
+    return found && isValid && found.w > 0 && found.h > 0 ? inside(found) : null;
   },
 
   setRegion(region) {

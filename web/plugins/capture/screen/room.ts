@@ -10,15 +10,18 @@ const RESERVED_BYTES = 300 * 1_048_576;
 export const isFull = (error: unknown): boolean =>
   (error as Partial<Error> | null)?.name === "QuotaExceededError";
 
-/** Watches the free disk space. Calls `tight` once if it hardly suffices for the recording's file. */
-export function watchRoom(recorded: () => number, tight: () => void): () => void {
-  const look = async () => {
-    const figures = await App.Projects?.storage?.();
-    if (!figures || roomLeft(figures) > recorded() + RESERVED_BYTES) return;
+/**
+ * Watches the free disk space during a recording. Calls `onNearlyFull` once if the space hardly suffices for the
+ * recording's file.
+ */
+export function watchDiskSpace(recordedBytes: () => number, onNearlyFull: () => void): () => void {
+  const check = async () => {
+    const storage = await App.Projects?.storage?.();
+    if (!storage || roomLeft(storage) > recordedBytes() + RESERVED_BYTES) return;
     stop();
-    tight();
+    onNearlyFull();
   };
-  const timer = setInterval(() => void look().catch(() => {}), CHECK_INTERVAL_MS);
+  const timer = setInterval(() => void check().catch(() => {}), CHECK_INTERVAL_MS);
   const stop = () => clearInterval(timer);
   return stop;
 }

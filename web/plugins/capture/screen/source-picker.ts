@@ -39,7 +39,7 @@ function fill(grid: HTMLElement, sources: readonly CaptureSource[], choose: (id:
 }
 
 /**
- * A dialog in the page for choosing a screen or window. Used if the desktop host handles capture requests by asking
+ * A dialog in the page for choosing a screen or window. Used if the desktop app handles capture requests by asking
  * the page.
  */
 export const sourcePicker = {

@@ -12,7 +12,7 @@ export const surfaceOf = (stream: MediaStream): Surface | undefined =>
   stream.getVideoTracks()[0]?.getSettings().displaySurface as Surface | undefined;
 
 /** Returns the kind of source that the user chose last time. The browser's dialog opens with it. */
-export function usualSurface(): Surface {
+export function lastSurface(): Surface {
   const kept = stored.read(KEY);
   return kept === "window" || kept === "browser" ? kept : "monitor";
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hexRGB, num, thin } from "./values";
+import { dropNeedlessKeys, hexRGB, num } from "./values";
 
 test.each([
   ["#abc", [0.666667, 0.733333, 0.8]],
@@ -16,7 +16,7 @@ test("what is no number counts as its default", () => {
 
 test("keys on the line between the last one kept and the next one go", () => {
   const keys = (...values: number[]) => values.map((v, t) => ({ t, v, i: "linear" as const }));
-  const left = (...values: number[]) => thin(keys(...values), 0.005).map(({ t }) => t);
+  const left = (...values: number[]) => dropNeedlessKeys(keys(...values), 0.005).map(({ t }) => t);
   expect([left(0, 1, 2), left(0, 1.1, 2), left(0, 1, 2, 3, 3, 3)]).toEqual([
     [0, 2],
     [0, 1, 2],
@@ -26,7 +26,7 @@ test("keys on the line between the last one kept and the next one go", () => {
 
 test("a slow curve stays one, however many keys go", () => {
   const curve = (t: number) => (t / 900) ** 2;
-  const kept = thin(
+  const kept = dropNeedlessKeys(
     Array.from({ length: 901 }, (_, t) => ({ t, v: curve(t), i: "linear" as const })),
     0.001,
   );

@@ -64,7 +64,10 @@ const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [
  */
 const MAX_TOTAL_ERROR_FACTOR = 10;
 
-/** The slopes of all lines from a keyframe that pass close enough to every keyframe dropped after it. */
+/**
+ * Range of slopes that decides whether keyframes can be dropped: a line from `start` with a slope in this range
+ * passes close enough to every keyframe dropped so far.
+ */
 class SlopeRange {
   readonly #from: number[];
   readonly #low: number[];
@@ -72,19 +75,19 @@ class SlopeRange {
 
   constructor(
     private readonly start: AEKey<PropValue>,
-    private readonly reach: number,
+    private readonly tolerance: number,
   ) {
     this.#from = listOf(start.v);
     this.#low = this.#from.map(() => Number.NEGATIVE_INFINITY);
     this.#high = this.#from.map(() => Number.POSITIVE_INFINITY);
   }
 
-  pass({ t, v }: AEKey<PropValue>): void {
+  addDropped({ t, v }: AEKey<PropValue>): void {
     const dt = t - this.start.t;
     for (const [d, to] of listOf(v).entries()) {
-      const way = to - this.#from[d]!;
-      this.#low[d] = Math.max(this.#low[d]!, (way - this.reach) / dt);
-      this.#high[d] = Math.min(this.#high[d]!, (way + this.reach) / dt);
+      const difference = to - this.#from[d]!;
+      this.#low[d] = Math.max(this.#low[d]!, (difference - this.tolerance) / dt);
+      this.#high[d] = Math.min(this.#high[d]!, (difference + this.tolerance) / dt);
     }
   }
 
@@ -97,34 +100,34 @@ class SlopeRange {
 }
 
 /** Drops keyframes that lie practically on the line between the last kept keyframe and the next one. */
-export function thin<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
+export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
   if (keys.length < 3) return keys;
   const kept = [keys[0]!];
-  let cone = new SlopeRange(keys[0]!, MAX_TOTAL_ERROR_FACTOR * eps);
+  let slopes = new SlopeRange(keys[0]!, MAX_TOTAL_ERROR_FACTOR * eps);
   for (let i = 1; i < keys.length - 1; i++) {
-    const [a, b, c] = [kept.at(-1)!, keys[i]!, keys[i + 1]!];
-    const u = (b.t - a.t) / (c.t - a.t);
-    const [from, here, to] = [listOf(a.v), listOf(b.v), listOf(c.v)];
-    const near = here.every((v, d) => Math.abs(from[d]! + (to[d]! - from[d]!) * u - v) <= eps);
-    cone.pass(b);
-    if (near && cone.leadsTo(c)) continue;
-    kept.push(b);
-    cone = new SlopeRange(b, MAX_TOTAL_ERROR_FACTOR * eps);
+    const [previous, current, next] = [kept.at(-1)!, keys[i]!, keys[i + 1]!];
+    const fraction = (current.t - previous.t) / (next.t - previous.t);
+    const [from, here, to] = [listOf(previous.v), listOf(current.v), listOf(next.v)];
+    const near = here.every((v, d) => Math.abs(from[d]! + (to[d]! - from[d]!) * fraction - v) <= eps);
+    slopes.addDropped(current);
+    if (near && slopes.leadsTo(next)) continue;
+    kept.push(current);
+    slopes = new SlopeRange(current, MAX_TOTAL_ERROR_FACTOR * eps);
   }
   return [...kept, keys.at(-1)!];
 }
 
-/** Largest error of a dropped keyframe: for positions in pixels and scales in percent, and for single numbers. */
+/** Largest error of a dropped position or scale keyframe, in pixels or percent. */
 export const MAX_PLACE_ERROR = 0.005;
 export const MAX_NUMBER_ERROR = 0.001;
 
-/** Returns a keyframe for each of the given times, without those that aren't needed. */
+/** Returns keyframes for the given times. Keyframes on the line between their neighbours are left out. */
 export function bakedKeys<T extends PropValue>(
   times: readonly number[],
   valueAt: (index: number) => T,
   eps: number,
 ): AEKey<T>[] {
-  return thin(
+  return dropNeedlessKeys(
     times.map((t, i) => ({ t: r6(t), v: vnum(valueAt(i)), i: "linear" })),
     eps,
   );

@@ -20,7 +20,7 @@ interface Store {
 
 type StoredPreset = Omit<UserPreset, "builtin" | "source">;
 
-let waiting = false;
+let hasChanges = false;
 let told = false;
 const sharedPresets = new SharedEntries<StoredPreset>();
 const sharedFavs = new SharedEntries<1>();
@@ -53,8 +53,8 @@ const ownPresets = () =>
     BrushLib.user.map(({ id, name, params, kind, created }) => [id, { id, name, params, kind, created }]),
   );
 
-/** Updates this window's library with the merged lists. */
-function join(presets: ReadonlyMap<string, StoredPreset>, favs: ReadonlyMap<string, 1>): void {
+/** Replaces this window's library by lists that also contain the changes of other windows. */
+function replaceLibrary(presets: ReadonlyMap<string, StoredPreset>, favs: ReadonlyMap<string, 1>): void {
   const sources = new Map(BrushLib.user.map(({ id, source }) => [id, source]));
   BrushLib.user = [...presets.values()].map((preset) => {
     const source = sources.get(preset.id);
@@ -67,7 +67,7 @@ function write(): void {
   const now = readStored();
   const presets = sharedPresets.merge(ownPresets(), now && presetsIn(now));
   const favs = sharedFavs.merge(favsIn(BrushLib), now && favsIn(now));
-  join(presets, favs);
+  replaceLibrary(presets, favs);
   const active = (kind: BrushKind) => ({ id: Brush.activeId[kind], params: Brush.get(kind) });
   const value = {
     version: 1,
@@ -86,14 +86,14 @@ function write(): void {
 
 /** Stores the library if it has changed. Writing an unchanged one could overwrite changes of another window. */
 export function flush(): void {
-  if (!waiting) return;
-  waiting = false;
+  if (!hasChanges) return;
+  hasChanges = false;
   write();
 }
 
 const later = util.debounce(flush, STORE_DELAY_MS);
 export function storeSoon(): void {
-  waiting = true;
+  hasChanges = true;
   later();
 }
 
@@ -112,11 +112,11 @@ export function recall(): void {
   const favs = favsIn(saved);
   sharedPresets.see(presets);
   sharedFavs.see(favs);
-  join(presets, favs);
+  replaceLibrary(presets, favs);
   const { active } = saved;
   for (const kind of KINDS) recallActive(kind, active?.[kind]);
   // Nothing must be written now, because the store already contains this library.
-  waiting = false;
+  hasChanges = false;
 }
 
 App.on("brush:changed", storeSoon);

@@ -11,15 +11,15 @@ const running = new WeakMap<object, Growth>();
 /** Creates the undo step for the edit that has just enlarged its drawing. */
 let widened: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
-function take(layer: { rt: object }): Growth | undefined {
+function takeGrowth(layer: { rt: object }): Growth | undefined {
   const growth = running.get(layer.rt);
   running.delete(layer.rt);
   return growth;
 }
 
 /**
- * Whether enlarging can wait until the stroke ends. A deformed drawing can't show strokes beyond its bitmap, so it
- * must be enlarged before.
+ * Whether the drawing's bitmap can be enlarged when the stroke ends, not before it begins. A deformed drawing can't
+ * show strokes beyond its bitmap, so it must be enlarged before.
  */
 const canWait = (layer: Layer, { late }: PaintOptions) => late && !Renderer.isHooked(layer);
 
@@ -42,11 +42,11 @@ strokeParts.add({
   end(edit, step) {
     const grown = widened?.(step);
     widened = null;
-    return grown ?? take(edit.layer)?.end(edit, step);
+    return grown ?? takeGrowth(edit.layer)?.end(edit, step);
   },
 
   cancel(layer) {
-    const growth = take(layer);
+    const growth = takeGrowth(layer);
     if (!growth) return;
     growth.putBack(layer);
     Draw.pixelsChanged(layer);

@@ -18,17 +18,21 @@ interface Placed {
 
 /**
  * Returns the start and length of one side of the frame. It contains the layers and the composition, but is limited
- * to `most` pixels around its middle.
+ * to `maxLength` pixels around its middle.
  *
  * The length is adjusted so that it is even or odd like `size`. The pixels of the bitmap then coincide with those of
  * the composition.
  */
-function side(values: readonly number[], size: number, most: number): [from: number, length: number] {
+function frameSide(
+  values: readonly number[],
+  size: number,
+  maxLength: number,
+): [from: number, length: number] {
   const from = Math.min(0, Math.floor(Math.min(...values)));
   const to = Math.max(size, Math.ceil(Math.max(...values)));
-  const cut = to - from > most;
-  const length = Math.max(1, Math.min(most, to - from));
-  return [cut ? Math.round((from + to) / 2 - most / 2) : from, length + Math.abs((length - size) % 2)];
+  const cut = to - from > maxLength;
+  const length = Math.max(1, Math.min(maxLength, to - from));
+  return [cut ? Math.round((from + to) / 2 - maxLength / 2) : from, length + Math.abs((length - size) % 2)];
 }
 
 /** Returns the frame that a drawing needs to show all bitmaps in their places. */
@@ -40,12 +44,12 @@ export function frameAround(
   const corners = bitmaps.flatMap(({ w, h, world }) =>
     [-w / 2, w / 2].flatMap((x) => [-h / 2, h / 2].map((y) => pointAt(world, x, y))),
   );
-  const [x, w] = side(
+  const [x, w] = frameSide(
     corners.map((corner) => corner.x),
     Math.round(comp.width),
     most,
   );
-  const [y, h] = side(
+  const [y, h] = frameSide(
     corners.map((corner) => corner.y),
     Math.round(comp.height),
     most,

@@ -40,7 +40,10 @@ function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean
   return a.r.every((v, i) => v === b.r[i]);
 }
 
-/** Returns the newest undo step, or null. An undefined value would be replaced by a default argument. */
+/**
+ * Returns the newest undo step, or null if there is none. The result must not be undefined, because `record` would
+ * replace it by its default argument.
+ */
 const newest = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
 
 /**
@@ -66,7 +69,7 @@ export function record(
 
 let depth = 0;
 
-/** Runs a change of the selection as one undo step. Nested calls become part of it. */
+/** Runs a change of the selection as one undo step. Nested calls become part of the same step. */
 export function step<T>(label: string, change: () => T): T {
   const before = takeSnapshot();
   const top = newest();

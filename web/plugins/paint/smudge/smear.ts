@@ -7,13 +7,13 @@ import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import { beyond, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
 import { type Cells, PixelBuffer, WetPaint } from "./wet";
 
-/** Pressure of the finger by distance from its centre: full pressure inside, falling off towards the edge. */
+/** Pressure of the smudging finger by distance from its centre: strong inside, falling off towards the edge. */
 const INNER_RADIUS = 0.55;
 const INNER_PRESSURE = 0.65;
-const pressAt = (part: number): number =>
-  part < INNER_RADIUS
-    ? 1 - ((1 - INNER_PRESSURE) * part) / INNER_RADIUS
-    : Math.max(0, (INNER_PRESSURE * (1 - part)) / (1 - INNER_RADIUS));
+const pressureAt = (distance: number): number =>
+  distance < INNER_RADIUS
+    ? 1 - ((1 - INNER_PRESSURE) * distance) / INNER_RADIUS
+    : Math.max(0, (INNER_PRESSURE * (1 - distance)) / (1 - INNER_RADIUS));
 
 /** Interpolates between four neighbouring pixels. */
 function sample(cells: Cells, at: number, row: number, right: number, below: number): number {
@@ -62,7 +62,7 @@ export class Finger implements Painting, LiveStroke {
       let i = (y - y0) * row;
       const down = (y + 0.5 - to.y) ** 2;
       for (let x = x0; x < x1; x++, at += 4, i += 4) {
-        const press = strength * pressAt(Math.sqrt((x + 0.5 - to.x) ** 2 + down) / this.radius);
+        const press = strength * pressureAt(Math.sqrt((x + 0.5 - to.x) ** 2 + down) / this.radius);
         const cover = press && sample(source, i + 3, row, dx - left, dy - top);
         if (!cover) continue;
         const was = target[at + 3]!;
@@ -97,7 +97,7 @@ export class Finger implements Painting, LiveStroke {
     for (let i = 1; i <= count; i++) this.#step(places[i - 1]!, places[i]!, strength);
   }
 
-  /** Smudging computes its own pixels, which a canvas can't do. */
+  /** Returns null, because smudging computes its own pixels and can't be drawn by a canvas. */
   coat(): null {
     return null;
   }

@@ -3,7 +3,10 @@ import type { Box } from "../../../core/box";
 
 const TILE_SIDE_PX = 128;
 
-/** Pixels of a box, row by row: red, green and blue multiplied by the cover, followed by the cover (up to 255). */
+/**
+ * Pixels of a box, row by row. Each pixel has four numbers: red, green and blue multiplied by the alpha, and the
+ * alpha (0 to 255).
+ */
 export type Cells = Float32Array;
 
 const widthOf = ({ x0, x1 }: Box): number => x1 - x0;
@@ -13,7 +16,7 @@ const lengthOf = (box: Box): number => 4 * widthOf(box) * (box.y1 - box.y0);
 export class PixelBuffer {
   #cells: Cells = new Float32Array(0);
 
-  roomFor(box: Box): Cells {
+  cellsFor(box: Box): Cells {
     if (this.#cells.length < lengthOf(box)) this.#cells = new Float32Array(lengthOf(box));
     return this.#cells;
   }
@@ -86,11 +89,11 @@ export class WetPaint {
   }
 
   /**
-   * Copies the pixels of a box into the tray. The result is valid until the tray is used again. Pixels outside the
+   * Copies the pixels of a box into `buffer`. The result is valid until the buffer is used again. Pixels outside the
    * bitmap are transparent.
    */
-  read(box: Box, tray: PixelBuffer): Cells {
-    const all = tray.roomFor(box);
+  read(box: Box, buffer: PixelBuffer): Cells {
+    const all = buffer.cellsFor(box);
     this.#each(box, (cells, from, to, at) => all.set(cells.subarray(from, to), at));
     return all;
   }

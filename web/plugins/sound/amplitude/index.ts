@@ -21,7 +21,8 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-// Links lead into other compositions as well: no copy loses them.
+// A copied layer still follows its amplitude layer from another composition. So `holds` returns false: copying has
+// nothing to replace.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({
@@ -45,5 +46,5 @@ App.Puppet?.pinSources.add({
   },
 });
 
-// The waveform lanes are a feature that loads later and may be missing.
+// The feature that shows waveforms in the timeline loads later and may be missing.
 App.once("app:ready", addLanes);

@@ -47,7 +47,10 @@ export function thinned(points: readonly LevelPoint[], tolerance: number): Level
   return [...kept, points.at(-1)!];
 }
 
-/** Returns how many numbers a value of the property has, or 0 if numbers can't be pasted. */
+/**
+ * Returns how many numbers one value of the property has, for example 2 for a position. Returns 0 if the property
+ * can't take over copied numbers.
+ */
 function widthOf(layer: Layer, prop: string): number {
   const def = Anim.PROPS[prop] ?? accessors.sorted().find((one) => one.match(prop));
   const value = Anim.valueRaw(layer, prop, App.state.time);

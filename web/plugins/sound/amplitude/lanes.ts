@@ -42,7 +42,7 @@ function labelOf(layer: Layer): string {
   return `Sóng nguồn + giá trị liên kết (${Amplitude.LINK_PROPS[prop]?.label ?? prop} ${min}→${max})`;
 }
 
-/** Adds waveform lanes to amplitude layers, and to pictures that follow them. */
+/** Adds waveform rows to the timeline for amplitude layers, and for layers that follow them. */
 export function addLanes(): void {
   const kinds = App.WaveX?.kinds;
   kinds?.add({

@@ -19,7 +19,7 @@ interface Found {
 /** The last known index of each layer in its list. Layers are looked up many times per frame. */
 const knownIndexes = new Map<string, number>();
 
-/** Finds a layer in the given list. Most layers follow a sound in their own composition, so this is tried first. */
+/** Finds a layer by its id in the given list. The last known index is tried first. */
 function findInList(layers: readonly Layer[], id: string): Layer | undefined {
   const known = layers[knownIndexes.get(id) ?? -1];
   if (known?.id === id) return known;
@@ -85,7 +85,7 @@ const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - E
 
 /**
  * Returns the layers that lead from the reader into the composition `to`, if the reader itself shows that
- * composition.
+ * composition. The reader is the layer that uses the sound's level.
  */
 function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
   const shown = typeof reader === "string" ? null : hostedComp(reader);
@@ -94,8 +94,9 @@ function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
 }
 
 /**
- * Converts the reader's time into a time of the sound's composition. This composition may be shown several times. If
- * the reader itself shows it, the reader's own timing counts.
+ * Converts a time of the reader, which is the layer or composition that uses the sound's level, into a time of the
+ * sound's composition `to`. That composition may be shown several times. If the reader itself shows it, the reader's
+ * own timing counts.
  */
 export function timeFor(reader: Layer | string, to: string, t: number): number {
   const way = pathThroughReader(reader, to);
@@ -108,8 +109,8 @@ interface Heard {
 }
 
 /**
- * Finds the rest of a sound whose composition was cut together with the clips that show it. Returns the layer that
- * continues the sound and the time in it, seen from a composition that contains the sound.
+ * Finds where a sound continues after a cut. Cutting a clip that shows a nested composition also cuts that
+ * composition, so the rest of the sound is in another one. Returns the layer with the rest, and the time in it.
  */
 function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | null {
   const from = compOf(reader);
@@ -129,8 +130,8 @@ function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | n
 }
 
 /**
- * Returns all pieces of cut clips that show a composition. Listing all layers here would be too slow, since this runs
- * in every frame.
+ * Returns the pieces of all cut clips that show a nested composition. Listing all layers here would be too slow,
+ * since this runs in every frame.
  */
 function piecesOfCutHosts(): Layer[] {
   const found: Layer[] = [];
@@ -139,7 +140,10 @@ function piecesOfCutHosts(): Layer[] {
   return found;
 }
 
-/** Finds the rest of a cut sound if neither composition contains the other. Both then use the same time. */
+/**
+ * Finds the rest of a cut sound if neither the sound's nor the reader's composition contains the other. Both
+ * compositions then use the same time.
+ */
 function continuedElsewhere({ layer, home }: Found, time: number): Heard | null {
   const hosts = piecesOfCutHosts();
   const cut = hosts.filter((host) => hostedComp(host) === home.comp.id);

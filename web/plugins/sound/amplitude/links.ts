@@ -54,8 +54,8 @@ export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
   if (Math.abs(b) + Math.abs(c) > MAX_SKEW) return;
   const factors: Record<string, number> = { posX: a, posY: d, rotation: Math.sign(a * d) };
   for (const link of layer.links ?? []) {
-    const by = Object.hasOwn(factors, link.prop) ? factors[link.prop]! : 1;
+    const factor = Object.hasOwn(factors, link.prop) ? factors[link.prop]! : 1;
     for (const end of ["min", "max"] as const)
-      link[end] = Math.round(link[end] * by * ROUNDING_FACTOR) / ROUNDING_FACTOR;
+      link[end] = Math.round(link[end] * factor * ROUNDING_FACTOR) / ROUNDING_FACTOR;
   }
 }

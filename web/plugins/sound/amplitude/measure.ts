@@ -2,7 +2,10 @@ import type { SoundLevels } from "../../../engine/sound/api";
 import type { AmplitudeOptions, Measured } from "../amplitude-api";
 import { encode } from "./data";
 
-/** Fraction of all frames that lie below full level. A single loud noise then doesn't make everything else quiet. */
+/**
+ * Share of all frames that are quieter than full level. The loudest 3 % are ignored, so that a single loud noise
+ * doesn't make everything else quiet.
+ */
 const FULL_LEVEL_SHARE = 0.97;
 const SILENCE = 1e-6;
 

@@ -7,7 +7,7 @@ const KEYS = "svl_amp_keys_prefs_v1";
 const LINKS = "svl_amp_links_prefs_v1";
 
 const CHANNELS: readonly unknown[] = ["both", "left", "right"] satisfies Channel[];
-const LEAST = { smooth: 0, gain: 0.1, fps: 0, tol: 0 };
+const MIN_VALUES = { smooth: 0, gain: 0.1, fps: 0, tol: 0 };
 const DEFAULTS: KeysPrefs = { channel: "both", smooth: 80, gain: 1, fps: 0, tol: 0.5 };
 
 /**
@@ -18,9 +18,9 @@ function keysWith(known: KeysPrefs, given: unknown): KeysPrefs {
   const merged = { ...known };
   if (!util.isRecord(given)) return merged;
   if (CHANNELS.includes(given.channel)) merged.channel = given.channel as Channel;
-  for (const [name, least] of Object.entries(LEAST) as [keyof typeof LEAST, number][]) {
+  for (const [name, minValue] of Object.entries(MIN_VALUES) as [keyof typeof MIN_VALUES, number][]) {
     const value = given[name] ?? "";
-    if (value !== "" && Number.isFinite(Number(value))) merged[name] = Math.max(least, Number(value));
+    if (value !== "" && Number.isFinite(Number(value))) merged[name] = Math.max(minValue, Number(value));
   }
   return merged;
 }

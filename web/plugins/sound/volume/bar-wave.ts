@@ -10,12 +10,12 @@ import "./wave.css";
 const MIN_WIDTH_PX = 3;
 const MIN_HEIGHT_PX = 16;
 const BAR_HEIGHT_PX = 22;
-/** Width of a piece in pixels. */
-const PIECE_WIDTH_PX = 400;
+/** Width in pixels of one canvas. A waveform consists of several canvases. */
+const CANVAS_WIDTH_PX = 400;
 
 /**
- * The waveform on a clip's bar. It consists of pieces, and only those near the visible part exist. Scrolling thus
- * draws only new pieces.
+ * The waveform on a clip's bar in the timeline. Only the canvases near the visible part exist, so scrolling draws few
+ * new ones.
  */
 class BarWave {
   readonly el = util.h("div", { class: "svl-vol" });
@@ -29,7 +29,9 @@ class BarWave {
     const looks = [pps, layer.dur, height, devicePixelRatio, color, waveformKey(layer, item)].join("|");
     const same = looks === this.#looks;
     this.#looks = looks;
-    const [first, end] = peaks ? [Math.floor(from / PIECE_WIDTH_PX), Math.ceil(to / PIECE_WIDTH_PX)] : [0, 0];
+    const [first, end] = peaks
+      ? [Math.floor(from / CANVAS_WIDTH_PX), Math.ceil(to / CANVAS_WIDTH_PX)]
+      : [0, 0];
     const kept = new Map<number, HTMLCanvasElement>();
     const free: HTMLCanvasElement[] = [];
     for (const [i, canvas] of this.#pieces) {
@@ -51,8 +53,8 @@ class BarWave {
     height: number,
   ): void {
     const canvas = free ?? util.h("canvas", { class: "svl-vol-wave" });
-    const from = i * PIECE_WIDTH_PX;
-    const width = Math.min(PIECE_WIDTH_PX, Math.max(MIN_WIDTH_PX, Math.round(layer.dur * pps)) - from);
+    const from = i * CANVAS_WIDTH_PX;
+    const width = Math.min(CANVAS_WIDTH_PX, Math.max(MIN_WIDTH_PX, Math.round(layer.dur * pps)) - from);
     if (!free) this.el.append(canvas);
     canvas.style.left = `${from}px`;
     Volume.sizeWaveCanvas(canvas, width, Math.max(MIN_HEIGHT_PX, height || BAR_HEIGHT_PX));

@@ -21,18 +21,18 @@ function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {
 }
 
 /**
- * Returns the highest level in a part of the file. For long parts it reads the coarse peaks, because reading the fine
- * ones would take too long.
+ * Returns the highest level in a part of the sound file. For long parts it reads the coarse peaks, because reading
+ * the fine ones would take too long.
  */
-function loudest(sound: MediaPeaks, m0: number, m1: number): number {
+function loudest(sound: MediaPeaks, fromSecond: number, toSecond: number): number {
   const { peaks, dur } = sound;
-  const slice = dur / peaks.length;
-  if (Math.abs(m1 - m0) < 2 * slice) {
-    const { low, high } = envelope(sound, m0, m1) ?? { low: 0, high: 0 };
+  const secondsPerPeak = dur / peaks.length;
+  if (Math.abs(toSecond - fromSecond) < 2 * secondsPerPeak) {
+    const { low, high } = envelope(sound, fromSecond, toSecond) ?? { low: 0, high: 0 };
     return Math.max(-low, high);
   }
-  const first = Math.max(0, Math.floor(Math.min(m0, m1) / slice));
-  const last = Math.min(peaks.length, Math.ceil(Math.max(m0, m1) / slice));
+  const first = Math.max(0, Math.floor(Math.min(fromSecond, toSecond) / secondsPerPeak));
+  const last = Math.min(peaks.length, Math.ceil(Math.max(fromSecond, toSecond) / secondsPerPeak));
   let peak = 0;
   for (let i = first; i < last; i++) peak = Math.max(peak, peaks[i]!);
   return peak;

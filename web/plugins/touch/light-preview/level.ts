@@ -4,14 +4,14 @@ import { type PreviewLevel, TouchPerf, type TouchPerfApi } from "../light-previe
 
 const LEVEL_KEY = "svl.proxy";
 /**
- * Pixels. Smaller compositions are drawn at full size. Larger ones are reduced so that their longer side has
- * `REDUCED_SIDE_PX` pixels.
+ * Maximum length in pixels of a composition's longer side at which "auto" draws the preview in full size. Larger
+ * compositions are reduced so that their longer side has `REDUCED_SIDE_PX` pixels.
  */
 const MAX_FULL_SIDE_PX = 1100;
 const REDUCED_SIDE_PX = 960;
 const MIN_SCALE = 0.25;
 
-/** Milliseconds. Two seeks shortly after one another mean that the playhead is being dragged. */
+/** Maximum milliseconds between two seeks that count as dragging the playhead. */
 const RECENT_SEEK_MS = 220;
 const SEEK_INTERVAL_MS = 260;
 

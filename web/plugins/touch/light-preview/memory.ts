@@ -12,7 +12,10 @@ const MIB = 1_048_576;
 /** Estimated number of decoded frames that a playing video holds. */
 const PICTURES_AHEAD = 6;
 
-/** How many pictures of its medium a layer's element holds. Played backwards, a film is seen from other pictures. */
+/**
+ * Returns how many decoded frames the layer's image or video element holds. Reversed videos are played from a
+ * separate store of frames, so their element holds only one.
+ */
 function picturesOf(layer: Layer): number {
   const video = videoOf(layer);
   if (!video) return 1;

@@ -108,7 +108,10 @@ function ask({ name, time, blob }: TabletAutosave): Promise<void> {
 
 let asked = false;
 
-/** Offers to restore the automatic copy. There may be a recovery copy too; the newer one is offered first. */
+/**
+ * Offers to restore the automatic copy. The crash recovery may have a copy too. The newer of the two is offered
+ * first.
+ */
 async function offer(evenOlder: boolean): Promise<void> {
   if (asked || !isOn() || !isEmpty()) return;
   const record = (await PWA.db.get(KEY).catch(() => undefined)) as TabletAutosave | undefined;
@@ -118,6 +121,6 @@ async function offer(evenOlder: boolean): Promise<void> {
   await ask(record);
 }
 
-// The recovery copy is offered between these two steps.
+// The crash recovery offers its own copy between these two steps.
 startSteps.add({ id: "tablet-autosave", order: 19, run: () => offer(false) });
 startSteps.add({ id: "older-tablet-autosave", order: 21, run: () => offer(true) });

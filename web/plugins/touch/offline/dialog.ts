@@ -15,11 +15,11 @@ const button = (label: string, run: () => Promise<unknown>, primary = false): HT
   h("button", { class: primary ? "btn primary" : "btn", type: "button", onclick: quietly(run) }, label);
 
 /** Resolves when all files of a new version have been downloaded. */
-const arrived = (worker: ServiceWorker): Promise<void> =>
+const downloaded = (worker: ServiceWorker): Promise<void> =>
   new Promise((resolve) => {
-    const look = () => worker.state === "installing" || resolve();
-    worker.addEventListener("statechange", look);
-    look();
+    const checkState = () => worker.state === "installing" || resolve();
+    worker.addEventListener("statechange", checkState);
+    checkState();
   });
 
 async function check(): Promise<void> {
@@ -27,7 +27,7 @@ async function check(): Promise<void> {
   const coming = PWA.reg?.installing;
   if (coming) {
     UI.toast("Đang tải bản mới...");
-    await arrived(coming);
+    await downloaded(coming);
   }
   if (PWA.reg?.waiting) UI.toast("Có bản mới");
   else if (looked && coming?.state !== "redundant") UI.toast("Đang dùng bản mới nhất");

@@ -17,8 +17,8 @@ const TYPE = "application/x-svl";
 
 /** Opens a stored copy. Asks first if the open project has changes that aren't saved anywhere. */
 export async function openKept(blob: Blob, name: string): Promise<boolean> {
-  const lost = App.state.dirty && !isEmpty() && !(await App.Projects?.save());
+  const hasUnsavedChanges = App.state.dirty && !isEmpty() && !(await App.Projects?.save());
   const question = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
-  if (lost && !(await UI.confirm(question, "Mở"))) return false;
+  if (hasUnsavedChanges && !(await UI.confirm(question, "Mở"))) return false;
   return ProjectFile.openFile(new File([blob], name, { type: TYPE }));
 }

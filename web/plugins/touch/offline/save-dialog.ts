@@ -31,7 +31,8 @@ export const naming = {
 };
 
 /**
- * Opens the share dialog. If sharing fails, the file is downloaded. Resolves with null if the user closes the dialog.
+ * Opens the share dialog. If sharing fails, `next` saves the file instead. Resolves with null if the user closes the
+ * dialog.
  */
 async function shareOr(next: HandOver, blob: Blob, name: string): Promise<Delivery | null> {
   try {
@@ -58,12 +59,12 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
   });
   return new Promise((resolve, reject) => {
     let busy = false;
-    const run = (way: (name: string) => Promise<Delivery | null>) => async (close: () => void) => {
+    const run = (deliver: (name: string) => Promise<Delivery | null>) => async (close: () => void) => {
       if (busy) return;
       busy = true;
       try {
-        // Call this directly in the click handler, because browsers open the share dialog only then.
-        const delivered = await way(PWA.fileName(input.value, ext));
+        // Call `deliver` directly in the click handler, because browsers open the share dialog only then.
+        const delivered = await deliver(PWA.fileName(input.value, ext));
         // If the user closed the share dialog, this dialog stays open. Otherwise a film that took an hour to export
         // could be lost.
         if (delivered) {

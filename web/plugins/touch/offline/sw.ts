@@ -37,7 +37,8 @@ interface WorkerScope {
 }
 
 const scope = self as unknown as WorkerScope;
-// This file lists the program's files. Browsers compare it too when they look for a new version.
+// This imported script lists the program's files. When browsers look for a new service worker, they also compare this
+// script.
 scope.importScripts("./offline-files.js");
 
 const { version, build, files } = scope.offlineFiles;

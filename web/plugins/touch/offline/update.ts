@@ -30,8 +30,8 @@ function reload(safe: boolean): void {
 let updating = false;
 
 /**
- * Installs the new version. `unasked` means that the user didn't request it, so nothing may be lost; returns false if
- * something would be.
+ * Installs the new version. `unasked` is true if the user didn't request the update. Then the update is cancelled if
+ * unsaved changes would be lost, and the function returns false.
  */
 async function update(waiting: ServiceWorker | null | undefined, unasked: boolean): Promise<boolean> {
   if (updating) return true;
@@ -48,15 +48,15 @@ async function update(waiting: ServiceWorker | null | undefined, unasked: boolea
     reload(safe);
     return true;
   }
-  let gone = false;
-  const once = () => {
-    if (!gone) reload(safe);
-    gone = true;
+  let reloaded = false;
+  const reloadOnce = () => {
+    if (!reloaded) reload(safe);
+    reloaded = true;
     updating = false;
   };
-  navigator.serviceWorker.addEventListener("controllerchange", once, { once: true });
+  navigator.serviceWorker.addEventListener("controllerchange", reloadOnce, { once: true });
   next.postMessage({ type: "SKIP_WAITING" });
-  setTimeout(once, TAKEOVER_TIMEOUT_MS);
+  setTimeout(reloadOnce, TAKEOVER_TIMEOUT_MS);
   return true;
 }
 

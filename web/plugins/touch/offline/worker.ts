@@ -17,18 +17,18 @@ export function askWorker<T>(type: WorkerMessage["type"]): Promise<T | null> {
   });
 }
 
-/** Calls `waits` for each new version that is ready to be installed. */
-function watch(registration: ServiceWorkerRegistration, waits: (worker: ServiceWorker) => void): void {
-  const follow = () => {
+/** Calls `onWaiting` for each new version that is ready to be installed. */
+function watch(registration: ServiceWorkerRegistration, onWaiting: (worker: ServiceWorker) => void): void {
+  const watchInstallation = () => {
     const worker = registration.installing;
     worker?.addEventListener("statechange", () => {
       // The very first service worker needs no consent, because no older version is running.
-      if (worker.state === "installed" && navigator.serviceWorker.controller) waits(worker);
+      if (worker.state === "installed" && navigator.serviceWorker.controller) onWaiting(worker);
     });
   };
-  follow();
-  registration.addEventListener("updatefound", follow);
-  if (registration.waiting && navigator.serviceWorker.controller) waits(registration.waiting);
+  watchInstallation();
+  registration.addEventListener("updatefound", watchInstallation);
+  if (registration.waiting && navigator.serviceWorker.controller) onWaiting(registration.waiting);
 }
 
 function linkManifest(): void {

@@ -23,7 +23,10 @@ interface Bar {
 }
 
 let bar: Bar | null = null;
-/** A key for everything on which the bar's last position depends. */
+/**
+ * All values on which the bar's position depends, joined to a text. The bar is placed again only if this text
+ * changes.
+ */
 let positionKey = "";
 
 function button([act, label, command]: (typeof ACTS)[number]): HTMLButtonElement {
@@ -73,8 +76,8 @@ function marksBox(scroll: HTMLElement | undefined): Around | null {
 }
 
 /**
- * Places the bar above the keyframes. If these are at the timeline's upper edge or not visible, the bar is placed
- * above the timeline.
+ * Places the bar above the selected keyframes. If they are at the timeline's upper edge or not visible, the bar is
+ * placed above the timeline.
  */
 function place(el: HTMLElement, marks: Around | null, scroll: HTMLElement | undefined): void {
   const width = el.offsetWidth || 360;

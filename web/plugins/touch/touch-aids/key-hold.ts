@@ -1,6 +1,6 @@
 /**
- * Gestures of one finger on a property's row in the timeline: it scrolls if it moves at once, selects keyframes if it
- * rests first, and opens a menu if it only rests.
+ * Gestures of one finger on a property's row in the timeline. A finger that moves at once scrolls. A finger that
+ * first rests and then moves selects keyframes. A finger that only rests opens a menu.
  */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
@@ -143,5 +143,6 @@ firstInput.add({
 });
 
 App.on("ipad:changed", end);
-// The second finger never arrives here, because the zoom gesture stops its events.
+// The zoom gesture stops the events of a second finger, so this module learns of the second finger only by this
+// message.
 App.on("ipad:tlpinch", end);

@@ -24,7 +24,7 @@ interface Hold {
 }
 
 let hold: Hold | null = null;
-let fired = Number.NEGATIVE_INFINITY;
+let longPressTime = Number.NEGATIVE_INFINITY;
 let tip: HTMLElement | null = null;
 
 function textOf(element: Element): string {
@@ -56,8 +56,8 @@ export function showTip(element: Element): void {
 }
 
 /**
- * Opens the context menu. The press may have selected something, and the panel may have rebuilt the element under the
- * finger.
+ * Opens the context menu of the element under the finger. The press itself may have made the panel replace this
+ * element, so the new element is looked up by its position.
  */
 function openMenu({ target, x, y }: Hold): void {
   const on = target.isConnected ? target : (document.elementFromPoint(x, y) ?? document.body);
@@ -67,9 +67,12 @@ function openMenu({ target, x, y }: Hold): void {
   if (opened) App.emit("drag:interrupt");
 }
 
-/** Ignores the click that follows, which would hit whatever has just opened under the finger. */
+/**
+ * Ignores the click that the browser sends after a long press. The click would hit whatever has just opened under the
+ * finger.
+ */
 export function ignoreNextClick(): void {
-  fired = util.inputTime();
+  longPressTime = util.inputTime();
 }
 
 function forget(): void {
@@ -90,7 +93,7 @@ function fire(): void {
 function press({ target, pointerType, clientX: x, clientY: y }: PointerEvent): void {
   hideTip();
   forget();
-  fired = Number.NEGATIVE_INFINITY;
+  longPressTime = Number.NEGATIVE_INFINITY;
   if (!App.Touch?.on || pointerType !== "touch" || !(target instanceof Element)) return;
   if (target === Viewer.overlay || target.closest(TEXTS)) return;
   hold = { x, y, target, timer: setTimeout(fire, HOLD_MS) };
@@ -120,8 +123,8 @@ firstInput.add({
   order: -105,
   events: ["click"],
   see(event) {
-    if (!event.isTrusted || util.inputTime() - fired >= CLICK_DELAY_MS) return;
-    fired = Number.NEGATIVE_INFINITY;
+    if (!event.isTrusted || util.inputTime() - longPressTime >= CLICK_DELAY_MS) return;
+    longPressTime = Number.NEGATIVE_INFINITY;
     swallow(event);
   },
 });

@@ -10,14 +10,20 @@ import { grabPicture, ROT_NOISE } from "./pinch";
 import { openViewerMenu } from "./viewer-menu";
 
 /**
- * The tool starts only after this time in milliseconds or this movement in pixels, because a second finger may
- * follow.
+ * A finger starts to use the tool after this time in milliseconds, or after moving this many pixels. The delay leaves
+ * time for a second finger, which starts a zoom.
  */
 const TOOL_DELAY_MS = 90;
 const TOOL_MOVE_PX = 6;
-/** Milliseconds. If a second finger or the pen follows this soon, the tool's work so far was unintended. */
+/**
+ * If a second finger or the pen follows the first finger within this time in milliseconds, everything that the tool
+ * has done is undone.
+ */
 const UNINTENDED_MS = 300;
-/** Milliseconds. Some systems cancel the touches of a resting hand this shortly before they report the pen. */
+/**
+ * Maximum milliseconds between the moment when the system cancels the touches of a resting hand and the moment when
+ * it reports the pen.
+ */
 const PEN_FOLLOWS_MS = 100;
 const LONG_PRESS_MS = 550;
 const MAX_TAP_MOVE_PX = 9;
@@ -46,14 +52,14 @@ type Timer = ReturnType<typeof setTimeout>;
 /** The pressed fingers, in the order in which they were pressed. */
 const fingers = new Map<number, Finger>();
 const palms = new Set<number>();
-let follow: (() => void) | null = null;
+let updatePinch: (() => void) | null = null;
 let pending: { press: PointerEvent; timer: Timer } | null = null;
 let toolFinger: ToolFinger | null = null;
 /** The last tool finger that the system has cancelled, and when. */
 let cancelledFinger: { finger: ToolFinger; time: number } | null = null;
 let longPress: Timer | undefined;
-/** A possible tap with several fingers. */
-let tap: { most: number; time: number; moved: boolean } | null = null;
+/** A possible tap with several fingers: two fingers undo, three or more redo. */
+let tap: { fingerCount: number; time: number; moved: boolean } | null = null;
 
 const usesTool = () => Touch.st.finger === "tool" || (Touch.st.finger === "auto" && !Touch.penSeen);
 
@@ -69,12 +75,12 @@ function startTool(press: PointerEvent): void {
   Viewer._down(press);
 }
 
-/** Whether a finger that worked with the tool until `end` was part of a pinch or of a resting hand. */
+/** Whether a finger that used the tool until `end` was meant as a part of a pinch, or belonged to a resting hand. */
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
 /**
- * Ends the tool's work because a second finger or the pen was pressed. Work that has only just begun, or of a finger
- * that rested, is removed.
+ * Ends the tool's work because a second finger or the pen was pressed. The work is undone if it has only just begun,
+ * or if the finger hasn't moved.
  */
 function stopToolFinger(): void {
   const stopped = toolFinger;
@@ -88,13 +94,15 @@ function stopToolFinger(): void {
   History.takeBack(stopped.since);
 }
 
-/** Ends the tool's work where it is, because the system has cancelled the touch. */
+/** Ends the tool's work and keeps its result, because the system has cancelled the touch. */
 function interruptTool(finger: ToolFinger): void {
   Viewer._interrupt();
   cancelledFinger = { finger, time: util.inputTime() };
 }
 
-/** Removes what a resting hand has drawn whose touch the system cancelled when the pen came near. */
+/**
+ * Removes what a resting hand has drawn, if the system cancelled the hand's touch shortly before it reported the pen.
+ */
 function removeHandStroke(): void {
   const hand = cancelledFinger;
   cancelledFinger = null;
@@ -105,12 +113,12 @@ function removeHandStroke(): void {
 /** Lets the first two fingers zoom, rotate and pan the view. */
 function startPinch(): void {
   const [first, second] = [...fingers.values()] as [Finger, Finger];
-  follow = grabPicture(first, second);
+  updatePinch = grabPicture(first, second);
 }
 
 function endPinch(): void {
-  if (!follow) return;
-  follow = null;
+  if (!updatePinch) return;
+  updatePinch = null;
   if (Viewer.rot && Math.abs(Viewer.rot) <= ROT_NOISE) {
     Viewer.rot = 0;
     Viewer.applyView();
@@ -125,7 +133,7 @@ function forgetFingers(): void {
   tap = null;
 }
 
-/** Forgets all fingers. A running tool continues with the viewer's own input. */
+/** Forgets all fingers when touch mode ends. From then on, the viewer itself handles a drag that is still running. */
 export function dropFingers(): void {
   forgetFingers();
   palms.clear();
@@ -163,8 +171,8 @@ function down(event: PointerEvent): void {
   Touch.closeDrawer();
   const { clientX: x, clientY: y } = event;
   fingers.set(event.pointerId, { x, y, x0: x, y0: y });
-  if (!tap || fingers.size === 1) tap = { most: 1, time: now, moved: false };
-  else tap.most = Math.max(tap.most, fingers.size);
+  if (!tap || fingers.size === 1) tap = { fingerCount: 1, time: now, moved: false };
+  else tap.fingerCount = Math.max(tap.fingerCount, fingers.size);
   if (fingers.size === 1) {
     armLongPress(event);
     if (!usesTool()) return;
@@ -192,7 +200,7 @@ function move(event: PointerEvent): void {
     if (tap) tap.moved = true;
   }
   if (fingers.size > 1) {
-    follow?.();
+    updatePinch?.();
     return;
   }
   if (pending && way > TOOL_MOVE_PX) startTool(pending.press);
@@ -210,8 +218,8 @@ function finishTap(): void {
   const done = tap;
   tap = null;
   Touch._lpFired = false;
-  if (!done || done.moved || done.most < 2 || util.inputTime() - done.time >= MAX_TAP_MS) return;
-  const kind = done.most === 2 ? "undo" : "redo";
+  if (!done || done.moved || done.fingerCount < 2 || util.inputTime() - done.time >= MAX_TAP_MS) return;
+  const kind = done.fingerCount === 2 ? "undo" : "redo";
   App.runCommand(`edit.${kind}`);
   App.emit("ipad:gesture", { kind });
 }

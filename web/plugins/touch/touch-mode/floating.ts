@@ -1,11 +1,14 @@
-/** Tells the viewer which panels of the touch mode stand over the picture. */
+/** Tells the viewer which panels of the touch mode cover its edges. */
 import { overlap } from "../../../core/box";
 import { type Floating, Viewer } from "../../../panels/viewer/api";
 
 /** Pixels between a panel and the picture that is fitted beside it. */
 const GAP_PX = 8;
 
-/** The panels and their edges of the stage. A panel that the user has moved may cover the picture. */
+/**
+ * The panels, each with the edge of the viewer at which it stands. Panels that the user has moved are left out and
+ * may cover the picture.
+ */
 const PANELS = [
   [".svl-touchbar:not(.placed)", "top"],
   [".svl-mods:not(.placed)", "left"],

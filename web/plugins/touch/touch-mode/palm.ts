@@ -55,12 +55,15 @@ export function forgetHand(): void {
 const isOnTimeline = ({ target }: PointerEvent): boolean =>
   target !== Viewer.overlay && Boolean(timelineAt(target as Element));
 
-/** Runs before menus and timelines receive the event. On the picture, the viewer also reports the pen. */
-function followPen(event: PointerEvent): void {
+/**
+ * Notes when the pen is pressed on a timeline. Runs before menus and timelines receive the event. Presses on the
+ * picture are noted by the viewer's own handler.
+ */
+function notePenPress(event: PointerEvent): void {
   if (event.type === "pointerdown") {
-    const works = isOnTimeline(event);
-    if (works) Touch.penDown = true;
-    if (works || event.target === Viewer.overlay) forgetHand();
+    const onTimeline = isOnTimeline(event);
+    if (onTimeline) Touch.penDown = true;
+    if (onTimeline || event.target === Viewer.overlay) forgetHand();
   } else if (Touch.penDown && (event.type === "pointerup" || event.type === "pointercancel")) {
     Touch.penDown = false;
     Touch.lastPenUp = util.inputTime();
@@ -87,7 +90,7 @@ firstInput.add({
   see(given) {
     const event = given as PointerEvent;
     if (!Touch.on) return;
-    if (event.pointerType === "pen") followPen(event);
+    if (event.pointerType === "pen") notePenPress(event);
     if (event.pointerType !== "touch") return;
     if (event.type === "pointerdown") down(event);
     if (palms.has(event.pointerId)) {

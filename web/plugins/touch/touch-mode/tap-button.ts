@@ -7,7 +7,7 @@ const MAX_TAP_MOVE_PX = 12;
 /** Milliseconds after a tap within which the browser sends its click. */
 const CLICK_DELAY_MS = 450;
 
-let tapped = Number.NEGATIVE_INFINITY;
+let lastTapTime = Number.NEGATIVE_INFINITY;
 
 /** Makes a button act as soon as the finger is lifted. Browsers send no click if the finger has moved slightly. */
 export function tapButton(button: HTMLElement, action: (event: UIEvent) => void): void {
@@ -16,8 +16,8 @@ export function tapButton(button: HTMLElement, action: (event: UIEvent) => void)
   button.addEventListener("pointerdown", (event) => {
     if (event.pointerType === "mouse") return;
     press = { id: event.pointerId, x: event.clientX, y: event.clientY, time: util.inputTime() };
-    // Otherwise the browser sends mouse events after the tap. If the button has disappeared, they would hit the
-    // element below.
+    // Without `preventDefault`, the browser sends mouse events after the tap. If the button has disappeared
+    // meanwhile, they would hit the element below.
     event.preventDefault();
   });
   button.addEventListener("pointerup", (event) => {
@@ -26,7 +26,7 @@ export function tapButton(button: HTMLElement, action: (event: UIEvent) => void)
     press = null;
     const moved = Math.hypot(event.clientX - x, event.clientY - y);
     if (isOff() || util.inputTime() - time > MAX_TAP_MS || moved > MAX_TAP_MOVE_PX) return;
-    tapped = util.inputTime();
+    lastTapTime = util.inputTime();
     event.preventDefault();
     // Move the focus to the button, as a normal click does, so that text typed elsewhere is applied first.
     button.focus({ preventScroll: true });
@@ -48,8 +48,8 @@ firstInput.add({
   events: ["click"],
   see(event) {
     // Clicks made by scripts are allowed, for example to open a file dialog.
-    if (!event.isTrusted || util.inputTime() - tapped >= CLICK_DELAY_MS) return;
-    tapped = Number.NEGATIVE_INFINITY;
+    if (!event.isTrusted || util.inputTime() - lastTapTime >= CLICK_DELAY_MS) return;
+    lastTapTime = Number.NEGATIVE_INFINITY;
     event.preventDefault();
     event.stopPropagation();
   },

@@ -1,6 +1,6 @@
 /**
- * Lets two fingers zoom and scroll a timeline, whatever the first finger had begun. One finger scrolls where there is
- * nothing to drag.
+ * Lets two fingers zoom and scroll a timeline, even if the first finger has already begun a drag. One finger scrolls
+ * where there is nothing to drag.
  */
 import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
@@ -30,7 +30,7 @@ interface Swipe {
   /** The selection before the press. Scrolling restores it. */
   keys: string[];
   layers: string[];
-  on: boolean;
+  isScrolling: boolean;
 }
 
 interface Pinch {
@@ -69,8 +69,8 @@ function release({ id, press, x, y, moved }: Finger): void {
 }
 
 /**
- * Returns the scroll state if the press can't start a drag: on the heads of rows, and between clips unless the user
- * is collecting a selection.
+ * Returns the scroll state if a press on this element can't start a drag. This is so on the left part of a row, which
+ * shows its name, and between clips unless the user is adding to the selection.
  */
 function swipeFrom(target: Element): Swipe | undefined {
   const collects = Touch.multi || Touch.modActive("shift");
@@ -80,14 +80,14 @@ function swipeFrom(target: Element): Swipe | undefined {
   // A press on the timeline of another composition first opens that composition.
   if (!tl?.active) return undefined;
   const { selectedKeys, selection } = App.state;
-  return { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], on: false };
+  return { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], isScrolling: false };
 }
 
 function scrollOn(finger: Finger, swipe: Swipe, from: Point): void {
   const { press, x, y } = finger;
-  if (!swipe.on) {
+  if (!swipe.isScrolling) {
     if (Math.hypot(x - press.clientX, y - press.clientY) <= MAX_TAP_MOVE_PX) return;
-    swipe.on = true;
+    swipe.isScrolling = true;
     release({ ...finger, moved: false });
     selectKeys(swipe.keys, swipe.layers);
   }
@@ -106,7 +106,7 @@ function down(event: PointerEvent): void {
   event.stopPropagation();
   const tl = timelineAt(first.press.target as Element) ?? timelineAt(target);
   if (pinch || !tl) return;
-  if (!first.swipe?.on) release(first);
+  if (!first.swipe?.isScrolling) release(first);
   pinch = { tl, ...measure() };
   App.emit("ipad:tlpinch", {});
 }
@@ -115,11 +115,11 @@ function down(event: PointerEvent): void {
  * Handles movements once per frame, because each finger reports separately and only both together distinguish
  * scrolling from zooming.
  */
-function followNextFrame(): void {
-  frame ||= requestAnimationFrame(follow);
+function scheduleMovement(): void {
+  frame ||= requestAnimationFrame(applyMovement);
 }
 
-function follow(): void {
+function applyMovement(): void {
   cancelAnimationFrame(frame);
   frame = 0;
   if (!pinch || fingers.size < 2) return;
@@ -145,15 +145,15 @@ function see(given: Event): void {
   if (!finger) return;
   const { swipe } = finger;
   const moves = event.type === "pointermove";
-  if (pinch || swipe?.on || (swipe && moves)) event.stopPropagation();
+  if (pinch || swipe?.isScrolling || (swipe && moves)) event.stopPropagation();
   if (moves) {
     const { x, y } = finger;
     Object.assign(finger, { x: event.clientX, y: event.clientY, moved: true });
-    if (pinch) followNextFrame();
+    if (pinch) scheduleMovement();
     else if (swipe) scrollOn(finger, swipe, { x, y });
     return;
   }
-  if (frame) follow();
+  if (frame) applyMovement();
   fingers.delete(event.pointerId);
   if (!fingers.size) pinch = null;
   else if (pinch && fingers.size > 1) Object.assign(pinch, measure());
@@ -164,7 +164,7 @@ export function dropPinch(): void {
   pinch = null;
 }
 
-// A menu has opened under a resting finger.
+// When a menu opens under a resting finger, the finger no longer scrolls the timeline.
 App.on("drag:interrupt", () => {
   for (const finger of fingers.values()) delete finger.swipe;
 });

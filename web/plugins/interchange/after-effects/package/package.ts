@@ -50,8 +50,8 @@ export class Package {
   readonly paths = new Paths();
   drawings = 0;
   puppetFrames = 0;
-  /** The entry for each requested media id; null if its file is missing. */
-  readonly #known = new Map<string, Promise<string | null>>();
+  /** The id in `media` for each media item that was requested; null if the item's file is missing. */
+  readonly #entryIds = new Map<string, Promise<string | null>>();
   readonly #packed: { item: MediaItem; id: string }[] = [];
 
   constructor(private readonly warn: (text: string) => void) {}
@@ -61,12 +61,12 @@ export class Package {
    */
   mediaFor(mediaId: string | undefined): Promise<string | null> {
     const key = mediaId ?? "";
-    const known = this.#known.get(key) ?? this.#take(key);
-    this.#known.set(key, known);
+    const known = this.#entryIds.get(key) ?? this.#addMedia(key);
+    this.#entryIds.set(key, known);
     return known;
   }
 
-  async #take(mediaId: string): Promise<string | null> {
+  async #addMedia(mediaId: string): Promise<string | null> {
     const item = Media.get(mediaId);
     if (!item?.file || item.missing) {
       const name = item?.name ?? mediaId;
@@ -79,9 +79,11 @@ export class Package {
       // contents.
       if (alike && (await sameBytes(packed.item.file!, item.file))) return packed.id;
     }
-    const asked = packedName(item);
+    const requestedName = packedName(item);
     const { blob, name } =
-      item.kind === "image" ? await pictureFile(item.file, asked) : { blob: item.file, name: asked };
+      item.kind === "image"
+        ? await pictureFile(item.file, requestedName)
+        : { blob: item.file, name: requestedName };
     const ext = extOf(name);
     if (UNREADABLE.includes(ext)) this.warn(`Tệp "${name}" định dạng ${ext} ${ADVICE}`);
     const id = `m:${mediaId}`;

@@ -9,7 +9,10 @@ const DEFAULT_FPS = 30;
 /** Returns the composition's frame rate. Damaged files may contain compositions without one. */
 export const fpsOf = ({ comp }: CompData): number => (Number.isFinite(comp.fps) && comp.fps) || DEFAULT_FPS;
 
-/** A layer that switches pictures, and its exported record. Its pictures are completed at the end. */
+/**
+ * A layer that shows one of several pictures at a time, such as mouth shapes, and its exported record. The keyframes
+ * that switch the pictures are added when all compositions have been read.
+ */
 export interface SwitchJob {
   job: LayerJob;
   record: AELayer & { kind: "precomp" };

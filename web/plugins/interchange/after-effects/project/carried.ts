@@ -9,18 +9,26 @@ type Place = Pick<LayerState, "pos" | "scale" | "rot">;
 
 const FULL_TURN = 360;
 
-/** Whether something that isn't a layer moves this layer, for example a bone or the movement of a former parent. */
+/**
+ * Whether something other than its parent layer moves this layer, for example a bone or the movement of a former
+ * parent.
+ */
 export const isCarried = (layer: Layer): boolean =>
   Boolean(layer.inherited) ||
   (!Renderer.parentOf(layer, layer.start) &&
     Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
-/** Where that takes the layer, seen from the layer's parent. */
-export const carriedTo = (layer: Layer, t: number): Matrix =>
+/**
+ * Returns the transform that bones or a former parent apply to the layer at time `t`, relative to its present parent.
+ */
+export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);
 
-/** Converts a layer's position, rotation and scale out of a coordinate frame. The frame must not be skewed. */
-function outOf(frame: Matrix, { pos, rot, scale }: Place): Place {
+/**
+ * Converts a layer's position, rotation and scale from the inside of a transformed coordinate system to the outside.
+ * The transform must not skew.
+ */
+function toOutside(frame: Matrix, { pos, rot, scale }: Place): Place {
   const [right, down] = [along(frame, [1, 0]), along(frame, [0, 1])];
   const mirrored = right[0] * down[1] - right[1] * down[0] < 0;
   const angle = (Math.atan2(right[1], right[0]) * 180) / Math.PI;
@@ -32,13 +40,13 @@ function outOf(frame: Matrix, { pos, rot, scale }: Place): Place {
 }
 
 /**
- * Converts the places of successive frames out of what carries the layer. The rotation continues past 360° without
- * jumps.
+ * Adds the movement by bones or a former parent to the layer's position, rotation and scale in successive frames.
+ * `frameAt` returns this movement's transform for one frame. The rotation continues past 360° without jumps.
  */
-export function carried<T extends Place>(places: readonly T[], frameAt: (index: number) => Matrix): T[] {
+export function withMovement<T extends Place>(places: readonly T[], frameAt: (index: number) => Matrix): T[] {
   let before: number | undefined;
   return places.map((place, i) => {
-    const outside = outOf(frameAt(i), place);
+    const outside = toOutside(frameAt(i), place);
     if (before !== undefined) outside.rot += Math.round((before - outside.rot) / FULL_TURN) * FULL_TURN;
     before = outside.rot;
     return { ...place, ...outside };

@@ -8,8 +8,8 @@ const TRANSFORM = ["anchor", "pos", "scale", "rotation", "opacity", "volume"];
 const MAX_SAME_PLACE_PX = 0.01;
 
 /**
- * Whether the layer's parent is replaced by another clip while the layer is visible, and that clip moves it
- * elsewhere. This happens when the parent was cut.
+ * Whether the layer's parent was cut into several clips, and a later clip moves the layer differently from the first
+ * one.
  */
 function changesParent({ layer, data }: LayerJob): boolean {
   const named = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
@@ -30,7 +30,7 @@ function isDeformed({ layer }: LayerJob, prop: "distort" | "warp"): boolean {
 }
 
 /** Returns the mask paths whose keyframes have different numbers of vertices. */
-const unevenPaths = ({ layer }: LayerJob): string[] =>
+const pathsWithVaryingVertices = ({ layer }: LayerJob): string[] =>
   Object.keys(layer.keys).filter((prop) => {
     if (!/^mask:.*:path$/.test(prop)) return false;
     return new Set(layer.keys[prop]!.map(({ v }) => (v as number[]).length)).size > 1;
@@ -39,28 +39,28 @@ const unevenPaths = ({ layer }: LayerJob): string[] =>
 const percent = (factor: number) => `${Math.round(factor * 100)} %`;
 
 /**
- * Warns about everything that the layer loses in After Effects. Set `baked` if the layer was exported as finished
- * pictures. Then only what is applied after the pictures can get lost.
+ * Warns about everything that the layer loses in After Effects. `baked` is true if the layer was exported as a
+ * sequence of images, which already contain its speed and its effects.
  */
 export function tellLosses(job: LayerJob, baked = false): void {
   const { layer } = job;
-  const tell = (what: string) => job.warn("Lớp", `: ${what}`);
+  const warnOf = (what: string) => job.warn("Lớp", `: ${what}`);
   if (!baked) {
     const speed = App.clipSpeed(layer);
     if (speed !== 1)
-      tell(`tốc độ ${percent(speed)} không mang sang được — hãy đặt lại bằng Time Stretch trong AE.`);
-    if (layer.reverse) tell("phát ngược không mang sang được — trong AE lớp phát xuôi và tắt tiếng.");
+      warnOf(`tốc độ ${percent(speed)} không mang sang được — hãy đặt lại bằng Time Stretch trong AE.`);
+    if (layer.reverse) warnOf("phát ngược không mang sang được — trong AE lớp phát xuôi và tắt tiếng.");
     if (layer.wb && layer.wb.on !== false && App.Whiteboard?.supports(layer))
-      tell("hiệu ứng vẽ tay không mang sang được — trong AE hình hiện ra ngay từ đầu.");
+      warnOf("hiệu ứng vẽ tay không mang sang được — trong AE hình hiện ra ngay từ đầu.");
   }
   if (baked && !layer.muted && App.layerType(layer)?.hasAudio)
-    tell("chuỗi PNG không có tiếng — hãy thêm tiếng của lớp thành một lớp riêng trong AE.");
-  if (isDeformed(job, "distort")) tell("biến dạng 4 góc (Distort) không mang sang được.");
-  if (isDeformed(job, "warp")) tell("uốn lưới (Warp) không mang sang được.");
+    warnOf("chuỗi PNG không có tiếng — hãy thêm tiếng của lớp thành một lớp riêng trong AE.");
+  if (isDeformed(job, "distort")) warnOf("biến dạng 4 góc (Distort) không mang sang được.");
+  if (isDeformed(job, "warp")) warnOf("uốn lưới (Warp) không mang sang được.");
   if (job.inComp(() => changesParent(job)))
-    tell("lớp cha thay đổi theo thời gian — trong AE lớp chỉ theo lớp cha đầu tiên.");
-  for (const prop of unevenPaths(job))
-    tell(
+    warnOf("lớp cha thay đổi theo thời gian — trong AE lớp chỉ theo lớp cha đầu tiên.");
+  for (const prop of pathsWithVaryingVertices(job))
+    warnOf(
       `"${Anim.propLabel(layer, prop)}" đổi số đỉnh giữa các keyframe — chỉ xuất keyframe có số đỉnh như keyframe đầu.`,
     );
   const subject = App.Shape?.isShape(layer) ? "Lớp hình" : "Lớp";

@@ -22,8 +22,8 @@ interface MatteClip {
 }
 
 /**
- * Returns which clip serves as the layer's matte, and from what time on. The matte may consist of several clips,
- * since it may have been cut.
+ * Returns the clips that serve as the layer's track matte, each with the time from which it does. There are several
+ * if the matte layer was cut.
  */
 function matteClips({ layer, data }: LayerJob, times: readonly number[]): MatteClip[] {
   const found: MatteClip[] = [];
@@ -35,8 +35,8 @@ function matteClips({ layer, data }: LayerJob, times: readonly number[]): MatteC
 }
 
 /**
- * In After Effects a layer can have only one matte. Where another clip takes over as matte, the layer is continued by
- * a copy.
+ * In After Effects a layer can have only one matte. If the matte consists of several clips, the layer is exported as
+ * one copy for each of them.
  */
 export function finishMattes({ matted }: Build): void {
   for (const { job, record, list } of matted) {

@@ -1,7 +1,7 @@
 import { util } from "../../../../core/util";
 import { finiteGain, hasSteadyGain, layerGain } from "../../../../engine/playback/layer-gain";
 import type { AEValue } from "../../after-effects-api";
-import { num, r6, thin } from "../values";
+import { dropNeedlessKeys, num, r6 } from "../values";
 import type { LayerJob } from "./build-state";
 
 const EPS = 1e-6;
@@ -40,6 +40,6 @@ export function soundOf(job: LayerJob): AEValue<number> | undefined {
       v: decibels(gainAt(job, t)),
       i: "linear" as const,
     }));
-    return { keys: thin(keys, INAUDIBLE_DB) };
+    return { keys: dropNeedlessKeys(keys, INAUDIBLE_DB) };
   });
 }

@@ -24,7 +24,7 @@ const family = (name: string): Faces => [name, `${name}-Bold`, `${name}-Italic`,
 /**
  * PostScript names of the fonts in each family, as After Effects needs them: regular, bold, italic and bold italic.
  */
-const PS: Partial<Record<string, Faces>> = {
+const POSTSCRIPT_NAMES: Partial<Record<string, Faces>> = {
   arial: ARIAL,
   "times new roman": TIMES,
   "courier new": COURIER,
@@ -50,7 +50,7 @@ const PS: Partial<Record<string, Faces>> = {
 
 function psFont(name: unknown, bold: boolean, italic: boolean): string {
   const asked = String(name ?? "");
-  const faces = PS[asked.toLowerCase()];
+  const faces = POSTSCRIPT_NAMES[asked.toLowerCase()];
   return faces ? faces[(bold ? 1 : 0) + (italic ? 2 : 0)]! : asked || "ArialMT";
 }
 

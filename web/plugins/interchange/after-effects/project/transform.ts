@@ -7,7 +7,7 @@ import { Anim } from "../../../../model/anim/api";
 import type { AEKey, AEProperty, AETransform, AEValue } from "../../after-effects-api";
 import { bakedKeys, keyList, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, mapValue, num, r6, vnum } from "../values";
 import type { LayerJob } from "./build-state";
-import { carried, carriedTo, isCarried } from "./carried";
+import { isCarried, movementBeyondParent, withMovement } from "./carried";
 import { type ExpressionPlan, exprPlan } from "./expressions";
 
 interface TransformProp {
@@ -15,7 +15,7 @@ interface TransformProp {
   id: keyof AETransform;
   state: keyof LayerState;
   label: string;
-  usual: PropValue;
+  defaultValue: PropValue;
   /** A keyframe is dropped if it differs by at most this much from the line between its neighbours. */
   eps: number;
   read(state: LayerState): PropValue;
@@ -26,25 +26,32 @@ const PROPS: readonly TransformProp[] = [
     id: "anchor",
     state: "anchor",
     label: "Điểm neo",
-    usual: [0, 0],
+    defaultValue: [0, 0],
     eps: MAX_PLACE_ERROR,
     read: (s) => s.anchor,
   },
-  { id: "pos", state: "pos", label: "Vị trí", usual: [0, 0], eps: MAX_PLACE_ERROR, read: (s) => s.pos },
+  {
+    id: "pos",
+    state: "pos",
+    label: "Vị trí",
+    defaultValue: [0, 0],
+    eps: MAX_PLACE_ERROR,
+    read: (s) => s.pos,
+  },
   {
     id: "scale",
     state: "scale",
     label: "Tỉ lệ",
-    usual: [100, 100],
+    defaultValue: [100, 100],
     eps: MAX_PLACE_ERROR,
     read: (s) => s.scale,
   },
-  { id: "rotation", state: "rot", label: "Xoay", usual: 0, eps: MAX_NUMBER_ERROR, read: (s) => s.rot },
+  { id: "rotation", state: "rot", label: "Xoay", defaultValue: 0, eps: MAX_NUMBER_ERROR, read: (s) => s.rot },
   {
     id: "opacity",
     state: "opacity",
     label: "Độ mờ",
-    usual: 100,
+    defaultValue: 100,
     eps: MAX_NUMBER_ERROR,
     read: (s) => s.opacity * 100,
   },
@@ -86,7 +93,7 @@ function drivers(job: LayerJob): Map<keyof LayerState, string> {
 /** Returns the layer's final state in each of the given frames. */
 function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
   const states = times.map((t) => Renderer.layerState(layer, t));
-  return isCarried(layer) ? carried(states, (i) => carriedTo(layer, times[i]!)) : states;
+  return isCarried(layer) ? withMovement(states, (i) => movementBeyondParent(layer, times[i]!)) : states;
 }
 
 /** Returns the keyframes of a constant opacity with fades. Four keyframes are enough. */
@@ -160,7 +167,7 @@ class Transform {
     }
     if (prop.id === "opacity" && hasFade(layer)) return this.#faded(prop);
     const keys = keyList(layer, prop.id);
-    const value = keys.length ? { keys } : { v: vnum(Anim.getStatic(layer, prop.id) ?? prop.usual) };
+    const value = keys.length ? { keys } : { v: vnum(Anim.getStatic(layer, prop.id) ?? prop.defaultValue) };
     if (!plan || plan.bake) return value;
     if (plan.wiggle)
       job.warn("Lớp", ": wiggle() trong AE là nhiễu ngẫu nhiên, không giống hệt nhiễu của app.");

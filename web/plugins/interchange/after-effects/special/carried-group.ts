@@ -4,7 +4,7 @@ import { Anim } from "../../../../model/anim/api";
 import type { GroupTransform, ShapeApi, ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import type { AETransform } from "../../after-effects-api";
 import type { LayerJob } from "../project/build-state";
-import { carried } from "../project/carried";
+import { withMovement } from "../project/carried";
 import { bakedKeys, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, num } from "../values";
 
 /** Bones can also move a group inside a shape layer. Returns this movement as the group's own transform. */
@@ -23,7 +23,7 @@ export function carriedGroup(
     return { pos, scale, rot: at("rot") };
   });
   const frameAt = (i: number) => shape.groupPre(layer, group, times[i]!) ?? ([...IDENTITY] as Matrix);
-  const moved = carried(places, frameAt);
+  const moved = withMovement(places, frameAt);
   return {
     pos: { keys: bakedKeys(times, (i) => moved[i]!.pos, MAX_PLACE_ERROR) },
     scale: { keys: bakedKeys(times, (i) => moved[i]!.scale, MAX_PLACE_ERROR) },

@@ -29,14 +29,14 @@ export const isPinned = (layer: Layer): boolean =>
  */
 export function borderOf({ layer }: LayerJob, times: readonly number[]): number {
   const { pins, expand } = layer.puppet!;
-  let most = 0;
+  let maxDistance = 0;
   for (const t of times) {
     for (const pin of pins) {
       const [x, y] = App.Puppet!.pinNow(layer, pin, t);
-      most = Math.max(most, Math.hypot(x - pin.rest[0], y - pin.rest[1]));
+      maxDistance = Math.max(maxDistance, Math.hypot(x - pin.rest[0], y - pin.rest[1]));
     }
   }
-  return Math.min(MAX_BORDER_PX, Math.ceil(most * 1.15 + (expand || 1) * 8 + 16));
+  return Math.min(MAX_BORDER_PX, Math.ceil(maxDistance * 1.15 + (expand || 1) * 8 + 16));
 }
 
 /** Brings all videos that the layer shows to the given time. */

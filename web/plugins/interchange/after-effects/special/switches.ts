@@ -6,8 +6,8 @@ import { type Content, nested } from "../project/contents";
 import { switchKeys } from "./mouth";
 
 /**
- * Exports a layer that switches between the layers of a hidden composition. Other kinds of switch layers can't be
- * exported.
+ * Exports a switch layer, which shows one of several pictures at a time, such as mouth shapes. Only switch layers
+ * whose pictures are layers of a hidden composition can be exported.
  */
 export function buildSwitch(job: LayerJob): Content | null {
   if (App.Switch?.inner(job.layer)) return nested(job);
@@ -15,8 +15,8 @@ export function buildSwitch(job: LayerJob): Content | null {
 }
 
 /**
- * Makes a still picture last as long as its composition, because a switch layer shows its pictures whatever their own
- * time is.
+ * Makes a still picture last as long as its composition. The switch layer may show the picture at any time, whatever
+ * the picture's own start and end are.
  */
 function lengthen(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, string>): void {
   const still =
@@ -46,7 +46,8 @@ function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: Readonl
 }
 
 /**
- * Completes all switch layers. Runs when all compositions have been read.
+ * Completes all switch layers, which show one of several pictures at a time. Runs when all compositions have been
+ * read.
  *
  * Several layers may show the pictures of one composition at different moments. Each further layer gets its own copy
  * of the composition.

@@ -47,7 +47,7 @@ class Writer {
     for (const layer of place.layers.toReversed()) {
       if (layer.rig?.guide || !(hasPicture(layer) || changesBelow(layer))) continue;
       const hidden = !shown.has(layer);
-      const reason = this.#missing(layer, hidden, place.t);
+      const reason = this.#reasonToSkip(layer, hidden, place.t);
       if (reason) this.report.skipped.push(`${layer.name} (${reason})`);
       else insert(this.#node(layer, hidden, place, depth), list);
     }
@@ -55,7 +55,7 @@ class Writer {
   }
 
   /** Returns in Vietnamese why the layer is left out, or an empty string if it is written. */
-  #missing(layer: Layer, hidden: boolean, t: number): string {
+  #reasonToSkip(layer: Layer, hidden: boolean, t: number): string {
     if (changesBelow(layer)) return ADJUSTMENT;
     if (hidden && !this.options.hidden) return "ẩn";
     if (!Renderer.isActive(layer, t)) return "không có ở khung này";
@@ -67,7 +67,7 @@ class Writer {
     const { name } = layer;
     const opacity = util.clamp(Renderer.layerState(layer, place.t).opacity, 0, 1);
     const common = { name, hidden, opacity };
-    const children = depth < MAX_GROUP_DEPTH ? this.#within(layer, place, depth) : null;
+    const children = depth < MAX_GROUP_DEPTH ? this.#groupNodes(layer, place, depth) : null;
     if (children) {
       this.report.groups++;
       return { ...common, opened: true, children };
@@ -82,7 +82,7 @@ class Writer {
    * Returns the nodes of a nested composition that can become a group. Returns null if an effect or matte applies to
    * the composition as a whole: it must then be written as one picture.
    */
-  #within(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
+  #groupNodes(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
     const child = Project.getCompData(openableComp(layer));
     const matte = Renderer.matteSource(comp, layers, layer, t);
     if (!child || matte || Renderer.isHooked(layer) || hasEffects(new Draw(layer, t))) return null;

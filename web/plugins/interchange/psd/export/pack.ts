@@ -16,7 +16,8 @@ const MAX_RUN_BYTES = 128;
 const MIN_RUN_BYTES = 3;
 
 /**
- * Compresses one row with PackBits: runs of equal bytes and uncompressed stretches. Returns the end of the output.
+ * Compresses one row with PackBits: runs of equal bytes and uncompressed stretches. Returns the offset after the last
+ * byte written to `out`.
  */
 function packRow(row: Uint8Array, out: Uint8Array, start: number): number {
   const { length } = row;

@@ -57,8 +57,8 @@ function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
   });
   // Errors are reported when the results are read in order. Until then they must not count as unhandled.
   answer.catch(() => {});
-  const parcel = new TransferableOrder();
-  worker.postMessage(parcel.pack(order), parcel.bytes);
+  const transferable = new TransferableOrder();
+  worker.postMessage(transferable.pack(order), transferable.bytes);
   return answer;
 }
 
@@ -67,8 +67,8 @@ function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
  * `orders`.
  */
 export async function* decodeAll(orders: readonly DecodeOrder[]): AsyncGenerator<Decoded | null> {
-  const most = util.clamp(navigator.hardwareConcurrency - 1, 1, MAX_WORKERS);
-  const workers = Array.from({ length: Math.min(most, orders.length) }, () => new DecodeWorker());
+  const maxWorkers = util.clamp(navigator.hardwareConcurrency - 1, 1, MAX_WORKERS);
+  const workers = Array.from({ length: Math.min(maxWorkers, orders.length) }, () => new DecodeWorker());
   try {
     const results = workers.map((worker, i) => ask(worker, orders[i]!));
     for (const i of orders.keys()) {

@@ -9,8 +9,8 @@ const has = (effects: LayerEffectsInfo | undefined): boolean => {
 const isEmpty = ({ left = 0, top = 0, right = 0, bottom = 0 }: Node) => right <= left || bottom <= top;
 
 /**
- * Whether a group or a layer with clipped layers fades as one picture. After the import each layer fades alone, and
- * the layers below show through.
+ * Whether a group, or a layer with clipped layers, has a common opacity. The import gives each layer its own opacity,
+ * so lower layers shine through the upper ones.
  */
 const fadesAsOne = ({ children = [], clipping, opacity = 1, fillOpacity = 1 }: Node, above?: Node) =>
   opacity * fillOpacity < 1 &&
@@ -34,8 +34,11 @@ const UNSUPPORTED: [what: string, isSo: (node: Node, above?: Node) => unknown][]
   ["độ mờ chung của nhiều lớp", fadesAsOne],
 ];
 
-/** The message disappears after some seconds. If it lists several features, only one layer is named for each. */
-const MOST_NAMES = 3;
+/**
+ * Maximum number of layers that the message names. If several features are missing, only one layer is named for each,
+ * because the message disappears after some seconds.
+ */
+const MAX_NAMED_LAYERS = 3;
 
 /** Returns all visible nodes for which `isSo` holds. Hidden nodes don't affect the picture. */
 const findVisible = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unknown): Node[] =>
@@ -51,7 +54,7 @@ export function lossesOf(nodes: readonly Node[] = [], composite = true): string 
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
   const told = lost.map(
-    ([what, some]) => `${what} (${listOfLayers(some, lost.length > 1 ? 1 : MOST_NAMES)})`,
+    ([what, some]) => `${what} (${listOfLayers(some, lost.length > 1 ? 1 : MAX_NAMED_LAYERS)})`,
   );
   const way = composite
     ? 'Muốn giống hệt tệp gốc: nhập lại, chọn "Chỉ ảnh gộp".'

@@ -22,11 +22,11 @@ const penOf = (canvas: Canvas) => canvas.getContext("2d", { willReadFrequently: 
 const bytesOf = (canvas: Canvas) => penOf(canvas).getImageData(0, 0, canvas.width, canvas.height).data;
 
 /**
- * Copies one byte of each pixel from a canvas into `covers`, where the canvas overlaps the frame. `left` and `top`
- * give the canvas's position. Other values stay unchanged.
+ * Copies one colour channel of a canvas into `coverage`, which has one byte for each pixel of `frame`. `left` and
+ * `top` give the canvas's position in the document. Pixels outside the canvas keep their values.
  */
 function copyByte(
-  covers: Uint8ClampedArray,
+  coverage: Uint8ClampedArray,
   frame: Frame,
   canvas: Canvas,
   left: number,
@@ -37,7 +37,7 @@ function copyByte(
   const [dx, dy] = [left - frame.left, top - frame.top];
   for (let y = Math.max(0, -dy); y < canvas.height && y + dy < frame.height; y++) {
     for (let x = Math.max(0, -dx); x < canvas.width && x + dx < frame.width; x++) {
-      covers[(y + dy) * frame.width + x + dx] = bytes[(y * canvas.width + x) * 4 + byte]!;
+      coverage[(y + dy) * frame.width + x + dx] = bytes[(y * canvas.width + x) * 4 + byte]!;
     }
   }
 }
@@ -47,13 +47,13 @@ function copyByte(
  */
 function maskCoverage(node: Node, frame: Frame): Uint8ClampedArray | null {
   const { left = 0, top = 0, right = 0, bottom = 0, defaultColor } = node.mask!;
-  const covers = new Uint8ClampedArray(frame.width * frame.height).fill(defaultColor === 255 ? 255 : 0);
+  const coverage = new Uint8ClampedArray(frame.width * frame.height).fill(defaultColor === 255 ? 255 : 0);
   // A mask of one uniform value stores no pixels.
-  if (right <= left || bottom <= top) return covers;
+  if (right <= left || bottom <= top) return coverage;
   const mask = getLayerMaskCanvas(node);
   if (!mask?.width) return null;
-  copyByte(covers, frame, mask, left, top, 0);
-  return covers;
+  copyByte(coverage, frame, mask, left, top, 0);
+  return coverage;
 }
 
 /** Returns how opaque some pictures together are at each pixel (0 to 255). */
@@ -62,11 +62,11 @@ function shapeCoverage(shapes: readonly Shape[], frame: Frame): Uint8ClampedArra
   for (const { node, cuts, strength } of shapes) {
     const picture = getLayerCanvas(node);
     if (!picture?.width) continue;
-    const covers = new Uint8ClampedArray(free.length);
-    copyByte(covers, frame, picture, node.left ?? 0, node.top ?? 0, 3);
+    const coverage = new Uint8ClampedArray(free.length);
+    copyByte(coverage, frame, picture, node.left ?? 0, node.top ?? 0, 3);
     const passes = cuts.flatMap((cut) => coverageOf(cut, frame) ?? []);
     for (let i = 0; i < free.length; i++) {
-      let part = (covers[i]! / 255) * strength;
+      let part = (coverage[i]! / 255) * strength;
       for (const pass of passes) part *= pass[i]! / 255;
       free[i]! *= 1 - part;
     }
@@ -74,7 +74,7 @@ function shapeCoverage(shapes: readonly Shape[], frame: Frame): Uint8ClampedArra
   return Uint8ClampedArray.from(free, (part) => 255 * (1 - part));
 }
 
-/** Returns how much of each pixel a cut lets through, or null if a mask can't be read. */
+/** Returns how much of each pixel a mask or clipping lets through (0 to 255), or null if a mask can't be read. */
 function coverageOf(cut: Cut, frame: Frame): Uint8ClampedArray | null {
   if ("shapes" in cut) return shapeCoverage(cut.shapes, frame);
   try {

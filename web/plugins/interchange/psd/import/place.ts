@@ -46,7 +46,7 @@ function addPicture(
 
 const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.psd!.order - b.psd!.order);
 
-/** Adds a row for each layer. The document is centred in the composition. */
+/** Adds a timeline row for each layer of the document, which is centred in the composition. */
 export function placeLayers(items: readonly MediaItem[], by: Placing): void {
   App.edit("Nhập PSD", () => {
     fitComposition(by);

@@ -76,7 +76,10 @@ function clipToNone(base: Node, above: Above): Above {
   return { ...above, hidden, cuts: [...above.cuts, ...masksOf(base)] };
 }
 
-/** Clips layers to the pictures of the layer below, and hides them if those are hidden. */
+/**
+ * Clips layers to the pictures of the layer below. If all these pictures are hidden, the clipped layers are hidden
+ * too.
+ */
 function clipTo(base: Node, below: readonly Picture[], above: Above): Above {
   if (!below.length) return clipToNone(base, above);
   const seen = below.filter(({ hidden }) => !hidden);

@@ -18,10 +18,10 @@ export const isLarge = ({ w, h }: Size): boolean => w * h > 600_000;
 
 let worker: Worker | null = null;
 
-/** Runs orders one after another, because each click depends on the previous selection. */
-const inTurn = takingTurns();
+/** Runs the worker's tasks one after another, because each click depends on the previous selection. */
+const runInOrder = takingTurns();
 
-const ask = (order: MaskOrder, hand: Transferable[] = []): Promise<Uint8Array> =>
+const ask = (order: MaskOrder, transfer: Transferable[] = []): Promise<Uint8Array> =>
   new Promise((resolve, reject) => {
     worker ??= new MaskWorker();
     worker.onmessage = ({ data }: MessageEvent<Uint8Array>) => resolve(data);
@@ -29,7 +29,7 @@ const ask = (order: MaskOrder, hand: Transferable[] = []): Promise<Uint8Array> =
       event.preventDefault();
       reject(new Error(event.message));
     };
-    worker.postMessage(order, hand);
+    worker.postMessage(order, transfer);
   });
 
 /** The photo that the worker has already decoded. */
@@ -37,7 +37,7 @@ let photo: Blob | null = null;
 
 App.on("project:changed", ({ reset }) => {
   if (!reset || !worker) return;
-  void inTurn(async () => {
+  void runInOrder(async () => {
     worker?.terminate();
     worker = photo = null;
   });
@@ -63,7 +63,7 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
 
 /** Returns null if the picture is no longer available. */
 export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> =>
-  inTurn(async () => {
+  runInOrder(async () => {
     const { w, h } = size;
     if (isLarge(size)) return askFor(layer, size, order);
     const pen = pixelsOf(layer, size)?.getContext("2d");
@@ -71,7 +71,7 @@ export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint
   });
 
 export const refineAway = ({ mask, w, h }: PixelSelection, options: Refinement): Promise<Uint8Array> =>
-  inTurn(() => {
+  runInOrder(() => {
     const copy = mask.slice();
     return ask({ mask: copy, w, h, ...options }, [copy.buffer]);
   });

@@ -4,7 +4,7 @@ import { drawMesh, Mesh } from "../../../../engine/mesh";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Draw } from "../../../../layers/drawing/api";
 import { addTo, type FlatPath } from "../../../../model/path/bezier";
-import { alphaInto, reachOf } from "./shape";
+import { alphaInto, boxOfPath } from "./shape";
 
 /** Number of grid cells along the longer side. Enough for the finest deformation. */
 const GRID_CELLS = 100;
@@ -51,8 +51,10 @@ export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Ui
   const shown = Draw.bentPoints(layer, points);
   if (!shown) return null;
   const mask = new Uint8Array(w * h);
-  const reach = reachOf(path);
-  const covered = reach ? triangles.filter((triangle) => meets(boxOf(shown, triangle), reach)).flat() : [];
+  const pathBox = boxOfPath(path);
+  const covered = pathBox
+    ? triangles.filter((triangle) => meets(boxOf(shown, triangle), pathBox)).flat()
+    : [];
   if (!covered.length) return mask;
   const corners = [...new Set(covered)];
   const [source, target] = [boxOf(shown, corners), boxOf(points, corners)];

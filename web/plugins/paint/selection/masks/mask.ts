@@ -13,7 +13,7 @@ export interface Area {
 const SELECTED = 255;
 
 /** Repeats a byte four times. Long runs of equal bytes are then compared in steps of four. */
-const word = (value: number) => Math.imul(value, 0x01010101) >>> 0;
+const repeatedByte = (value: number) => Math.imul(value, 0x01010101) >>> 0;
 
 const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffset, mask.length >> 2);
 
@@ -21,7 +21,7 @@ const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffs
 function runEnd(mask: Uint8Array, words: Uint32Array, value: number, i: number, end: number): number {
   while (i < end && i & 3 && mask[i] === value) i++;
   if (!(i & 3)) {
-    const four = word(value);
+    const four = repeatedByte(value);
     const last = end >> 2;
     let k = i >> 2;
     while (k < last && words[k] === four) k++;
@@ -61,15 +61,15 @@ export function maskOfRuns(runs: Int32Array, size: number): Uint8Array {
 }
 
 /**
- * Returns the bounding box of all values that aren't 0. All of them must lie inside `within`. Returns null if there
+ * Returns the bounding box of all values that aren't 0. All of them must lie inside `searchedBox`. Returns null if there
  * are none.
  */
-export function boxIn(mask: Uint8Array, w: number, within: Box): Box | null {
+export function boxIn(mask: Uint8Array, w: number, searchedBox: Box): Box | null {
   const words = wordsOf(mask);
   let box: Box | null = null;
-  for (let y = within.y0; y < within.y1; y++) {
-    const end = y * w + within.x1;
-    const first = runEnd(mask, words, 0, y * w + within.x0, end);
+  for (let y = searchedBox.y0; y < searchedBox.y1; y++) {
+    const end = y * w + searchedBox.x1;
+    const first = runEnd(mask, words, 0, y * w + searchedBox.x0, end);
     if (first === end) continue;
     let last = end - 1;
     while (!mask[last]) last--;

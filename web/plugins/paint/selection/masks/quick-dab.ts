@@ -40,8 +40,8 @@ function colourUnder({ data, width }: Picture, { x, y, r }: Dab, brush: Box): Co
 
 /** Returns how much each pixel differs from a colour: the largest difference of any channel. */
 function distances({ data, width, height }: Picture, [r, g, b, a]: Colour): Uint8Array {
-  const far = new Uint8Array(width * height);
-  for (let i = 0, at = 0; i < far.length; i++, at += 4) {
+  const differences = new Uint8Array(width * height);
+  for (let i = 0, at = 0; i < differences.length; i++, at += 4) {
     const alpha = data[at + 3]!;
     if (a < MIN_ALPHA && alpha < MIN_ALPHA) continue;
     const colour = Math.max(
@@ -49,9 +49,9 @@ function distances({ data, width, height }: Picture, [r, g, b, a]: Colour): Uint
       Math.abs(data[at + 1]! - g),
       Math.abs(data[at + 2]! - b),
     );
-    far[i] = Math.ceil(Math.max(colour, Math.abs(alpha - a)));
+    differences[i] = Math.ceil(Math.max(colour, Math.abs(alpha - a)));
   }
-  return far;
+  return differences;
 }
 
 /**

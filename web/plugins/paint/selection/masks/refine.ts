@@ -5,15 +5,15 @@ import { smoothEdge } from "./smooth";
 /** Minimum value of a pixel that counts as selected. */
 export const MIN_SELECTED = 128;
 /**
- * Marks for pixels of islands that have been examined: `MAYBE` means that the island may be small, `LARGE` that it
- * isn't.
+ * Values that mark the examined pixels of an island. `MAYBE` means that the island may be small enough to be removed,
+ * `LARGE` that it isn't.
  */
 const MAYBE = 2;
 const LARGE = 3;
 
 /**
- * Inverts all islands of `value` whose longer side has at most `most` pixels. Holes that touch the edge of the
- * picture are kept.
+ * Inverts all islands of pixels with the value `value` whose longer side has at most `maxSize` pixels. Holes that touch
+ * the edge of the picture are kept.
  */
 class Islands {
   readonly #stack: number[] = [];
@@ -23,7 +23,7 @@ class Islands {
   constructor(
     readonly area: Area,
     readonly value: 0 | 1,
-    readonly most: number,
+    readonly maxSize: number,
   ) {}
 
   turnSmall(): void {
@@ -71,7 +71,7 @@ class Islands {
     box.y0 = Math.min(box.y0, y);
     box.y1 = Math.max(box.y1, y);
     const atEdge = this.value === 0 && (left === 0 || right === w - 1 || y === 0 || y === h - 1);
-    if (!atEdge && Math.max(box.x1 - box.x0, box.y1 - box.y0) < this.most) return;
+    if (!atEdge && Math.max(box.x1 - box.x0, box.y1 - box.y0) < this.maxSize) return;
     this.#mark = LARGE;
     this.#settle(LARGE);
   }
@@ -86,15 +86,15 @@ class Islands {
 }
 
 /** Returns the bounding box of the selected pixels, with a margin because smoothing can move the edge. */
-function areaBox(mask: Uint8Array, w: number, h: number, room: number): Box | null {
+function areaBox(mask: Uint8Array, w: number, h: number, margin: number): Box | null {
   const bits = mask.map((v) => (v >= MIN_SELECTED ? 1 : 0));
   const box = boxIn(bits, w, { x0: 0, y0: 0, x1: w, y1: h });
   return (
     box && {
-      x0: Math.max(0, box.x0 - room),
-      y0: Math.max(0, box.y0 - room),
-      x1: Math.min(w, box.x1 + room),
-      y1: Math.min(h, box.y1 + room),
+      x0: Math.max(0, box.x0 - margin),
+      y0: Math.max(0, box.y0 - margin),
+      x1: Math.min(w, box.x1 + margin),
+      y1: Math.min(h, box.y1 + margin),
     }
   );
 }

@@ -4,7 +4,7 @@ import { addTo, type FlatPath, verts } from "../../../../model/path/bezier";
 import { boundsOf } from "../../../../model/path/polyline";
 
 /** Returns a box that contains the path. A curve always lies between its vertices and handles. */
-export function reachOf(path: FlatPath): Box | null {
+export function boxOfPath(path: FlatPath): Box | null {
   const reach = verts(path).flatMap(({ x, y, ix, iy, ox, oy }) => [
     [x, y] as const,
     [x + ix, y + iy] as const,
@@ -30,7 +30,7 @@ export function alphaInto(
 /** Returns how much a closed path covers each pixel. The path is in pixel coordinates. */
 export function pathMask(path: FlatPath, w: number, h: number): Uint8Array {
   const mask = new Uint8Array(w * h);
-  const box = wholePixels(reachOf(path), w, h);
+  const box = wholePixels(boxOfPath(path), w, h);
   if (!box) return mask;
   const [across, down] = [box.x1 - box.x0, box.y1 - box.y0];
   const pen = penOf(newBitmap(across, down));

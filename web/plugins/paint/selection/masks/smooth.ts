@@ -36,11 +36,11 @@ function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Rad
   };
   // After blurring, this is the value that a single selected pixel gives to its neighbours. Comparing with half of it
   // grows the area, and comparing with 1 minus half of it shrinks the area again.
-  const one = 1 / (2 * gap + 1) ** 2;
+  const singlePixelValue = 1 / (2 * gap + 1) ** 2;
   blur(gap);
-  cut(one / 2);
+  cut(singlePixelValue / 2);
   blur(gap);
-  cut(1 - one / 2);
+  cut(1 - singlePixelValue / 2);
   blur(soft);
   blur(soft);
   cut(0.5);

@@ -6,10 +6,10 @@ interface Size {
   h: number;
 }
 
-/** The file of a photo, or another picture. Null means the same photo as in the previous order. */
+/** The file of a photo, or another decoded picture. Null means the photo of the previous task. */
 type Shown = ImageBitmap | Blob | null;
 
-/** An order for the worker: either use the magic wand on a picture, or refine a mask. */
+/** A task for the worker: either use the magic wand on a picture, or refine a mask. */
 export type MaskOrder = (Size & WandOrder & { picture: Shown }) | (Size & Refinement & { mask: Uint8Array });
 
 /** The decoded photo. It is kept, because users often click several times on the same photo. */

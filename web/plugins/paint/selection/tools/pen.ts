@@ -8,7 +8,10 @@ import { PixelSel, type PixelSelApi, type SelectionPath } from "../../selection-
 import { DARK, LIGHT, strokeLined } from "../outline/strokes";
 import { button, registerSelectionTool, rows } from "./options";
 
-/** Pixels of the screen: the distance at which a vertex is hit, and the minimum movement that pulls out handles. */
+/**
+ * Maximum distance at which a press hits a vertex, and minimum movement that pulls out a vertex's handles, in pixels
+ * of the screen.
+ */
 const HIT_REACH_PX = 7;
 const MIN_PULL_PX = 2;
 /** Minimum number of vertices of a path that encloses an area. */

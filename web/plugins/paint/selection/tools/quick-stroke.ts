@@ -17,8 +17,8 @@ import { opLabel, record, restore, takeSnapshot } from "../steps";
 import { needTarget, sizeOf } from "../target";
 
 /**
- * Distances in radii of the brush. Dabs closer than `MIN_DAB_DISTANCE` are skipped. Between dabs further apart than `MAX_DAB_DISTANCE`,
- * additional ones are inserted.
+ * Distances between the dabs of a stroke, in radii of the brush. Dabs closer than `MIN_DAB_DISTANCE` are skipped.
+ * Between dabs further apart than `MAX_DAB_DISTANCE`, additional ones are inserted.
  */
 const MIN_DAB_DISTANCE = 0.4;
 const MAX_DAB_DISTANCE = 0.5;

@@ -21,18 +21,21 @@ const MAX_VIEWER_SHARE = 0.72;
 const MIN_VISIBLE_PX = 120;
 
 let bar: HTMLElement | null = null;
-const made = new Map<BarButton, HTMLButtonElement>();
-const looks = new WeakMap<HTMLButtonElement, string>();
+const buttonElements = new Map<BarButton, HTMLButtonElement>();
+const shownStates = new WeakMap<HTMLButtonElement, string>();
 
 const content = (shows: readonly string[]) =>
   shows.map((one) => (Object.hasOwn(App.icons, one) ? iconEl(one, 20) : one));
 
-/** Updates a button. This is called often without a change, and must then cause no new layout. */
+/**
+ * Updates a button. Does nothing if its state is unchanged, because this function is called often and every change
+ * causes a new layout.
+ */
 function updateButton(button: HTMLButtonElement, def: BarButton): void {
   const state: ButtonState = { shows: def.shows, title: def.title, ...def.state?.() };
-  const look = JSON.stringify(state);
-  if (looks.get(button) === look) return;
-  looks.set(button, look);
+  const shownState = JSON.stringify(state);
+  if (shownStates.get(button) === shownState) return;
+  shownStates.set(button, shownState);
   button.classList.toggle("on", Boolean(state.on));
   button.disabled = Boolean(state.disabled);
   button.hidden = Boolean(state.hidden);
@@ -60,16 +63,19 @@ function buttonOf(def: BarButton): HTMLElement {
   };
   const button = touchButton("btn svl-tb-btn", def.title, run);
   button.dataset.act = def.act;
-  made.set(def, button);
+  buttonElements.set(def, button);
   return button;
 }
 
-/** Updates the states without reading the layout, because this may be called during other work. */
+/**
+ * Updates all buttons. Doesn't read positions or sizes, since reading them would force a layout in the middle of
+ * other work.
+ */
 function refresh(): void {
   if (!bar) return;
   const { barCollapsed } = Touch.st;
   bar.classList.toggle("collapsed", barCollapsed);
-  for (const [def, button] of made) updateButton(button, def);
+  for (const [def, button] of buttonElements) updateButton(button, def);
   renderMods();
 }
 
@@ -102,7 +108,7 @@ export function buildBar(): void {
 export function removeBar(): void {
   bar?.remove();
   bar = null;
-  made.clear();
+  buttonElements.clear();
   removeMods();
 }
 
