@@ -51,7 +51,10 @@ export interface PathEval {
   comp: PathSample;
 }
 
-/** A copied path. If the original path still exists, its present shape is pasted, otherwise `snap`. */
+/**
+ * A copied path. If the original path still exists, its present shape is pasted, otherwise `snap`, its shape when it
+ * was copied.
+ */
 export interface PathClip extends PathRef {
   closed: boolean;
   name: string;

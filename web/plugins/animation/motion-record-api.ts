@@ -19,7 +19,9 @@ export interface MotionRecOptions {
   trail: boolean;
 }
 
-/** What the pointer moves: the position of a layer, or a puppet pin. */
+/**
+ * What the pointer moves: the position of a layer ("pos"), or a puppet pin, which bends a layer's picture ("pin").
+ */
 export type TakeKind = "pos" | "pin";
 
 export interface TakeTarget {
@@ -46,7 +48,7 @@ export interface MotionRecApi {
   isRecording(): boolean;
   set(on: boolean): void;
   setOption<K extends keyof MotionRecOptions>(key: K, value: MotionRecOptions[K]): void;
-  /** Starts a recording. `event` is the pointer's position in the edited composition. */
+  /** Starts a recording. `event` contains the pointer's position in the composition that is being edited. */
   begin(kind: TakeKind, targets: readonly TakeTarget[], event: Point): void;
   move(x: number, y: number): void;
   /** Ends the recording and creates the keyframes. Returns null if nothing was recorded or `commit` is false. */

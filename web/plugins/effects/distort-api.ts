@@ -3,10 +3,10 @@ import type { SectionPort } from "../../core/defs";
 import type { Layer, LayerSize } from "../../core/records";
 
 /**
- * A point of a layer's frame. (0, 0) is the top left corner, and (1, 1) the bottom right one.
+ * A point in a layer's picture: (0, 0) is the top left corner, and (1, 1) the bottom right one.
  *
- * Deformations are lists of offsets (du, dv). `distort` contains those of the four corners, clockwise from the top
- * left one. `warp` contains those of the nine points of a grid, row by row.
+ * Deformations are lists of offsets (du, dv). `distort` contains the offsets of the four corners, clockwise from the
+ * top left one. `warp` contains the offsets of the nine points of a 3 × 3 grid, row by row.
  */
 export type UV = [u: number, v: number];
 
@@ -31,7 +31,7 @@ export interface PresetOptions {
 export interface DistortWarpApi {
   /** Adds fields to the transform section of the properties. */
   buildTransformFields(box: HTMLElement, layer: Layer, section: SectionPort): void;
-  /** Returns the final value at a time. By default at the playhead. */
+  /** Returns the offsets of a deformation at the time `t` in seconds, by default at the playhead. */
   value(layer: Layer, id: PropId, t?: number): readonly number[];
   distortCorners(distort: readonly number[]): UV[];
   mapUV(distort: readonly number[], warp: readonly number[], u: number, v: number): UV;

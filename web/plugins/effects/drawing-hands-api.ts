@@ -1,6 +1,9 @@
 import { App } from "../../core/app";
 
-/** A gradient in units of the hand. The pen's tip is the origin, and a whole hand is about 300 units high. */
+/**
+ * A gradient in the picture of a drawing hand. The tip of the hand's pen is the origin, and a whole hand is about 300
+ * units high.
+ */
 export interface HandGradient {
   /** Start and end point of a linear gradient. */
   lin?: [x0: number, y0: number, x1: number, y1: number];
@@ -9,26 +12,26 @@ export interface HandGradient {
   stops: [offset: number, color: string][];
 }
 
-/** A painted part of a hand. */
+/** One painted shape in the picture of a drawing hand. `lw` is the line width of the shape's outline. */
 export interface HandPart {
   /** Outline as SVG path data. */
   d: string;
   fill: string | HandGradient | null;
   stroke: string | null;
   lw: number;
-  /** Opacity of the whole part, from 0 to 1. */
+  /** Opacity of the whole shape, from 0 to 1. */
   op: number;
 }
 
 /**
- * The built-in hands. They are drawn as vector paths and not as pictures, because some pictures would prevent reading
- * the canvas.
+ * The built-in pictures of hands with a pen, which seem to draw a layer. They are vector paths and not image files,
+ * because a canvas can't be read any more after some image files were drawn on it.
  */
 export interface WBHandsApi {
   /** The hands that the user can choose from. The last one is "khong", which means no hand. */
   list: readonly { id: string; label: string }[];
   has(id: string): boolean;
-  /** Returns the parts of a hand in the order in which they are painted. */
+  /** Returns the shapes of a hand's picture in the order in which they are painted. */
   get(id: string): readonly HandPart[] | undefined;
   /** Returns the hand as SVG markup, or an empty string if the id is unknown. */
   svg(id: string, px?: number): string;

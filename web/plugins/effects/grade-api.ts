@@ -4,7 +4,7 @@ import type { Box } from "../../engine/mesh/mesh";
 import type { Interpolation } from "../../model/layer";
 import type { Grade, GradeId } from "./grade/formula";
 
-/** A parameter of the grade as the panel shows it. */
+/** A parameter of the colour correction, such as brightness, with its name and range in the panel. */
 export interface GradeParam {
   label: string;
   min: number;
@@ -17,41 +17,44 @@ export interface GradeParam {
 }
 
 export interface ApplyOptions {
-  /** As large as the graded canvas: its alpha is the strength of the grade in each pixel. */
+  /** Canvas of the same size as the corrected one. Its alpha is the strength of the correction in each pixel. */
   mask?: HTMLCanvasElement;
-  /** Nothing outside of it has to change. */
+  /** Bounding box of the pixels that need a correction. Pixels outside of the box may stay unchanged. */
   box?: Box;
 }
 
-/** What a grade was applied by; "skip" for one that changes nothing. */
+/**
+ * How a colour correction was computed: on the graphics card, or pixel by pixel. "skip" means that it changes
+ * nothing.
+ */
 export type Backend = "skip" | "gpu" | "pixel";
 
 export type EffectValue = { v: number } | { keys: { t: number; v: number; i: Interpolation }[] };
 
-/** An effect of After Effects that stands for a part of a grade. */
+/** An effect of After Effects that replaces a part of a colour correction in an export. */
 export interface AEEffect {
   match: string;
   name: string;
-  /** Another match name, tried when the first one is not known there. */
+  /** Match name that is tried if After Effects doesn't know `match`. */
   fallback?: string;
   props: { match: string; alt: string; rec: EffectValue }[];
-  /** For the layer's comment and the export's warnings. */
+  /** Text for the exported layer's comment and for the export's warnings. */
   note?: string;
 }
 
-/** Colour grades. */
+/** Colour correction of layers. */
 export interface ColorApi {
-  /** The parameters: each a layer field of that name that can be animated. */
+  /** Names of the parameters. Each one is also the name of a layer's field that can be animated. */
   NAMES: readonly GradeId[];
   isVisual(layer: Layer): boolean;
   PROPS: Readonly<Record<GradeId, GradeParam>>;
-  /** The formula on one colour with channels from 0 to 1. */
+  /** Corrects one colour. Channels are from 0 to 1. */
   applyRGB(r: number, g: number, b: number, grade: Grade): [number, number, number];
   gradeAt(layer: Layer, t?: number): Grade;
   isNeutral(grade: Grade): boolean;
-  /** The layer has a grade at that time which changes something. */
+  /** Whether the layer has a colour correction at the time `t` that changes something. */
   needed(layer: Layer | null | undefined, t?: number): boolean;
-  /** Grades all pixels of the context's canvas. */
+  /** Corrects all pixels of the context's canvas. */
   applyCanvas(ctx: CanvasRenderingContext2D, grade: Grade, options?: ApplyOptions): Backend;
   applyPerPixel(image: ImageData, grade: Grade, mask?: ImageData | null): void;
   applyImage(image: ImageData, grade: Grade, mask?: ImageData | null): ImageData;
@@ -59,17 +62,20 @@ export interface ColorApi {
   lastBackend: Backend;
   forcePerPixel: boolean;
   adjMode(layer: Layer): AdjScope["mode"];
-  /** The adjustment layer covers the composition exactly. */
+  /** Whether the adjustment layer covers the composition exactly. */
   isFullFrame(layer: Layer, t: number, comp: Composition): boolean;
-  /** Grades what has been drawn so far by an adjustment layer. */
+  /** Corrects the colours of everything that has been drawn so far, as the adjustment layer says. */
   applyAdjustment(ctx: CanvasRenderingContext2D, layer: Layer, t: number, comp: Composition): void;
   keyOrVal(layer: Layer, id: GradeId): EffectValue;
   aeEffects(layer: Layer | null | undefined): AEEffect[];
-  /** Back to the defaults; expressions stay. Runs inside an edit. */
+  /** Resets all parameters to their defaults, but keeps expressions. Call this inside an edit. */
   resetLayer(layer: Layer, keepKeys?: boolean): void;
 }
 
-/** What an adjustment layer grades: everything below it, or the layers of the same composition that are ticked. */
+/**
+ * The layers whose colours an adjustment layer corrects: all layers below it ("all"), or only the chosen ones
+ * ("sel"). `targets` contains the ids of the chosen layers.
+ */
 export interface AdjScope {
   mode: "all" | "sel";
   targets: string[];
@@ -78,16 +84,16 @@ export interface AdjScope {
 export interface AdjLayerApi {
   mode(layer: Layer): AdjScope["mode"];
   targets(layer: Layer): string[];
-  /** The layers of the open composition that may be ticked, from the top. */
+  /** Returns the layers of the open composition that the user can choose, from the top. */
   candidates(layer: Layer): Layer[];
-  /** Both run inside an edit. */
+  /** Call `setMode` and `setTarget` only inside an edit. */
   setMode(layer: Layer, mode: AdjScope["mode"]): void;
   setTarget(layer: Layer, id: string, on: boolean): void;
 }
 
 declare module "../../core/records" {
   interface Layer extends Partial<Record<GradeId, number>> {
-    /** False switches the grade off and keeps its values. */
+    /** False switches the colour correction off, but keeps its values. */
     colorOn?: boolean;
     adj?: AdjScope;
   }

@@ -3,7 +3,10 @@ import type { Layer, PropValue } from "../../core/records";
 import type { Interpolation } from "../../model/layer";
 import type { PackChoice, PackHead } from "../../shell/packs";
 
-/** A value in a recipe, relative to the layer's own value. */
+/**
+ * Value of a keyframe that a quick effect creates. It is computed from the layer's own value: "current" means that
+ * value, `mul` multiplies it, and `add` adds to it.
+ */
 export type ValueSpec =
   | "current"
   | number
@@ -18,7 +21,10 @@ export type ValueSpec =
     };
 
 export interface RecipeKey {
-  /** Up to 1, a fraction of the effect's duration. Above 1, seconds after the start. */
+  /**
+   * Time of the keyframe. Up to 1, it is a fraction of the effect's duration. Above 1, it is in seconds after the
+   * start.
+   */
   at: number;
   v: ValueSpec;
   interp?: Interpolation;
@@ -28,7 +34,7 @@ export interface RecipeKey {
 
 export interface EffectRecipe {
   tracks: Record<string, RecipeKey[]>;
-  /** Switches on the layer's colour grade. */
+  /** Whether the effect also switches on the layer's colour correction. */
   colorOn?: boolean;
 }
 
@@ -83,13 +89,13 @@ export interface QuickFxApi {
   setDuration(value: unknown): void;
   intensity(): number;
   duration(): number;
-  /** Updates the list of packs in the section. */
+  /** Updates the list of effect packs in the properties panel. */
   paint(): void;
 
-  /** Reads a pack. Throws if the object isn't one. */
+  /** Reads an effect pack. Throws an error if `source` isn't an effect pack. */
   parsePack(source: unknown): EffectPack<PackedEffect>;
   importPack(source: File | string | object): Promise<EffectPack | null>;
-  /** Imports as many of the packs as possible, without showing messages. */
+  /** Imports as many of the effect packs as possible, without showing messages. */
   importPacks(packs: readonly unknown[]): Promise<void>;
   exportAllPacks(): EffectPack[];
   listPacks(): EffectPack[];
@@ -101,7 +107,7 @@ export interface QuickFxApi {
   removeEffect(id: string): Promise<void>;
   currentPacks(): EffectPack<PackedEffect>[];
   slugify(text: string): string;
-  /** Resolves when the stored packs have been loaded. */
+  /** Resolves when the stored effect packs have been loaded. */
   ready(): Promise<void>;
 }
 

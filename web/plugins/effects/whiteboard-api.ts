@@ -3,11 +3,14 @@ import type { Layer, LayerSize } from "../../core/records";
 import type { PathPoint } from "../../model/path/bezier";
 import type { DialogHandle } from "../../ui/api";
 
-/** A line that the pen draws. Strokes are shared, so don't change them. */
+/**
+ * The points of a line that the pen of a drawing hand follows. Several plans may use one list, so don't change it.
+ */
 export type Stroke = readonly PathPoint[];
 
 /**
- * A hand made from a picture. `tip` is the position of the pen's tip, as fractions of the picture's width and height.
+ * A picture that the user has chosen as the drawing hand. `media` is the id of the picture in the project. `tip` is
+ * the position of the pen's tip, as fractions of the picture's width and height.
  */
 export interface PictureHand {
   media?: string;
@@ -17,11 +20,14 @@ export interface PictureHand {
   name?: string;
 }
 
-/** A hand made from another layer. */
+/**
+ * Another layer that serves as the drawing hand. `id` is that layer's id. `tip` is the position of the pen's tip, as
+ * fractions of the layer's width and height.
+ */
 export interface LayerHand {
   id?: string;
   tip?: [number, number];
-  /** If this is false, the layer is also visible in its own place. */
+  /** If this is false, the layer that serves as the hand is also visible in its own place. */
   hide?: boolean;
 }
 
@@ -44,14 +50,14 @@ export interface WhiteboardSettings {
   color: string;
   /** Colour of the paper below the unfinished drawing. Empty means no paper. */
   paper: string;
-  /** Whether the strokes of a drawing are repeated as they were painted. */
+  /** Whether the strokes of a drawing layer are repeated in the order in which the user painted them. */
   replay?: boolean;
   ch?: PictureHand;
   hl?: LayerHand;
 }
 
 export interface StrokeLook {
-  /** Colour, width in units of the source, and opacity from 0 to 1. */
+  /** Colour, line width in the units of the stroke's points, and opacity from 0 to 1. */
   c: string;
   w: number;
   a: number;
@@ -70,7 +76,7 @@ export interface WhiteboardTrace {
   box?: [number, number, number, number] | null;
 }
 
-/** A line, with the distance of each point from the start. */
+/** A line: its points (`pts`), and the distance of each point from the start, measured along the line (`cum`). */
 export interface Track {
   pts: Stroke;
   cum: readonly number[];
@@ -93,7 +99,8 @@ export interface Rect {
 }
 
 /**
- * Start and duration of an operation as fractions of the whole drawing, and the length from which they are computed.
+ * Start (`t0`) and duration (`w`) of a pen movement, as fractions of the whole drawing. Both are computed from the
+ * movement's length (`len`).
  */
 interface Timed {
   t0: number;
@@ -104,7 +111,7 @@ interface Timed {
 export interface InkOp extends Timed, Track {
   k: "ink";
   path: Path2D;
-  /** The stroke's own look, if it keeps one. */
+  /** The stroke's own colour, line width and opacity, if they are known. */
   col?: string;
   lw?: number;
   a?: number;
@@ -124,7 +131,7 @@ export interface FillOp extends Timed {
 
 export type PlanOp = InkOp | JumpOp | FillOp;
 
-/** Everything that the pen does. Coordinates are relative to the picture's centre. */
+/** All movements of the pen of a drawing hand. Coordinates are relative to the picture's centre. */
 export interface WhiteboardPlan {
   w: number;
   h: number;
@@ -140,12 +147,12 @@ export interface WhiteboardPlan {
   sheet?: LayerSize;
 }
 
-/** The plan for a layer. */
+/** All movements of the pen that draws a layer. */
 export interface LayerPlan extends WhiteboardPlan {
   key: string;
   /** Position of the picture's centre in the layer. */
   at?: PathPoint;
-  /** Whether the strokes are repeated as they were painted. */
+  /** Whether the strokes are repeated as the user painted them. */
   replay: boolean;
 }
 
@@ -155,7 +162,9 @@ export interface RevealState {
   /** Progress from 0 to 1. */
   prog: number;
   phase: RevealPhase;
-  /** Position in the plan's time from 0 to 1, or in the phase in which the hand leaves. */
+  /**
+   * Progress of the drawing from 0 to 1. In the phase "out", it is the progress of the hand's way out of the picture.
+   */
   u: number;
 }
 
@@ -168,7 +177,9 @@ export interface WhiteboardStyle {
   video?: boolean;
 }
 
-/** A hand that the user has made. The list is stored with the program and not in the project. */
+/**
+ * A picture of a drawing hand that the user has added. The list is stored with the program and not in the project.
+ */
 export interface CustomHandEntry {
   id: string;
   name: string;
@@ -180,17 +191,19 @@ export interface CustomHandEntry {
   t: number;
 }
 
-/** Hands made from pictures and layers. */
+/** Drawing hands that the user has made from pictures and layers. */
 export interface CustomHandApi {
   LIB_KEY: string;
   LIB_MAX: number;
   /** Draws the chosen hand with the pen's tip at the origin. */
   draw(ctx: CanvasRenderingContext2D, layer: Layer, t: number, settings: WhiteboardSettings): void;
-  /** Whether the layer serves as a hand and is therefore hidden in its own place. */
+  /** Whether another layer uses this layer as its drawing hand. The layer is then hidden in its own place. */
   hiddenSrc(layer: Layer): boolean;
-  /** Resolves when the picture of the layer's hand is loaded or has failed. Null if the hand has no picture. */
+  /**
+   * Resolves when the picture of the layer's drawing hand is loaded or has failed. Null if the hand has no picture.
+   */
   ready(layer: Layer): Promise<unknown> | null;
-  /** Returns the layers of the open composition that can serve as a hand. */
+  /** Returns the layers of the open composition that can serve as the drawing hand. */
   candidates(layer: Layer): Layer[];
   lib(): CustomHandEntry[];
   removeLib(id: string): void;
@@ -203,7 +216,7 @@ export interface CustomHandApi {
   dialog(layer: Layer): DialogHandle;
 }
 
-/** Lets a hand draw and colour a picture and then leave. */
+/** An effect in which a hand with a pen seems to draw a layer, colours it and leaves. */
 export interface WhiteboardApi {
   DEF: Readonly<WhiteboardSettings>;
   STYLES: readonly WhiteboardStyle[];
@@ -211,7 +224,7 @@ export interface WhiteboardApi {
   stylesFor(layer: Layer): readonly WhiteboardStyle[];
   cfg(layer: Layer): WhiteboardSettings;
   supports(layer: Layer): boolean;
-  /** Whether the layer has recorded strokes that can be repeated. */
+  /** Whether the layer has recorded strokes of the user that can be repeated. */
   canReplay(layer: Layer): boolean;
   /** Finds the lines of a picture in a worker. If `transparent` is set, every opaque pixel counts as drawn. */
   trace(
@@ -236,9 +249,9 @@ export interface WhiteboardApi {
   /** Returns the pen's position in the layer, or null if the hand isn't drawing. */
   tipAt(layer: Layer, t: number): PathPoint | null;
   hands(): readonly { id: string; label: string }[];
-  /** Freezes all tiles of the panel at this progress (0 to 1). Without an argument they move again. */
+  /** Freezes the animated examples in the panel at this progress (0 to 1). Without an argument they move again. */
   thumbFreeze(progress?: number | null): void;
-  /** Creates the two keyframes of the progress. Call this inside an edit. */
+  /** Creates the two keyframes between which the drawing progresses. Call this inside an edit. */
   retime(layer: Layer): void;
   /** Switches the effect on or changes its style, as one undo step. */
   apply(layer: Layer, style?: string): boolean;
@@ -260,7 +273,7 @@ declare module "../../core/app" {
 
 declare module "../../core/records" {
   interface Layer {
-    /** Settings of the hand that draws this layer. */
+    /** Settings of the hand that seems to draw this layer. */
     wb?: Partial<WhiteboardSettings>;
     /** Progress of the drawing in percent, used if there are no keyframes. */
     wbProg?: number;

@@ -61,7 +61,7 @@ export interface MasksApi {
 
   list(layer: Layer | null | undefined): readonly Mask[];
   shapePaths(layer: Layer): readonly EditablePath[];
-  /** Returns all paths that can be edited. Those of a shape layer come before the masks. */
+  /** Returns all paths that can be edited. The paths of a shape layer come before its masks. */
   editables(layer: Layer): readonly EditablePath[];
   isShapePath(layer: Layer, path: EditablePath): boolean;
   find(layer: Layer, id: string | null): EditablePath | null;

@@ -43,7 +43,10 @@ export type GroupDragKind = GroupHandle["kind"] | "move";
 
 /** Moves, rotates and scales a single group of a shape layer in the viewer. */
 export interface ShapeXfApi {
-  /** The selected group. `vtx` is true while the vertices of its first path are edited. */
+  /**
+   * Ids of the selected group (`gid`) and of its layer (`lid`). `vtx` is true while the vertices of the group's first
+   * path are edited.
+   */
   state: { lid: string | null; gid: string | null; vtx: boolean };
   select(layerId: string, groupId: string): void;
   /** Deselects the group. Returns false if none was selected. */

@@ -5,7 +5,10 @@ import type { AttributeClip, AttributeGroup } from "../../model/attributes";
 
 declare module "../../model/attributes" {
   interface AttributeClip {
-    /** Identifies the document from which the attributes were copied. In another document, no layer is the source. */
+    /**
+     * Identifies the document from which the attributes were copied. Ids of layers are unique only within one
+     * document.
+     */
     mark: symbol;
     /** Values of transform and volume. */
     values?: Record<string, SeenValue>;

@@ -21,9 +21,9 @@ const LOOKS = { none: "Chưa có", off: "Đang tắt", on: "Đang bật" };
  * layer, so the layer is selected first.
  */
 function open(layerId: string, prop: string): void {
-  const away = App.getLayer(layerId) && App.getSelectedLayer()?.id !== layerId;
-  if (away) App.setSelection([layerId]);
-  if (!away || !isOpen(layerId, prop)) toggle(layerId, prop);
+  const isOtherLayer = App.getLayer(layerId) && App.getSelectedLayer()?.id !== layerId;
+  if (isOtherLayer) App.setSelection([layerId]);
+  if (!isOtherLayer || !isOpen(layerId, prop)) toggle(layerId, prop);
   if (!isOpen(layerId, prop)) return;
   UI.revealPanel("properties");
   focusEditor(layerId, prop);

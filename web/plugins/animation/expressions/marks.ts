@@ -24,7 +24,8 @@ App.on("expr:error", () => {
   due = true;
 });
 
-// The timeline is redrawn without errors in this case. They are found again when the next frame is drawn.
+// After undo or after opening another project, the timeline is redrawn without error marks. The errors are found
+// again when the next frame is drawn.
 App.on("project:changed", ({ reset, restored }) => {
   if (reset || restored) shown = new Map();
 });

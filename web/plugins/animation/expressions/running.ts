@@ -51,10 +51,10 @@ function tellAsking(needs: ReadonlySet<string>): void {
 /** Evaluates an expression, or returns the result that was computed for the same property, moment and depth. */
 export function evaluateOnce(key: string, moment: string, evaluate: () => Result): Result {
   const name = `${running.length}|${moment}|${key}`;
-  const before = cachedResults.get(name);
-  if (before && !running.some((one) => before.needs.has(one.key))) {
-    tellAsking(before.needs);
-    return before.result;
+  const cached = cachedResults.get(name);
+  if (cached && !running.some((one) => cached.needs.has(one.key))) {
+    tellAsking(cached.needs);
+    return cached.result;
   }
   const self: Evaluation = { key, needs: new Set([key]), tied: false };
   running.push(self);

@@ -48,7 +48,8 @@ function positionLayer(): Layer | null {
 const noKeys = () => App.state.selectedKeys.length === 0;
 
 /**
- * Whether layers were copied together with the path. After copying a shape layer, the user may want to paste either.
+ * Whether layers were copied together with the path. After copying a shape layer, the user may want to paste the
+ * layer or only its path.
  */
 let layersToo = false;
 

@@ -9,7 +9,10 @@ import { pieceAt } from "../../../model/pieces";
 import { reframed } from "../../../model/project/api";
 import { Motion, type MotionApi, type MotionPathData, type PathPolyline, PROGRESS } from "../motion-path-api";
 
-/** Maximum depth for paths whose layers follow other paths. Two layers might follow each other. */
+/**
+ * A layer can follow the path of a layer that itself follows a path, and so on. The depth is limited, because two
+ * layers might follow each other.
+ */
 const MAX_DEPTH = 4;
 const DEGREES = 180 / Math.PI;
 

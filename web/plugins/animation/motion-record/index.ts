@@ -60,7 +60,7 @@ plugins.add({
   id: "motion-record",
   name: "Ghi chuyển động",
   description: "Ghi vị trí clip / ghim Puppet theo thời gian thật.",
-  // The puppet feature loads later than this one.
+  // The puppet feature, whose pins bend a layer's picture, loads later than this one.
   init() {
     App.Puppet?.pinSources.add({
       id: "motion-record",

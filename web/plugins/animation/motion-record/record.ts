@@ -19,7 +19,10 @@ let take: Take | null = null;
 /** The course of the last recording, and the time when it ended. */
 let lastTrail: { trail: readonly Pair[]; time: number } | null = null;
 
-/** The result of a recording for one property. */
+/**
+ * The result of a recording for one property: times in seconds (`ts`), the value at each time (`vs`), and the start
+ * and end of the recording (`span`).
+ */
 interface Recorded {
   layerId: string;
   prop: string;

@@ -10,8 +10,8 @@ import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api"
 import { speed } from "./options";
 
 /**
- * One recorded property. The layer is looked up by its id, because undo may replace it. `rt` is kept so that it can
- * always be cleaned up.
+ * One recorded property. The layer is looked up by its id, because undo may replace it. `rt` is the layer's runtime
+ * data, which must be cleaned up at the end even if the layer no longer exists.
  */
 interface TakeItem {
   layerId: string;
@@ -69,7 +69,8 @@ export class Take {
   /** Takes one sample per frame, however often the pointer reports its position. */
   #sample(): void {
     const { time } = App.state;
-    // A composition edited in place can move under a resting pointer.
+    // While a nested composition is edited within its parent composition, it can move under a resting pointer. Its
+    // coordinates under the pointer are then different.
     if (Inplace.active() && Viewer.mouse) this.pointer = pairOf(Viewer.mouse);
     for (const item of this.items) {
       const layer = App.getLayer(item.layerId);

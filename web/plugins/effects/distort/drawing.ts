@@ -13,7 +13,7 @@ import { gridOf } from "./grid";
 /** Maximum side in pixels of the picture that is deformed. */
 const MAX_SIDE_PX = 2048;
 
-const ZERO = { distort: ident8(), warp: ident18() };
+const NO_OFFSETS = { distort: ident8(), warp: ident18() };
 const IDS = ["distort", "warp"] as const;
 
 const isUsed = (layer: Layer, id: PropId): boolean => Boolean(layer.keys[id]?.length) || !nearZero(layer[id]);
@@ -24,8 +24,8 @@ const mayBeDeformed = (layer: Layer): boolean => IDS.some((id) => isUsed(layer, 
 for (const [i, id] of IDS.entries()) {
   Anim.PROPS[id] = {
     label: ["Biến dạng", "Uốn lưới"][i]!,
-    dim: ZERO[id].length,
-    def: ZERO[id],
+    dim: NO_OFFSETS[id].length,
+    def: NO_OFFSETS[id],
     reset: true,
     show: (layer, all) => isUsed(layer, id) || (all && isVisual(layer)),
   };
@@ -42,7 +42,7 @@ export const deforming = {
 
   value(layer, id, t = App.state.time) {
     const value = Anim.value(layer, id, t);
-    return Array.isArray(value) && value.length ? value : ZERO[id];
+    return Array.isArray(value) && value.length ? value : NO_OFFSETS[id];
   },
 
   needed(layer, t, size) {

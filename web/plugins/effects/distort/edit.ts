@@ -24,19 +24,19 @@ let dragging = false;
 
 const NAMES = { distort: "Biến dạng", warp: "Uốn lưới" };
 const STEPS = { distort: "Kéo góc biến dạng", warp: "Kéo điểm uốn lưới" };
-const ZERO = { distort: ident8, warp: ident18 };
+const NO_OFFSETS = { distort: ident8, warp: ident18 };
 
 export const isDragging = () => dragging;
 
 /** Returns the layer whose deformation is being edited. */
-function edited(): Layer | null {
+function editedLayer(): Layer | null {
   const layer = mode && App.getLayer(layerId);
   return layer && DistortWarp.isVisual(layer) ? layer : null;
 }
 
 /** Returns the layer and mode if editing is possible now. Hidden and locked layers can't be deformed. */
-function shown(): { layer: Layer; mode: DistortMode } | null {
-  const layer = edited();
+function editableTarget(): { layer: Layer; mode: DistortMode } | null {
+  const layer = editedLayer();
   return layer && mode && editable(layer) && Renderer.isActive(layer, now()) ? { layer, mode } : null;
 }
 
@@ -79,7 +79,7 @@ function drag(layer: Layer, prop: DistortMode, handle: Handle): PressOwner {
   return {
     move({ x, y }) {
       const value = Anim.valueRaw(layer, prop, now());
-      const offsets = Array.isArray(value) && value.length ? [...value] : ZERO[prop]();
+      const offsets = Array.isArray(value) && value.length ? [...value] : NO_OFFSETS[prop]();
       [offsets[handle.at], offsets[handle.at + 1]] = pulledTo(layer, prop, handle, x, y);
       Anim.setValue(layer, prop, offsets);
       changedOnCanvas();
@@ -90,7 +90,7 @@ function drag(layer: Layer, prop: DistortMode, handle: Handle): PressOwner {
 }
 
 const handleUnder = ({ sx, sy }: ToolEvent): Handle | null => {
-  const now = shown();
+  const now = editableTarget();
   return now && handleAt(handlesOf(now.layer, now.mode), sx, sy);
 };
 
@@ -98,7 +98,7 @@ presses.add({
   id: "distort-warp",
   order: -10,
   press(event) {
-    const layer = edited();
+    const layer = editedLayer();
     if (!layer || !mode || event.button !== 0) return null;
     const handle = handleUnder(event);
     if (handle) return drag(layer, mode, handle);
@@ -114,10 +114,10 @@ presses.add({
 });
 
 App.on("selection:changed", ({ ids }) => {
-  if (mode && (!edited() || !ids.includes(layerId!))) DistortWarp.setMode(null);
+  if (mode && (!editedLayer() || !ids.includes(layerId!))) DistortWarp.setMode(null);
 });
 
-frameStandIns.add({ id: "distort-warp", order: 10, stands: (layer) => layer === shown()?.layer });
+frameStandIns.add({ id: "distort-warp", order: 10, stands: (layer) => layer === editableTarget()?.layer });
 
 function dot(ctx: CanvasRenderingContext2D, { x, y }: Handle): void {
   ctx.beginPath();
@@ -141,7 +141,7 @@ overlayPainters.add({
   id: "distort-warp",
   order: 80,
   draw(ctx) {
-    const now = shown();
+    const now = editableTarget();
     if (!now) return;
     const handles = handlesOf(now.layer, now.mode);
     ctx.strokeStyle = CYAN;

@@ -55,8 +55,8 @@ function solveEquations(rows: number[][]): number[] | null {
 }
 
 /**
- * Returns the transform that moves the corners of the frame to the given ones. If three of these are on one line,
- * returns no change.
+ * Returns the perspective transform that moves the corners of the frame to `corners`. If three of `corners` lie on
+ * one line, there is no such transform, and the result changes nothing.
  */
 export function homography(corners: readonly UV[]): Homography {
   const equations = CORNERS.flatMap(([x, y], k) => {

@@ -15,10 +15,10 @@ interface Grid {
 const grids = new Map<string, Grid>();
 
 /**
- * Returns the positions of the grid lines along one side. If the content extends beyond the frame, there are
- * additional outer lines.
+ * Returns the positions of the mesh lines along one side of a layer. `bleed` is how far the layer's content extends
+ * beyond its frame. If it isn't 0, there are additional outer lines.
  */
-function lines(side: number, bleed: number): number[] {
+function gridLinePositions(side: number, bleed: number): number[] {
   const inner = Array.from({ length: CELLS_PER_SIDE + 1 }, (_, i) => bleed + (i / CELLS_PER_SIDE) * side);
   return bleed ? [0, ...inner, side + 2 * bleed] : inner;
 }
@@ -34,9 +34,9 @@ function trianglesOf(columns: number, rows: number): number[] {
 /** Returns a mesh that covers a layer's picture. */
 export function gridOf({ w, h, bleed = 0 }: LayerSize): Grid {
   const key = [w, h, bleed].join();
-  const known = grids.get(key);
-  if (known) return known;
-  const [columns, rows] = [lines(w, bleed), lines(h, bleed)];
+  const cachedGrid = grids.get(key);
+  if (cachedGrid) return cachedGrid;
+  const [columns, rows] = [gridLinePositions(w, bleed), gridLinePositions(h, bleed)];
   const rest = rows.flatMap((y) => columns.flatMap((x) => [x, y]));
   const mesh = new Mesh(w + 2 * bleed, h + 2 * bleed, rest, trianglesOf(columns.length, rows.length));
   const points = rows.flatMap((y) => columns.map((x): UV => [(x - bleed) / w, (y - bleed) / h]));

@@ -6,10 +6,10 @@ import { now } from "../../../tools/edited-layers";
 import { type DistortMode, DistortWarp, type UV } from "../distort-api";
 import { distortCorners, gridPoint, homography, inverse, mapping, nearZero, project } from "./geometry";
 
-/** A corner, or a point of the grid. `at` is the index of its offsets in the value. */
+/** A draggable corner or grid point. `at` is the index of the point's first offset in the list of offsets. */
 export interface Handle extends Point {
   at: number;
-  /** Position without a deformation. */
+  /** Position in the layer's frame without a deformation. */
   home: UV;
 }
 

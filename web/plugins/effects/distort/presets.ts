@@ -50,7 +50,7 @@ let strengthNow = 70;
 /** Returns the preset whose strength the slider changes, or null if none was applied. */
 export const presetInUse = (): string | null => (lastPreset === "flat" ? null : lastPreset);
 
-const ZERO = { distort: ident8, warp: ident18 };
+const NO_OFFSETS = { distort: ident8, warp: ident18 };
 
 /** Built-in deformations, and resetting them. */
 export const presets = {
@@ -91,7 +91,7 @@ export const presets = {
     const name = ids.length > 1 ? "biến dạng & uốn lưới" : only === "warp" ? "uốn lưới" : "biến dạng";
     App.edit(`Đặt lại ${name}`, () => {
       for (const id of ids) {
-        Anim.setStatic(layer, id, ZERO[id]());
+        Anim.setStatic(layer, id, NO_OFFSETS[id]());
         layer.keys[id] = [];
       }
     });

@@ -69,7 +69,7 @@ function holdingFingers({ light, middle, dark, line: outline }: Skin): HandPart[
   ];
 }
 
-/** Returns the light from above, with highlights on the knuckles. */
+/** Returns half-transparent shapes that look like light from above, with highlights on the knuckles. */
 function light(): HandPart[] {
   const warmth = linear(
     [0, 0],
@@ -134,7 +134,7 @@ function details({ middle, line: outline, nail }: Skin): HandPart[] {
   ];
 }
 
-/** Returns all parts of a hand, the lowest first. */
+/** Returns all shapes of a hand's picture, the lowest first. */
 export function handParts(look: HandLook): HandPart[] {
   const { skin, pen } = look;
   const { light: bright, middle, dark } = skin;

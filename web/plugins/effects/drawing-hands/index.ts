@@ -3,10 +3,10 @@ import { type HandGradient, type HandPart, WBHands, type WBHandsApi } from "../d
 import { handParts } from "./hand";
 import { LOOKS } from "./looks";
 
-/** Replacements for hands of earlier versions. */
+/** Ids of hands that only earlier versions had, with the ids of the hands that are drawn instead. */
 const REPLACED_IDS: Record<string, string> = { "hoat-hinh": "but-chi" };
 
-/** Visible area of the SVG, with the pen's tip at the left. */
+/** `viewBox` of a hand's SVG picture. The pen's tip is at the left. */
 const VIEW = "-10 -160 330 330";
 
 const known = new Map<string, readonly HandPart[]>();

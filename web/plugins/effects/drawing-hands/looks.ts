@@ -1,4 +1,4 @@
-/** The properties in which the hands differ. Lengths are in units of the hand. */
+/** The properties in which the built-in pictures of drawing hands differ. A whole hand is about 300 units high. */
 export interface HandLook {
   label: string;
   skin: Skin;

@@ -13,7 +13,10 @@ export const radial = (centre: PenPoint, radius: number, ...stops: Stops): HandG
   stops,
 });
 
-/** Returns a filled area. It has an outline if a width is given. */
+/**
+ * Returns a filled shape. `d` is its outline as SVG path data, `lw` the line width of the outline (0 for none), and
+ * `op` the opacity from 0 to 1.
+ */
 export const area = (d: string, fill: HandPart["fill"], stroke = "", lw = 0, op = 1): HandPart => ({
   d,
   fill,

@@ -5,7 +5,9 @@ import { type AEEffect, Color, type EffectValue } from "../grade-api";
 import type { GradeId } from "./formula";
 
 const TINY = 1e-6;
-/** Factor with which the midtone colour balance of After Effects is similar to temperature and tint. */
+/**
+ * Factor that converts temperature and tint into the midtone colour balance of After Effects, which looks similar.
+ */
 const MIDTONE_FACTOR = 0.7;
 
 interface Mapping extends Omit<AEEffect, "props"> {

@@ -18,7 +18,7 @@ function graded([red, green, blue]: Rgb, grade: Grade): Rgb {
   each((x) => x * 2 ** grade.exposure);
   each((x) => (x - 0.5) * (1 + grade.contrast / 100) + 0.5);
   each((x) => x + grade.brightness / 100);
-  if (grade.hue) rgb = turned(rgb, (grade.hue * Math.PI) / 180);
+  if (grade.hue) rgb = hueRotated(rgb, (grade.hue * Math.PI) / 180);
   const luma = lumaOf(rgb);
   each((x) => luma + (x - luma) * (1 + grade.saturation / 100));
   return rgb;
@@ -27,7 +27,7 @@ function graded([red, green, blue]: Rgb, grade: Grade): Rgb {
 const lumaOf = ([r, g, b]: Rgb): number => 0.299 * r + 0.587 * g + 0.114 * b;
 
 /** Rotates the hue in the YIQ colour space of NTSC. */
-function turned([r, g, b]: Rgb, angle: number): Rgb {
+function hueRotated([r, g, b]: Rgb, angle: number): Rgb {
   const y = lumaOf([r, g, b]);
   const i = 0.596 * r - 0.274 * g - 0.322 * b;
   const q = 0.211 * r - 0.523 * g + 0.312 * b;

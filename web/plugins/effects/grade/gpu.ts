@@ -9,7 +9,10 @@ void main() {
   gl_Position = vec4(corner, 0.0, 1.0);
 }`;
 
-/** The input has no premultiplied alpha, but the output has, as the browser's canvases expect. */
+/**
+ * The shader reads colours without premultiplied alpha. It returns them with premultiplied alpha, as the browser's
+ * canvases expect.
+ */
 const FRAGMENT = `
 precision highp float;
 varying vec2 place;

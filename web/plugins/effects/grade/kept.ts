@@ -51,8 +51,8 @@ function copyOf(canvas: HTMLCanvasElement): Ctx {
 }
 
 /**
- * Remembers the layer's current look. Its picture is only cached if the last frame looked the same and nothing is
- * missing.
+ * Remembers the layer's current look. Its picture is only cached if the last frame looked the same and all of the
+ * layer's content was loaded.
  */
 export function keepPicture({ rt }: Layer, look: LookValues, { canvas }: Ctx, missing: Missing): void {
   const isSame = gradedPictures.get(rt, ...look) !== undefined;

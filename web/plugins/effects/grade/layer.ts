@@ -16,8 +16,8 @@ const isGradeId = (prop: string): prop is GradeId => Object.hasOwn(PROPS, prop);
 export const usedParams = (layer: Layer): GradeId[] =>
   NAMES.filter((id) => layer.keys[id]?.length || Math.abs(layer[id] ?? 0) > TINY);
 
-/** A quick test for layers without colour correction, because it runs with each frame. */
-const touched = (layer: Layer): boolean =>
+/** Whether the layer may have a colour correction. This runs in every frame, so it must be fast. */
+const mayHaveGrade = (layer: Layer): boolean =>
   NAMES.some((id) => layer[id] || layer.keys[id]?.length || layer.expr?.[id]);
 
 /** Colour correction of a layer, which consists of seven properties that can be animated. */
@@ -34,7 +34,7 @@ export const layerGrades = {
   isNeutral: (grade) => NAMES.every((id) => Math.abs(grade[id]) <= TINY),
 
   needed(layer, t) {
-    if (!layer || layer.colorOn === false || !Color.isVisual(layer) || !touched(layer)) return false;
+    if (!layer || layer.colorOn === false || !Color.isVisual(layer) || !mayHaveGrade(layer)) return false;
     return !Color.isNeutral(Color.gradeAt(layer, t));
   },
 

@@ -51,19 +51,19 @@ function nest({ moved, host, before, copy }: NestedLayers): void {
   // Start with the lowest adjustment layer, so that the copies are in the same order.
   for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
-    const all = graded(layer, before);
-    const near = all.filter((one) => inside.has(one) === inside.has(layer));
-    const far = all.filter((one) => !near.includes(one));
-    if (!far.length) continue;
+    const affected = graded(layer, before);
+    const stillReachable = affected.filter((one) => inside.has(one) === inside.has(layer));
+    const separated = affected.filter((one) => !stillReachable.includes(one));
+    if (!separated.length) continue;
     const { layers } = App.project;
     const seen = moved.filter(hasPicture);
     const whole = !inside.has(layer) && layers.indexOf(host) > layers.indexOf(layer);
-    if (whole && seen.every((one) => far.includes(one))) {
-      setTargets(layer, [...near, host]);
+    if (whole && seen.every((one) => separated.includes(one))) {
+      setTargets(layer, [...stillReachable, host]);
       continue;
     }
-    setTargets(layer, near);
-    setTargets(copy(layer, inside.has(layer) ? "outside" : "inside"), far);
+    setTargets(layer, stillReachable);
+    setTargets(copy(layer, inside.has(layer) ? "outside" : "inside"), separated);
   }
 }
 

@@ -10,7 +10,10 @@ import { DEFORMATIONS } from "./course";
 import { readRecipe } from "./packs";
 import { planTrack, writeTracks } from "./tracks";
 
-/** Larger values of `at` are seconds and not fractions of the duration. */
+/**
+ * Up to this number, a keyframe's time `at` in a recipe is a fraction of the effect's duration. Larger numbers are
+ * seconds.
+ */
 const MAX_FRACTION = 1.0001;
 
 const settings = { intensity: 100, duration: 0.6 };

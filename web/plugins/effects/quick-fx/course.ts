@@ -5,7 +5,7 @@ import { reframed } from "../../../model/project/api";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { each, entry } from "./recipe";
 
-/** The values of a property without quick effects. */
+/** The values that a property has over time if all quick effects are ignored. */
 export interface Course {
   at(t: number): PropValue;
   /** Returns the interpolation after this time, or undefined if no other keyframe follows. */
@@ -26,9 +26,12 @@ export const isSame = (a: PropValue, b: PropValue): boolean =>
   [a].flat().every((v, i) => Math.abs(v - entry(b, i)) < MAX_TIME_ERROR);
 
 /** Whether the keyframe belongs to the user. This includes keyframes whose value is replaced by an effect for now. */
-export const isOwn = ({ fx }: Keyframe): boolean => !fx || Boolean(fx.own);
+export const isUserKeyframe = ({ fx }: Keyframe): boolean => !fx || Boolean(fx.own);
 
-/** Returns the keyframe as it was before an effect replaced its value. */
+/**
+ * Returns the user's keyframe as it was before an effect replaced its value. `by` is the difference between both
+ * values.
+ */
 export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
   if (!fx?.own) return key;
   const { by, interp } = fx.own;
@@ -37,7 +40,10 @@ export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
   return own;
 }
 
-/** Returns what an effect must remember about a keyframe of the user whose value it replaces. */
+/**
+ * Returns what an effect stores about a user's keyframe when it replaces the value by `v`: the difference between
+ * both values (`by`), and the interpolation.
+ */
 export const noteOf = (own: Keyframe, v: PropValue) => ({
   by: each(own.v, (was, i) => was - entry(v, i)),
   interp: Anim.interpOf(own),
@@ -56,22 +62,23 @@ function along(layer: Layer, prop: string, keys: Keyframe[]): Course {
 }
 
 /**
- * Returns the keyframes of effects that must stay, because they tell the layer's own value and the user's keyframes
- * don't. This happens if those were set later, or if the layer had no keyframes and was changed since.
+ * Returns keyframes of effects that store the layer's own value, where the user's keyframes alone would result in
+ * another value. These keyframes must stay when their effect is removed. They exist if the user added other keyframes
+ * later, or if the layer had no keyframes and was changed since.
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
-  const { at } = along(layer, prop, keys.filter(isOwn).map(withoutEffect));
-  return new Set(keys.filter((key) => !isOwn(key) && key.fx!.rest && !isSame(at(key.t), key.v)));
+  const { at } = along(layer, prop, keys.filter(isUserKeyframe).map(withoutEffect));
+  return new Set(keys.filter((key) => !isUserKeyframe(key) && key.fx!.rest && !isSame(at(key.t), key.v)));
 }
 
 export function ownCourse(layer: Layer, prop: string): Course {
   const tells = keysWithOwnValues(layer, prop);
-  const keys = Anim.sorted(layer, prop).filter((key) => isOwn(key) || tells.has(key));
+  const keys = Anim.sorted(layer, prop).filter((key) => isUserKeyframe(key) || tells.has(key));
   return along(
     layer,
     prop,
-    keys.map((key) => (isOwn(key) ? withoutEffect(key) : key)),
+    keys.map((key) => (isUserKeyframe(key) ? withoutEffect(key) : key)),
   );
 }
 
@@ -88,11 +95,11 @@ export function removeEffectKeys(
   const keys = Anim.sorted(layer, prop);
   if (!keys.some((key) => key.fx && isGone(key))) return;
   const rest = keys.findLast(({ fx }) => fx?.rest);
-  if (rest && !keys.some(isOwn)) Anim.setStatic(layer, prop, rest.v);
+  if (rest && !keys.some(isUserKeyframe)) Anim.setStatic(layer, prop, rest.v);
   const tells = pinned ? new Set() : keysWithOwnValues(layer, prop);
   layer.keys[prop] = keys.flatMap((key) => {
     if (!key.fx || !isGone(key)) return [key];
-    return isOwn(key) || tells.has(key) ? [withoutEffect(key)] : [];
+    return isUserKeyframe(key) || tells.has(key) ? [withoutEffect(key)] : [];
   });
 }
 

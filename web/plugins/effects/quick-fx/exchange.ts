@@ -3,7 +3,7 @@ import { type EffectPack, type PackedEffect, QuickFx, type QuickFxApi } from "..
 import { buildPack, fileForm, packs, parsePack } from "./packs";
 import { currentPacks, ready, savePacks } from "./store";
 
-/** Adds a pack. A pack with the same id is replaced. */
+/** Adds an effect pack. An existing pack with the same id is replaced. */
 async function add(pack: EffectPack<PackedEffect>): Promise<boolean> {
   await ready();
   return savePacks([...currentPacks().filter((one) => one.packId !== pack.packId), pack]);

@@ -13,7 +13,10 @@ import type {
   ValueSpec,
 } from "../quick-fx-api";
 
-/** Reads and builds packs. Packs may come from other people, so invalid values and properties are dropped. */
+/**
+ * Reads and builds packs of quick effects. Packs may come from other people, so invalid values and properties are
+ * dropped.
+ */
 
 export const FORMAT = "SVLEffectPack";
 const MODES = ["linear", "ease", "easeIn", "easeOut", "hold"];

@@ -16,7 +16,10 @@ export function each(value: PropValue, change: (v: number, i: number) => number)
 export const blend = (from: PropValue, to: PropValue, share: number): PropValue =>
   each(from, (v, i) => v + (entry(to, i) - v) * share);
 
-/** Computes the value of a recipe. `cur` is the layer's own value, and `amp` is 1 for an intensity of 100 %. */
+/**
+ * Computes the value of a keyframe from its description `spec`. `cur` is the layer's own value. `amp` is the
+ * intensity of the effect: 1 means 100 %.
+ */
 export function resolve(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
   if (typeof spec === "number") return each(cur, () => spec);
   if (Array.isArray(spec)) return Array.isArray(cur) ? [...spec] : (spec[0] ?? cur);

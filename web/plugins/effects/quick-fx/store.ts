@@ -25,7 +25,7 @@ const inTurn = takingTurns();
 
 export const currentPacks = (): Packs => [...packs];
 
-/** Writes the packs into the database, merged with those that other windows have added. */
+/** Writes the effect packs into the database, merged with the packs that other windows have added. */
 async function writeAll(): Promise<void> {
   await database.transact([STORE], "readwrite", async (transaction) => {
     const store = transaction.objectStore(STORE);
@@ -65,7 +65,7 @@ function mirror(): unknown[] {
   return Array.isArray(list) ? list : [];
 }
 
-/** Reads stored packs again, because earlier versions stored them unchecked. */
+/** Checks stored packs again, because earlier versions stored them unchecked. Invalid packs are dropped. */
 function readable(list: readonly unknown[]): Packs {
   return list.flatMap((one) => {
     try {
@@ -84,8 +84,8 @@ async function load(): Promise<void> {
   const list = isNewer || !kept.length ? readable(mirror()) : inDatabase;
   // Keep packs that were imported while this function was loading.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  // If the copy is newer, its differences from the database are changes of this window: additional packs must be
-  // written, and missing ones were deleted.
+  // If the copy in `localStorage` is newer, its differences from the database are changes of this window: additional
+  // packs must be written, and missing ones were deleted.
   shared.see(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);

@@ -7,8 +7,8 @@ import type { RecipeKey, ValueSpec } from "../quick-fx-api";
 import {
   type Course,
   DEFORMATIONS,
-  isOwn,
   isSame,
+  isUserKeyframe,
   noteOf,
   ownCourse,
   removeEffectKeys,
@@ -48,7 +48,10 @@ function recipeValue(prop: string, spec: ValueSpec, cur: PropValue, amp: number)
   return isFlat ? cur : blend(cur, completed(prop, resolve(spec, cur, amp), cur), amp);
 }
 
-/** Computes the keyframes of a recipe. They start from the layer's own value and return to it. */
+/**
+ * Computes the keyframes that a quick effect creates for one property. They start from the layer's own value and
+ * return to it. `amp` is the intensity: 1 means 100 %.
+ */
 export function planTrack(
   layer: Layer,
   prop: string,
@@ -72,29 +75,29 @@ function sideOf(tracks: readonly Track[]): EffectNote["side"] {
 }
 
 /**
- * Returns the ids of existing effects that the new one replaces: those that also bring the layer in or out at the
- * same time. At the clip's very beginning and end there can be only one such effect, even if the clip has become
- * longer since.
+ * Returns the ids of existing effects that a new entrance or exit effect replaces: the ones that also let the layer
+ * appear or disappear at the same time. A clip has only one such effect at its very beginning and one at its end,
+ * even if the clip has become longer since.
  */
 function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: readonly Track[]): Set<string> {
   const times = tracks.flatMap(({ keys }) => keys.map(({ t }) => t));
   const notes = Object.values(layer.keys).flatMap((keys) =>
     keys.flatMap(({ t, fx }) => (fx ? { t, ...fx } : [])),
   );
-  const alike = notes.filter((one) => side && one.side === side);
+  const sameSideKeys = notes.filter((one) => side && one.side === side);
   const meets = (id: string) => {
-    const span = alike.filter((one) => one.id === id).map(({ t }) => t);
+    const span = sameSideKeys.filter((one) => one.id === id).map(({ t }) => t);
     return (
       Math.min(...span) < Math.max(...times) - MAX_TIME_ERROR &&
       Math.max(...span) > Math.min(...times) + MAX_TIME_ERROR
     );
   };
-  return new Set(alike.filter((one) => (edge && one.edge) || meets(one.id)).map(({ id }) => id));
+  return new Set(sameSideKeys.filter((one) => (edge && one.edge) || meets(one.id)).map(({ id }) => id));
 }
 
 function put(layer: Layer, prop: string, { t, v, isRest, interp }: PlannedKey, note: EffectNote): void {
   const here = Anim.keyAt(layer, prop, t);
-  const own = here && isOwn(here) ? noteOf(withoutEffect(here), v) : null;
+  const own = here && isUserKeyframe(here) ? noteOf(withoutEffect(here), v) : null;
   const key = Anim.setKey(layer, prop, t, v);
   if (interp) Anim.setInterp(key, interp);
   key.fx = { ...note, ...(isRest && { rest: true }), ...(own && { own }) };

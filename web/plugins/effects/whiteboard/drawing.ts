@@ -51,7 +51,10 @@ function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint)
   return { tip: [x + left, y + top], gone: state.phase === "out" ? state.u : 0 };
 }
 
-/** Draws only the paper, while the lines are being searched. The finished picture must not be visible yet. */
+/**
+ * Draws only the paper below a layer's picture, while the lines of the picture are being searched. The finished
+ * picture must not be visible yet.
+ */
 function drawEmpty(ctx: Ctx, layer: Layer, size: LayerSize): void {
   const { w, h, cx = 0, cy = 0 } = layer.type === "drawing" ? sheetOf(layer, size) : size;
   const { paper } = Whiteboard.cfg(layer);
@@ -121,7 +124,8 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   ctx.restore();
 }
 
-// Runs outside masks, colour grade and distortion, because these apply to the picture and not to the hand.
+// The hand is drawn after masks, colour correction and distortion, because these apply to the picture and not to the
+// hand.
 drawStages.add({
   id: "drawing-hand",
   order: 10,

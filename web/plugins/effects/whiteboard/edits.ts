@@ -22,8 +22,8 @@ const VIDEO_SECONDS = 4;
 const COLOURING_SECONDS = 3;
 
 /**
- * Side of a small copy in pixels, from which the background's brightness is measured. `MAX_DARK_BRIGHTNESS` is the limit, from 0 to
- * 255.
+ * Side in pixels of the small copy in which the background's brightness is measured. From 0 to `MAX_DARK_BRIGHTNESS`,
+ * the background counts as dark; 255 is white.
  */
 const SAMPLE_SIDE_PX = 48;
 const MAX_DARK_BRIGHTNESS = 70;
@@ -31,7 +31,7 @@ const CHALK = "#ffffff";
 
 const tenth = (v: number) => Math.round(v * 10) / 10;
 
-/** Whether the background is so dark that black lines would be invisible. */
+/** Whether the background below the layer is so dark that black lines would be invisible. */
 function isOnDark({ id, start }: Layer): boolean {
   const { comp, layers } = App.project;
   const scale = SAMPLE_SIDE_PX / Math.max(comp.width, comp.height);

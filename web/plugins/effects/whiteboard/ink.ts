@@ -57,7 +57,10 @@ function strokePart(ctx: Ctx, track: Track, length: number): void {
   ctx.stroke();
 }
 
-/** Draws all lines before the operation `current`, and the finished part of that operation. */
+/**
+ * Draws all lines before the pen movement with the index `current`, and the finished part of that movement. `u` is
+ * the progress of the drawing from 0 to 1.
+ */
 export function drawInk(
   ctx: Ctx,
   plan: WhiteboardPlan,

@@ -14,7 +14,7 @@ declare module "../../../core/records" {
   }
 }
 
-/** What is needed to build a plan. */
+/** Everything from which the movements of the pen for a layer are planned. */
 interface Source {
   /** Changes whenever the lines change. */
   key: string;
@@ -102,7 +102,7 @@ const SOURCES: Partial<Record<string, (layer: Layer, t: number, detail: number) 
 const sourceOf = (layer: Layer, t: number): Source | null =>
   SOURCES[layer.type]?.(layer, t, Whiteboard.cfg(layer).detail) ?? null;
 
-/** Whether the layer's strokes are repeated as they were painted. */
+/** Whether the layer's strokes are repeated as the user painted them. */
 const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
 
 export const plans = {

@@ -17,7 +17,7 @@ import { isOn } from "./settings";
 export const PROP = "wbProg";
 export const PROP_LABEL = "Vẽ tay: tiến độ";
 
-/** The last part of the progress, in which the hand leaves. */
+/** The last fraction of the progress, in which the hand leaves the picture. */
 export const OUT = 0.06;
 /** How far the hand moves while it leaves, in widths and heights of the picture. */
 const LEAVING_DISTANCE = 0.9;
@@ -38,7 +38,7 @@ accessors.add({
 export const progressAt = (layer: Layer, t: number): number =>
   util.clamp((Number(Anim.value(layer, PROP, t)) || 0) / 100, 0, 1);
 
-/** Returns the index of the operation that is running at `u`, or −1 if the plan is empty. */
+/** Returns the index of the pen movement that is running at the progress `u`, or −1 if the plan is empty. */
 export function opAt({ ops }: WhiteboardPlan, u: number): number {
   let [low, high] = [0, ops.length];
   while (low < high) {
@@ -58,7 +58,7 @@ export function phaseOf(plan: WhiteboardPlan | null, prog: number): RevealState 
   return state(plan?.ops[opAt(plan, u)]?.k === "fill" ? "fill" : "draw", u);
 }
 
-/** Returns how much of an operation is finished at `u`, from 0 to 1. */
+/** Returns how much of a pen movement is finished at the progress `u`, from 0 to 1. */
 export const doneOf = ({ t0, w }: PlanOp, u: number): number =>
   util.clamp((u - t0) / Math.max(1e-9, w), 0, 1);
 

@@ -16,8 +16,8 @@ function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
 }
 
 /**
- * When layers are gathered into a composition, includes hands that only draw gathered layers, and all pieces of cut
- * hands. Such hands aren't visible anywhere else.
+ * When layers are moved into a nested composition, also moves the layers that serve as their drawing hands, unless a
+ * hand is needed elsewhere. If a hand was cut into several clips, all of them move.
  */
 companionKinds.add({
   id: "drawing-hand",
@@ -33,8 +33,11 @@ companionKinds.add({
   },
 });
 
-/** Uses the new composition as the hand. Its pen's tip and size stay as they were for the layer. */
-function holdHost(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
+/**
+ * Uses the new composition as the layer's drawing hand, because the previous hand is inside this composition now. The
+ * pen's tip and the hand's size stay as they were.
+ */
+function useCompositionAsHand(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
   const { comp, layers } = inner;
   const [u, v] = layer.wb?.hl?.tip ?? [0.5, 0.5];
   const { x, y, size } = Renderer.within({ cur: { comp, layers } }, () => {
@@ -66,7 +69,7 @@ refs.add({
       const hand = handOf(layer, move.before);
       if (!hand || inside.has(hand) === inside.has(layer)) continue;
       if (inside.has(hand)) {
-        holdHost(layer, hand, move);
+        useCompositionAsHand(layer, hand, move);
         continue;
       }
       const copy = copies.get(hand) ?? move.copy(hand, "inside");

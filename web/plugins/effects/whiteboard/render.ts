@@ -10,7 +10,7 @@ import { rdp } from "./trace/lines";
 type Ctx = CanvasRenderingContext2D;
 
 /** Adds the area that a round pen covers between two points. */
-function addWay(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, radius: number): void {
+function addPenTrail(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, radius: number): void {
   const angle = Math.atan2(by - ay, bx - ax);
   const [right, left] = [angle + Math.PI / 2, angle - Math.PI / 2];
   path.moveTo(ax + radius * Math.cos(right), ay + radius * Math.sin(right));
@@ -50,11 +50,11 @@ function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
   const way = new Path2D();
   const needed = cornersOf(z);
   const points = [...z.pts.slice(0, k).filter((point) => needed.has(point)), p];
-  for (const [i, to] of points.entries()) if (i) addWay(way, points[i - 1]!, to, z.width / 2);
+  for (const [i, to] of points.entries()) if (i) addPenTrail(way, points[i - 1]!, to, z.width / 2);
   ctx.clip(way);
 }
 
-/** Draws the picture in the areas that have been coloured up to `u`. */
+/** Draws the picture in the areas that have been coloured up to the progress `u`. */
 function drawColoured(
   ctx: Ctx,
   fills: readonly FillOp[],
@@ -111,7 +111,7 @@ function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPla
   ctx.drawImage(picture, -w / 2, -h / 2, w, h);
 }
 
-/** Draws the plan up to the present moment. The origin is the picture's centre. */
+/** Draws the finished part of the plan. The origin is the picture's centre. */
 export function render(
   ctx: Ctx,
   plan: WhiteboardPlan,

@@ -16,7 +16,9 @@ const MAX_SIDE_PX = 400;
 const MARGIN_PX = 3;
 const MIN_ALPHA = 8;
 
-/** Returns the size of the paper. The bitmap of a drawing may be larger than its original picture. */
+/**
+ * Returns the size of the paper below a drawing layer. The layer's bitmap may be larger than its original picture.
+ */
 export function sheetOf({ data }: Layer, size: LayerSize): LayerSize {
   const { imgRect } = data as DrawingData;
   if (!imgRect) return size;

@@ -8,7 +8,7 @@ import { hasSize } from "../../../tools/edited-layers";
 import { Masks } from "../masks-api";
 import { removePath } from "./edit/paths";
 
-/** Milliseconds. Pressing the key twice within this time shows all rows of the masks. */
+/** If the shortcut is pressed twice within this number of milliseconds, the timeline shows all rows of the masks. */
 const DOUBLE_PRESS_MS = 450;
 
 let revealed = Number.NEGATIVE_INFINITY;
@@ -32,7 +32,8 @@ function addAround(): void {
   const layers = App.getSelectedLayers().filter(hasSize);
   App.edit("Thêm mặt nạ", () => {
     for (const layer of layers) {
-      // Accents of capital letters extend beyond the frame of a text layer.
+      // Vietnamese accents above capital letters extend beyond the frame of a text layer. `bleed` is the necessary
+      // margin.
       const { w, h, cx = 0, cy = 0, bleed = 0 } = Renderer.layerSize(layer);
       const [x, y] = [w / 2 + bleed, h / 2 + bleed];
       const mask = Masks.addRect(layer, cx - x, cy - y, cx + x, cy + y);

@@ -17,7 +17,7 @@ import { toStage } from "./edit/paths";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** With these tools the vertices can be taken. */
+/** Tools with which the user can drag the vertices of a path. */
 const EDIT_TOOLS = ["select", "pen", "maskrect", "maskellipse"];
 const SHAPE_COLOR = "#4fd1ff";
 const ROUND = Math.PI * 2;

@@ -53,7 +53,10 @@ function hullOf(path: FlatPath, { a, b, c, d, e, f }: DOMMatrix): Points {
   ]);
 }
 
-/** How far a blurred edge extends, as a multiple of the feather. `EDGE_MARGIN_PX` is the margin in pixels for smooth edges. */
+/**
+ * How far a blurred edge extends, as a multiple of the mask's feather. `EDGE_MARGIN_PX` is an additional margin in
+ * pixels for smooth edges.
+ */
 const FEATHER_REACH = 1.6;
 const EDGE_MARGIN_PX = 3;
 
@@ -71,7 +74,7 @@ export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box)
  * Returns the part of a canvas that a masked layer can change: its frame with soft edges, limited by its masks.
  * Without a frame, the layer's picture may be anywhere.
  */
-export function touched(
+export function changeableBox(
   { width, height }: HTMLCanvasElement,
   size: LayerSize | null,
   m: DOMMatrix,

@@ -4,7 +4,7 @@ import { drawStages, MASKS_ORDER, Renderer } from "../../../engine/renderer/api"
 import { trace } from "../../../model/path/bezier";
 import { type MaskNow, Masks } from "../masks-api";
 import { cuts } from "./list";
-import { type Box, reachOf, touched } from "./reach";
+import { type Box, changeableBox, reachOf } from "./reach";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -19,7 +19,7 @@ const DOWNSCALE_FACTORS = [8, 4, 2];
 const MIN_SIGMA_PX = 3;
 const MIN_LIGHT_SIGMA_PX = 1.25;
 
-/** The used part of the canvases, which may be larger. */
+/** The part of the temporary canvases in which the masks of a layer are drawn. The canvases may be larger. */
 interface Area extends Box {
   /** Transform from the layer to the canvas. */
   m: DOMMatrix;
@@ -98,8 +98,8 @@ function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation
 }
 
 /**
- * Keeps only the pixels that the matte covers. Removing the others is many times faster in browsers than the operator
- * that keeps pixels.
+ * Keeps only the pixels that the canvas `matte` covers, by deleting all others. In browsers, "destination-out" is
+ * many times faster than "destination-in".
  */
 function keepCovered(ctx: Ctx, matte: Ctx, w: number, h: number): void {
   plain(matte, "xor");
@@ -112,7 +112,8 @@ function keepCovered(ctx: Ctx, matte: Ctx, w: number, h: number): void {
 /** Applies the masks to the content, one after another. */
 function applyMasks(content: Ctx, masks: readonly MaskNow[], area: Area): void {
   const { right: w, bottom: h } = area;
-  // A matte is needed only if a later mask makes parts visible again. Otherwise each mask can cut the content directly.
+  // A separate canvas for the combined masks is needed only if a later mask makes parts visible again. Otherwise each
+  // mask can cut the content directly.
   const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.canvas(w, h) : null;
   if (matte && masks[0]!.mode === "subtract") {
     matte.fillStyle = "#fff";
@@ -146,7 +147,7 @@ drawStages.add({
   look: ({ layer, t }) => masksNow(layer, t),
   reach({ layer, t, filled }, canvas, matrix) {
     const m = new DOMMatrix(matrix);
-    const { left, top, right, bottom } = touched(canvas, filled, m, scaleOf(m), masksNow(layer, t));
+    const { left, top, right, bottom } = changeableBox(canvas, filled, m, scaleOf(m), masksNow(layer, t));
     return { left, top, width: right - left, height: bottom - top };
   },
   run(ctx, { layer, t, filled }, next) {
@@ -154,7 +155,7 @@ drawStages.add({
     const m = ctx.getTransform();
     const scale = scaleOf(m);
     const isFramed = Renderer.isPlain(layer, t, MASKS_ORDER) && !Renderer.isHooked(layer);
-    const { left, top, right, bottom } = touched(ctx.canvas, isFramed ? filled : null, m, scale, masks);
+    const { left, top, right, bottom } = changeableBox(ctx.canvas, isFramed ? filled : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
     if (!(w > 0 && h > 0 && w <= MAX_SIDE_PX && h <= MAX_SIDE_PX)) return;
     m.e -= left;

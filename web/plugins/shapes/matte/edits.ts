@@ -20,8 +20,9 @@ const onOtherRow = (target: Layer, source: Layer) =>
   Boolean(target.row && source.row && target.row !== source.row);
 
 /**
- * Sets the matte. If it lies on another row, it applies to the whole row, and clips added to the matte's row later
- * belong to it too.
+ * Makes `source` the matte of `target`, which is then visible only where `source` is. If both lie on different rows
+ * of the timeline, the matte applies to the target's whole row. Clips that are added to the row of `source` later
+ * then also belong to the matte.
  */
 function attach(target: Layer, source: Layer, mode?: string): void {
   if (onOtherRow(target, source)) {
@@ -39,7 +40,10 @@ function attach(target: Layer, source: Layer, mode?: string): void {
 const openSection = () => UI.collapse.set("sec:plugin:matte", false);
 const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
 
-/** Hides the mattes if an older record requires it, and removes the old field. */
+/**
+ * Hides the layers that serve as mattes if a record from an older version requires it (`hide`), and deletes this old
+ * field. Returns the number of layers that were visible before.
+ */
 function hideAsked(matte: (TrackMatte | RowMatte) & { hide?: unknown }, sources: readonly Layer[]): number {
   const wanted = matte.hide !== false;
   delete matte.hide;
@@ -145,7 +149,10 @@ export const edits = {
   migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
 } satisfies Partial<MatteApi>;
 
-/** Removes references to deleted mattes. The layers are then completely visible again. */
+/**
+ * Removes references to deleted layers that served as mattes. The layers that they had cut out are completely visible
+ * again.
+ */
 export function forgetDeleted(): void {
   for (const { layers } of App.project.comps.values()) {
     const matted = layers.filter((layer) => layer.matte?.src);

@@ -25,14 +25,17 @@ const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lum
 Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
 
 documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
-// Must run after the row rules, which may find another clip as the matte of a row.
+// Must run after the rules for timeline rows, which may choose another clip as the matte of a row.
 commitWorks.add({ id: "matte", order: 95, run: forgetDeleted });
 
 let counted: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<string, number> } = {
   uses: new Map(),
 };
 
-/** Returns how many clips each clip cuts out, by its id. They are counted once for all rows that a timeline draws. */
+/**
+ * Returns for the id of each clip how many other clips use it as their matte. The clips are counted once for all rows
+ * that a timeline draws.
+ */
 function usesIn(tl: TimelineView): ReadonlyMap<string, number> {
   const { renders } = tl;
   const { layers } = App.project;

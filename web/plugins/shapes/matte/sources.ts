@@ -4,8 +4,8 @@ import { Tracks } from "../../../model/tracks/api";
 import type { MatteApi } from "../matte-api";
 
 const MAX_CHAIN = 20;
-/** Seconds. A clip on the row below counts as overlapping if it ends or begins within this time. */
-const MAX_GAP = 1;
+/** Maximum gap in seconds between a clip and the clip on the row below that can become its matte. */
+const MAX_GAP_SECONDS = 1;
 
 const unique = (layers: (Layer | null)[]): Layer[] => [
   ...new Set(layers.filter((layer): layer is Layer => layer !== null)),
@@ -67,7 +67,7 @@ export const looking = {
     const rows = Tracks.rows();
     const index = rows.findIndex((row) => row.id === layer.row);
     let best: Layer | null = null;
-    let most = -MAX_GAP;
+    let most = -MAX_GAP_SECONDS;
     for (const clip of (index >= 0 && rows[index + 1]?.clips) || []) {
       const shared = overlap(layer, clip);
       if (shared <= most) continue;

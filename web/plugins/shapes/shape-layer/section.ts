@@ -62,7 +62,7 @@ const controlsOf = (layer: Layer): string =>
   );
 
 /** Rebuilds the section if groups or paths have changed, because not every change is reported to this panel. */
-function follow(layer: Layer, port: SectionPort): void {
+function rebuildWhenChanged(layer: Layer, port: SectionPort): void {
   let shown = controlsOf(layer);
   port.add({
     refresh() {
@@ -86,7 +86,7 @@ sections.add({
       tools(),
       h("div", { class: "hint" }, "Nhóm hình & đường dẫn (Contents): nhóm trên cùng vẽ đè lên nhóm dưới."),
     );
-    follow(layer, port);
+    rebuildWhenChanged(layer, port);
     if (!groups.some(({ paths }) => paths.length))
       container.append(h("div", { class: "hint shape-empty" }, EMPTY));
     for (let i = groups.length - 1; i >= 0; i--) addGroupCard(container, groups[i]!, i, groups.length, port);

@@ -61,13 +61,13 @@ function leave(): boolean {
 }
 
 /** Deselects the group when its layer is deselected or when undo removes the group. */
-function follow(): void {
+function clearIfGone(): void {
   if (ShapeXf.state.gid && !chosenLayer()) ShapeXf.clear();
 }
 
-App.on("selection:changed", follow);
+App.on("selection:changed", clearIfGone);
 App.on("project:changed", ({ restored, reset, structure }) => {
-  if (restored || reset || structure) follow();
+  if (restored || reset || structure) clearIfGone();
 });
 escapeHandlers.add({ id: "shape-group", order: 60, run: leave });
 deselectSteps.add({ id: "shape-group", order: 20, run: () => void ShapeXf.clear() });

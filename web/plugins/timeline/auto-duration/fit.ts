@@ -53,7 +53,7 @@ export function noteEnds(): ReadonlySet<string> {
   return endedWithContent;
 }
 
-/** Restores the record made at the beginning of an edit, because nested edits may have replaced it. */
+/** Restores the result of `noteEnds` from the beginning of an edit, because nested edits may have replaced it. */
 export function recallEnds(noted: ReadonlySet<string>): void {
   endedWithContent = noted;
 }

@@ -14,7 +14,7 @@ declare module "../../../core/events" {
   }
 }
 
-/** Milliseconds. Changes outside edits come in bursts, and the duration is adapted once afterwards. */
+/** Milliseconds without further changes before the duration is adapted. Changes outside edits come in bursts. */
 const SETTLE_MS = 60;
 
 let running = false;

@@ -5,14 +5,17 @@ import { valueOnFrame } from "../../../model/anim/moving";
 import type { AttributeClip, AttributePaste, Marked, SeenValue } from "../../../model/attributes";
 import { newId } from "../../../model/refs";
 
-/** Copies a keyframe without its connection to a motion block of the source layer. */
+/**
+ * Copies a keyframe. The fields `mb`, `md` and `mo` are left out: they connect the keyframe with a ready-made
+ * movement (motion block) of the source layer.
+ */
 function freeKey(key: Keyframe, t: number): Keyframe {
   const { mb: _, md: __, mo: ___, ...own } = key as Keyframe & { mb?: unknown; md?: unknown; mo?: unknown };
   return { ...util.clone(own), id: newId("k"), t };
 }
 
 export class PasteJob implements AttributePaste {
-  /** New ids by copied ids. Masks, paths, groups and pins share this map. */
+  /** Ids of pasted masks, paths, groups and pins, by the ids of the copied ones. */
   readonly #ids = new Map<string, string>();
   /** Prefixes of the properties that belong to pasted records, such as masks. */
   readonly #owners = new Set<string>();
@@ -79,7 +82,8 @@ export class PasteJob implements AttributePaste {
     delete layer.keys[to];
     if (!copied.length) return false;
     const shift = layer.start - clip.srcStart;
-    // Keyframes before the beginning all end up at time 0, where only the last one is kept.
+    // Keyframes that would lie before the composition's beginning all move to time 0, where only the last one is
+    // kept.
     const byTime = new Map<number, Keyframe>();
     const keys = copied.toSorted((a, b) => a.t - b.t);
     for (const [i, key] of keys.entries()) {

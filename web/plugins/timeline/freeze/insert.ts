@@ -12,14 +12,14 @@ const SUFFIX = " (dừng hình)";
 const WITH_SUFFIX = /\s*\(dừng hình\)$/;
 
 /** Position of a new freeze frame, and the time in the file that it shows. */
-interface Place {
+interface FreezePosition {
   at: number;
   source: number;
   /** Whether the clip must be cut at this position. */
   inside: boolean;
 }
 
-function placeFor(layer: Layer, t: number): Place {
+function placeFor(layer: Layer, t: number): FreezePosition {
   const half = 0.5 / util.fpsOf();
   const end = Project.layerEnd(layer);
   if (t <= layer.start + half) {
@@ -42,10 +42,10 @@ function valuesAt(layer: Layer, t: number): [prop: string, value: PropValue | un
 }
 
 /**
- * Creates the freeze frame without adding it to the composition. The flag is set before copying, so that no video
- * player is created.
+ * Creates the freeze frame without adding it to the composition. `freeze` is set before the layer is copied, so that
+ * no video player is created.
  */
-function stillOf(layer: Layer, { at, source }: Place, dur: number): Layer {
+function stillOf(layer: Layer, { at, source }: FreezePosition, dur: number): Layer {
   const { speed: _, reverse: __, ...fields } = layer;
   const data = { ...layer.data, freeze: true, freezeAt: source };
   const still = Project._cloneLayer({ ...fields, data });

@@ -7,8 +7,11 @@ import { pressSteps, type TimelineView } from "../../../panels/timeline/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { exportSteps } from "../../../shell/export/api";
 
-/** Opens the composition whose rows were pressed for editing, before the rows receive the press. */
-function follow({ rows, ruler, corner }: TimelineView, target: Element): void {
+/**
+ * When the user presses a row of the timeline, opens the row's composition for editing, before the row itself handles
+ * the press. A press on a row of the open composition ends the editing of a nested one.
+ */
+function openPressedComposition({ rows, ruler, corner }: TimelineView, target: Element): void {
   if (![rows, ruler, corner].some((part) => part.contains(target))) return;
   const { iphost, ipchain } = target.closest<HTMLElement>(".tl-row")?.dataset ?? {};
   if (iphost && ipchain) Inplace.enter(iphost, ipchain.split(","));
@@ -19,7 +22,7 @@ pressSteps.add({
   id: "in-place",
   order: 30,
   press(tl, event) {
-    follow(tl, event.target as Element);
+    openPressedComposition(tl, event.target as Element);
     return false;
   },
 });

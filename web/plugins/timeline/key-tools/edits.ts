@@ -14,7 +14,10 @@ function keyAt(layer: Layer, prop: string, t: number): boolean {
   return value !== undefined;
 }
 
-/** Exchanges values and distances of the keyframes. Each keeps its id, and the first and last times don't change. */
+/**
+ * Reverses the values of keyframes and the distances between them. Each keyframe keeps its id, and the first and last
+ * times don't change.
+ */
 function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const before = keys.map((key) => ({ t: key.t, v: Anim._copy(key.v), mode: Anim.interpOf(key) }));
   const last = keys.length - 1;
@@ -23,7 +26,8 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
     const source = before[last - i]!;
     key.t = allowedTime(key, ends - source.t);
     key.v = source.v;
-    // The keyframe may have belonged to an effect that brings the clip in. It no longer does.
+    // The keyframe may have belonged to an effect with which the clip appears. After reversing, it is an ordinary
+    // keyframe.
     delete key.fx;
     // A keyframe's interpolation applies up to the next keyframe. After reversing, this is the segment that came
     // before it.

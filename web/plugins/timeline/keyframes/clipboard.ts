@@ -48,7 +48,8 @@ function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[]
 function putKey(layer: Layer, { prop, v, interp }: Omit<Item, "layerId" | "t">, t: number): string {
   const key = Anim.setKey(layer, prop, t, v);
   Anim.setInterp(key, interp);
-  // The keyframe may have replaced one that belongs to an effect. It must stay when that effect is removed.
+  // The pasted keyframe may have replaced a keyframe of an effect. Without `fx`, it stays when that effect is
+  // removed.
   delete key.fx;
   return key.id;
 }

@@ -45,7 +45,8 @@ rowMenus.add({
   order: 10,
   open(_, { target, clientX, clientY }) {
     const id = (target as Element).closest<HTMLElement>(".kf")?.dataset.kid;
-    // A timeline that isn't active shows keyframes of another composition.
+    // A timeline that isn't active shows another composition. Its keyframes can't be edited before this composition
+    // is open.
     if (!id || !findKey(id)) return false;
     if (!App.state.selectedKeys.includes(id)) {
       App.state.selectedKeys = [id];

@@ -25,9 +25,9 @@ import { compsShown, pack, shownComp } from "./shown";
 
 type Ids = Map<string, string>;
 
-interface Place {
+interface ProjectMapping {
   mark: symbol;
-  /** New ids by the ids that the copied layers use. */
+  /** Ids in the open project, by the ids that the copied layers use. */
   media: Ids;
   comps: Ids;
   layers: Ids;
@@ -35,13 +35,13 @@ interface Place {
   ready: readonly SavedComp[];
 }
 
-const places = new WeakMap<LayerClipboard, Place>();
+const places = new WeakMap<LayerClipboard, ProjectMapping>();
 
-export function placeOf(clip: LayerClipboard): Place {
+export function mappingFor(clip: LayerClipboard): ProjectMapping {
   const { mark } = App.project;
   const known = places.get(clip);
   if (known?.mark === mark) return known;
-  const place: Place = { mark, media: new Map(), comps: new Map(), layers: new Map(), ready: [] };
+  const place: ProjectMapping = { mark, media: new Map(), comps: new Map(), layers: new Map(), ready: [] };
   places.set(clip, place);
   return place;
 }
@@ -56,10 +56,10 @@ function idHere(clip: LayerClipboard, id: string, ids: Ids, has: (id: string) =>
 }
 
 export const mediumHere = (clip: LayerClipboard, id: string): string | null =>
-  idHere(clip, id, placeOf(clip).media, (one) => Media.items.has(one));
+  idHere(clip, id, mappingFor(clip).media, (one) => Media.items.has(one));
 
 export const compHere = (clip: LayerClipboard, id: string): string | null =>
-  idHere(clip, id, placeOf(clip).comps, (one) => App.project.comps.has(one));
+  idHere(clip, id, mappingFor(clip).comps, (one) => App.project.comps.has(one));
 
 interface Lacking {
   comps: Map<string, SavedComp>;
@@ -96,7 +96,7 @@ async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<stri
  * Checks whether the same project was opened again. Its compositions are recognised if they haven't changed since
  * copying.
  */
-async function recognise(clip: LayerClipboard, { media, comps, layers }: Place): Promise<void> {
+async function recognise(clip: LayerClipboard, { media, comps, layers }: ProjectMapping): Promise<void> {
   const known = lacking(clip).comps;
   const now = pack([...known.keys()].flatMap((id) => Project.getCompData(id) ?? []));
   if (!now.comps.length) return;
@@ -126,7 +126,7 @@ function tellLost(media: readonly MediaItem[]): void {
 }
 
 async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
-  const place = placeOf(clip);
+  const place = mappingFor(clip);
   // Saving may have moved the files meanwhile.
   const files = media.map(({ meta, file }) => ({ meta, file: file && currentFile(file) }));
   const { ids } = await Media.bringIn(files);

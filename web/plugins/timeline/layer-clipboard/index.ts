@@ -40,7 +40,7 @@ async function paste(label: string, ending: string, given: PasteOptions = {}): P
   const options = { time: App.state.time, ...given };
   const coming = LayerClip.bring();
   if (coming && !(await brought(coming))) return;
-  // The given time belonged to another composition.
+  // While media were being added, the user may have opened another composition. Then paste at its playhead.
   if (App.project.openId !== openId) options.time = App.state.time;
   const { length } = App.edit(label, () => LayerClip.paste(options));
   if (length) UI.toast(`Đã dán ${length} lớp${ending}`);
@@ -57,7 +57,8 @@ command({
   layerMenu: ["top", 10],
   shortcut: "Ctrl+C",
   enabled: anySelected,
-  // If the slider of an amplitude layer is selected, its keyframes are copied instead.
+  // An amplitude layer contains the loudness of a sound as keyframes. If the row of these keyframes is selected, they
+  // are copied instead of the layer.
   when: () => anySelected() && App.state.selectedProp?.prop !== "ampSlider",
   run: () => said("Đã sao chép", LayerClip.copy()),
 });

@@ -9,7 +9,7 @@ import type { RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
-import { bring, compHere, isHome, lacking, mediumHere, placeOf } from "./here";
+import { bring, compHere, isHome, lacking, mappingFor, mediumHere } from "./here";
 
 /** Returns the id of a layer in the open composition with the same type and name as the given one. */
 function namesakeOf(id: string): string | undefined {
@@ -18,7 +18,10 @@ function namesakeOf(id: string): string | undefined {
   return App.project.layers.find((layer) => layer.id !== id && same(layer))?.id;
 }
 
-/** Returns how references to layers that weren't copied are converted. */
+/**
+ * Returns functions that convert the references of copied layers to layers, media and compositions that weren't
+ * copied with them.
+ */
 function outsideOf(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;
   const home = isHome(clip);
@@ -27,7 +30,7 @@ function outsideOf(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "medi
     layer(id, tie) {
       if (tie === "together") return null;
       // In another document the same id belongs to another layer.
-      if (!home) return placeOf(clip).layers.get(id) ?? null;
+      if (!home) return mappingFor(clip).layers.get(id) ?? null;
       if (!tie) return same && App.getLayer(id) ? id : null;
       return (!same && tie === "namesake" && namesakeOf(id)) || id;
     },
@@ -50,7 +53,7 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
 /** Creates the new layers, and those compositions that the project lacks. */
 function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
   const outside = outsideOf(clip);
-  const place = placeOf(clip);
+  const place = mappingFor(clip);
   const missing = lacking(clip, sources).comps;
   const comps = place.ready.filter(({ comp }) => missing.has(comp.id));
   if (!comps.length) return Project.copyLayers(sources, { outside });

@@ -10,12 +10,12 @@ import { type Run, ScriptFunction, type Value } from "../script/things";
 import { key, keysOf, loop, nearestKey } from "./keys";
 import { compObject, findLayer, layerObject, readOnlyObject } from "./layers";
 import * as numbers from "./numbers";
-import { type Place, rawAt } from "./place";
+import { type EvaluatedProperty, rawAt } from "./place";
 
-type Names = Record<string, (place: Place) => Value>;
+type Names = Record<string, (place: EvaluatedProperty) => Value>;
 
 const called =
-  (run: (place: Place, args: Value[]) => Value): Names[string] =>
+  (run: (place: EvaluatedProperty, args: Value[]) => Value): Names[string] =>
   (place) =>
     new ScriptFunction("", (args) => run(place, args));
 
@@ -25,7 +25,7 @@ const fixed = (run: Run): Names[string] => {
   return () => func;
 };
 
-function wiggle(place: Place, args: Value[]): Value {
+function wiggle(place: EvaluatedProperty, args: Value[]): Value {
   const [freq, amp, octaves, falloff, t] = args;
   const wave = [
     numberOf(freq) || 1,
@@ -39,10 +39,10 @@ function wiggle(place: Place, args: Value[]): Value {
 }
 
 /**
- * Finds an amplitude layer of this composition by index, object or name. If there is none, a layer with this name in
- * any other composition is used.
+ * Finds an amplitude layer, which contains the loudness of a sound as an animated value. Searches this composition by
+ * index, object or name, and then all other compositions by name.
  */
-function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
+function amplitudeLayer({ home }: EvaluatedProperty, sought: Value): Layer | undefined {
   const own = () => home.layers.find((layer) => App.Amplitude?.isAmplitude(layer));
   if (sought === undefined) return own();
   try {
@@ -53,27 +53,27 @@ function amplitudeLayer({ home }: Place, sought: Value): Layer | undefined {
   }
 }
 
-function amplitude(place: Place, [sought]: Value[]): Value {
+function amplitude(place: EvaluatedProperty, [sought]: Value[]): Value {
   chargeSteps(20);
   const layer = amplitudeLayer(place, sought) ?? fail("Không có lớp biên độ trong bố cục");
   return App.Amplitude?.valueAt(layer.id, place.time, place.layer) ?? 0;
 }
 
-function comp({ home, t }: Place, [sought]: Value[]): Value {
+function comp({ home, t }: EvaluatedProperty, [sought]: Value[]): Value {
   const name = textOf(sought);
   const found = Project.allComps().find((one) => isSameName(one.comp.name, name));
   if (!found) return fail(`Không tìm thấy bố cục "${name}"`);
   return compObject(found, App.Amplitude?.mapTime(home.comp.id, found.id, t) ?? t);
 }
 
-function posterizeTime(place: Place, [fps]: Value[]): Value {
+function posterizeTime(place: EvaluatedProperty, [fps]: Value[]): Value {
   const rate = numberOf(fps);
   if (rate > 0) place.time = Math.floor(place.t * rate + 1e-6) / rate;
   return place.time;
 }
 
-const rateOf = ({ home }: Place, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
-const timeOr = ({ time }: Place, t: Value): number => (t === undefined ? time : numberOf(t));
+const rateOf = ({ home }: EvaluatedProperty, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
+const timeOr = ({ time }: EvaluatedProperty, t: Value): number => (t === undefined ? time : numberOf(t));
 
 /** Members of the property itself. The script's top level has the same names. */
 const PROPERTY: Names = {
@@ -129,7 +129,7 @@ const NAMES: Names = {
 };
 
 /** Returns everything that an expression can access besides its own variables and the language's built-in names. */
-export const environmentOf = (place: Place): World => ({
+export const environmentOf = (place: EvaluatedProperty): World => ({
   read: (name) => (Object.hasOwn(NAMES, name) ? NAMES[name]!(place) : undefined),
   random: place.random.draw,
 });

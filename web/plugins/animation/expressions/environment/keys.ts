@@ -4,23 +4,23 @@ import { numberOf, textOf, wholeOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { ScriptObject, type Value } from "../script/things";
 import { add, mul, sub } from "./numbers";
-import { type Place, rawAt } from "./place";
+import { type EvaluatedProperty, rawAt } from "./place";
 
 const MIN_SPAN = 1e-9;
 
 const copy = (value: PropValue): Value => (Array.isArray(value) ? value.slice() : value);
 
-export const keysOf = ({ layer, prop }: Place): Keyframe[] => Anim.sorted(layer, prop);
+export const keysOf = ({ layer, prop }: EvaluatedProperty): Keyframe[] => Anim.sorted(layer, prop);
 
 const described = ({ t, v }: Keyframe, index: Value): Value =>
   new ScriptObject(new Map<string, Value>(Object.entries({ time: t, value: copy(v), index })));
 
-export function key(place: Place, n: Value): Value {
+export function key(place: EvaluatedProperty, n: Value): Value {
   const found = keysOf(place)[Math.round(numberOf(n)) - 1];
   return found ? described(found, n) : fail(`Không có keyframe số ${textOf(n)}`);
 }
 
-export function nearestKey(place: Place, t: Value): Value {
+export function nearestKey(place: EvaluatedProperty, t: Value): Value {
   const list = keysOf(place);
   const time = numberOf(t);
   let nearest = 0;
@@ -30,8 +30,11 @@ export function nearestKey(place: Place, t: Value): Value {
   return list.length ? described(list[nearest]!, nearest + 1) : fail("Không có keyframe");
 }
 
-/** Continues the value beyond the first or last keyframe with the speed that it has there. */
-function continued(place: Place, edge: number, step: number): Value {
+/**
+ * Continues the value in a straight line before the first or after the last keyframe, with the speed at this
+ * keyframe. `edge` is the keyframe's time. `step` is the short time span in which the speed is measured.
+ */
+function continued(place: EvaluatedProperty, edge: number, step: number): Value {
   const velocity = mul(sub(rawAt(place, edge + step), rawAt(place, edge)), 1 / step);
   return add(rawAt(place, edge), mul(velocity, place.t - edge));
 }
@@ -39,9 +42,10 @@ function continued(place: Place, edge: number, step: number): Value {
 /**
  * Repeats the keyframes after the last one, or before the first one if `back` is set.
  *
- * `n` is the number of segments to repeat, counted from that end. By default all are repeated.
+ * `n` is the number of intervals between keyframes that are repeated, counted from the last or first keyframe. By
+ * default all are repeated.
  */
-export function loop(place: Place, [kind, n]: Value[], back: boolean): Value {
+export function loop(place: EvaluatedProperty, [kind, n]: Value[], back: boolean): Value {
   const times = keysOf(place).map(({ t }) => t);
   const type = kind === undefined ? "cycle" : textOf(kind);
   const last = times.length - 1;

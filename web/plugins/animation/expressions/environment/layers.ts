@@ -9,7 +9,7 @@ import { numberOf, textOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { get } from "../script/members";
 import { isObject, ReadOnlyObject, ScriptFunction, type Value, withMembers } from "../script/things";
-import { type Home, inside } from "./place";
+import { type CompositionScope, inside } from "./place";
 
 /** Number of script steps charged for reading a layer, which takes longer than a normal step. */
 const READ_STEPS = 20;
@@ -27,7 +27,7 @@ export function readOnlyObject<T>(members: Members<T>, of: T, inner?: number): R
 interface LayerAt {
   layer: Layer;
   t: number;
-  home: Home;
+  home: CompositionScope;
 }
 
 interface PropAt extends LayerAt {
@@ -76,7 +76,10 @@ function levelAt({ layer }: LayerAt, t: number): number {
   return App.Amplitude?.valueAt(layer.id, t) ?? 0;
 }
 
-/** Effects have no readable parameters. For an amplitude layer, every parameter returns its level. */
+/**
+ * Scripts can't read the parameters of effects. The only exception is an amplitude layer, which contains the loudness
+ * of a sound: each of its parameters returns the loudness in percent.
+ */
 function effect(at: LayerAt): Value {
   const level = (t: number) => levelAt(at, t) * 100;
   const members: Members<null> = {
@@ -137,7 +140,7 @@ const LAYER: Members<LayerAt> = {
   amplitudeAt: (at) => new ScriptFunction("amplitudeAt", ([t]) => levelAt(at, numberOf(t))),
 };
 
-export function layerObject(layer: Layer, t: number, home: Home): ReadOnlyObject {
+export function layerObject(layer: Layer, t: number, home: CompositionScope): ReadOnlyObject {
   const object = readOnlyObject(LAYER, { layer, t, home });
   layerOfObject.set(object, layer);
   return object;
@@ -159,7 +162,7 @@ export function findLayer(layers: readonly Layer[], sought: Value): Layer {
 }
 
 interface CompAt {
-  home: Home;
+  home: CompositionScope;
   t: number;
 }
 
@@ -179,4 +182,5 @@ const COMP: Members<CompAt> = {
     }),
 };
 
-export const compObject = (home: Home, t: number): ReadOnlyObject => readOnlyObject(COMP, { home, t });
+export const compObject = (home: CompositionScope, t: number): ReadOnlyObject =>
+  readOnlyObject(COMP, { home, t });

@@ -47,7 +47,8 @@ export const clamp = (x: Value, low: Value, high: Value): Value =>
   combine(combine(x, low, Math.max), high, Math.min);
 
 /**
- * Interpolation curves of the expression functions. They are cubic, whereas those between keyframes are quadratic.
+ * Interpolation curves of the functions `linear`, `ease`, `easeIn` and `easeOut` in scripts. They are cubic, unlike
+ * the quadratic curves between keyframes.
  */
 export const SHAPES: Record<string, (u: number) => number> = {
   linear: (u) => u,

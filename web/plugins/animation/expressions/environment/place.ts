@@ -6,14 +6,14 @@ import type { Value } from "../script/things";
 import { hashOf, Random } from "./random";
 
 /** A composition as expressions see it. The first layer is the topmost. */
-export interface Home {
+export interface CompositionScope {
   comp: Composition;
   layers: readonly Layer[];
 }
 
 /** The property for which an expression is evaluated, and the moment. */
-export interface Place {
-  home: Home;
+export interface EvaluatedProperty {
+  home: CompositionScope;
   layer: Layer;
   prop: string;
   /** The requested time. `time` is the value of the variable with this name in the script. */
@@ -27,19 +27,19 @@ export interface Place {
 
 const copy = (value: PropValue): PropValue => (Array.isArray(value) ? value.slice() : value);
 
-export function placeOf(layer: Layer, prop: string, t: number, keyed: PropValue): Place {
+export function placeOf(layer: Layer, prop: string, t: number, keyed: PropValue): EvaluatedProperty {
   const home = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
   const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * home.comp.fps));
   return { home, layer, prop, t, time: t, keyed, value: copy(keyed), random };
 }
 
-export const rawAt = ({ layer, prop, keyed }: Place, t: number): PropValue =>
+export const rawAt = ({ layer, prop, keyed }: EvaluatedProperty, t: number): PropValue =>
   copy(Anim.valueRaw(layer, prop, t) ?? keyed);
 
 /**
  * Runs `work` as if the composition were being drawn, so that parents and `thisComp` refer to the right composition.
  */
-export function inside<T>({ comp, layers }: Home, work: () => T): T {
+export function inside<T>({ comp, layers }: CompositionScope, work: () => T): T {
   if (layers === Renderer.curLayers()) return work();
   return Renderer.within({ cur: Project.getCompData(comp.id) }, work);
 }

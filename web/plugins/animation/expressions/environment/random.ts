@@ -67,7 +67,9 @@ export class Random {
     return add(a, entries ? mul(range, entries.map(this.draw)) : mul(range, r));
   }
 
-  /** The same with numbers near the middle drawn more often. */
+  /**
+   * Returns a random number from 0 to 1, from 0 to `a`, or from `a` to `b`. Numbers near the middle are more likely.
+   */
   gauss([a, b]: Value[]): number {
     const u = 1 - this.draw();
     const wave = Math.sqrt(-2 * Math.log(u)) * Math.cos(2 * Math.PI * this.draw());
@@ -83,7 +85,7 @@ export class Random {
   /** Returns noise that depends only on the layer, the property and `x`, not on the seed. */
   noise = (x: number): number => noiseAt(this.base, x) * 0.5 + 0.5;
 
-  /** Returns by how much one component of a value deviates at a time. */
+  /** Returns how far `wiggle` moves one component of a value at the time `t`. */
   drift(
     dimension: number,
     t: number,

@@ -16,7 +16,7 @@ const usedBudget = { steps: 0, calls: 0, levels: 0 };
 
 export function chargeSteps(steps: number): void {
   usedBudget.steps += steps;
-  // Written this way round, so that the check also fails for `NaN`. No script may run for free.
+  // `!(a <= b)` is also true for `NaN`, unlike `a > b`. A script whose steps became `NaN` must stop too.
   if (!(usedBudget.steps <= MAX_STEPS))
     throw new BudgetExceeded("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
 }

@@ -1,8 +1,8 @@
 import { ScriptObject, type Value } from "./things";
 
 /**
- * Carries a value thrown by a script. This isn't an `Error` of the browser, because those record their stack, which
- * takes time.
+ * Carries a value thrown by a script. This isn't an `Error` of the browser, because an `Error` records the call
+ * stack, which takes time.
  */
 export class Thrown {
   constructor(readonly value: Value) {}

@@ -1,7 +1,7 @@
 /**
  * An interpreter for small scripts in JavaScript. The browser never executes their text, so a script has access only
- * to its own values and to its environment, and never to the page. Every script ends, and on every computer after the
- * same step.
+ * to its own values and to its environment, and never to the page. A script that runs too long is stopped, at the
+ * same step on every computer.
  */
 import type { Program } from "acorn";
 import "./compile/calls";

@@ -30,14 +30,14 @@ export class FreeNames {
   }
 }
 
-interface Place {
+interface VariablePlace {
   index: number;
   constant: boolean;
 }
 
 /** Determines at compile time where each variable will be found. */
 export class Scope {
-  readonly #places = new Map<string, Place>();
+  readonly #places = new Map<string, VariablePlace>();
 
   constructor(
     readonly outer: Scope | null,
@@ -59,7 +59,7 @@ export class Scope {
   }
 
   /** Finds a variable. `hops` is the number of frames to go outwards. */
-  find(name: string): (Place & { hops: number }) | null {
+  find(name: string): (VariablePlace & { hops: number }) | null {
     let hops = 0;
     for (let scope: Scope | null = this; scope; scope = scope.outer, hops++) {
       const place = scope.#places.get(name);

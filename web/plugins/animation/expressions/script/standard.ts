@@ -83,19 +83,19 @@ function mathFunction(name: (typeof MATH_FUNCTIONS)[number]): Run {
 }
 
 /** Processes arguments one by one. A long list of arguments wouldn't fit on the browser's stack. */
-const over =
-  (start: number, join: (a: number, b: number) => number): Run =>
+const reducing =
+  (start: number, combineNumbers: (a: number, b: number) => number): Run =>
   (args) => {
     chargeLength(args.length);
-    return args.reduce<number>((sum, one) => join(sum, numberOf(one)), start);
+    return args.reduce<number>((sum, one) => combineNumbers(sum, numberOf(one)), start);
   };
 
 const MATH = shared({
   ...Object.fromEntries(MATH_NUMBERS.map((name) => [name, Math[name]])),
   ...Object.fromEntries(MATH_FUNCTIONS.map((name) => [name, mathFunction(name)])),
-  max: over(-Infinity, Math.max),
-  min: over(Infinity, Math.min),
-  hypot: over(0, Math.hypot),
+  max: reducing(-Infinity, Math.max),
+  min: reducing(Infinity, Math.min),
+  hypot: reducing(0, Math.hypot),
   random: () => running.world.random(),
 });
 

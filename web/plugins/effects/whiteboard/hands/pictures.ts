@@ -12,9 +12,9 @@ import { isOn } from "../settings";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Height of these hands, in the units of the built-in ones. */
+/** Height of a hand that the user has made. A built-in hand is 300 units high. */
 const HAND_HEIGHT = 330;
-/** Maximum depth for hands that are themselves drawn by a hand. */
+/** A layer that serves as a drawing hand may itself be drawn by a hand, and so on. This is the maximum depth. */
 const MAX_NESTED_HANDS = 3;
 const HAND_TYPES = new Set(["drawing", "image", "comp"]);
 
@@ -56,7 +56,10 @@ function drawPictureHand(ctx: Ctx, { media, tip: [u, v] = [0, 0] }: PictureHand)
   ctx.drawImage(picture, -u * w, -v * h, w, h);
 }
 
-/** Finds a layer in the composition that is being drawn, or else in the open one. */
+/**
+ * Finds a layer in the composition that is being drawn, or else in the open one. If the layer was cut into several
+ * clips, returns the clip at the time `t`.
+ */
 function findLayer(id: string | undefined, t: number): Layer | undefined {
   for (const layers of [Renderer.curLayers(), App.project.layers]) {
     const found = layers.find((layer) => layer.id === id);
@@ -95,7 +98,10 @@ function hiddenBy(layer: Layer): string | undefined {
   return wb.hl?.id;
 }
 
-/** Returns the layers that are hidden because they serve as hands, including all pieces of cut clips. */
+/**
+ * Returns the layers that are hidden because they serve as drawing hands. If such a layer was cut into several clips,
+ * all of them are included.
+ */
 function handsAmong(layers: readonly Layer[]): Layer[] {
   const ids = new Set(layers.map(hiddenBy));
   if (ids.size < 2 && ids.has(undefined)) return [];
@@ -110,7 +116,10 @@ planners.add({
   },
 });
 
-/** Waits until a layer that serves as a hand is ready. It may lie at a time when it isn't active itself. */
+/**
+ * Waits until a layer and the layer that serves as its drawing hand are ready. The hand's own clip may lie at another
+ * time.
+ */
 async function handReady(layer: Layer): Promise<void> {
   await Whiteboard.customHand.ready(layer);
   const source = layer.wb?.hand === "layer" && App.findLayer(layer.wb.hl?.id);

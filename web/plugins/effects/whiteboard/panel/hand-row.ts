@@ -17,7 +17,8 @@ function nameOf({ wb }: Layer): string {
 }
 
 /**
- * Adds the choice of the hand. If a layer serves as the hand, also adds whether it stays visible in its own place.
+ * Adds the tiles in which the user chooses the drawing hand. If another layer serves as the hand, also adds a field
+ * that keeps this layer visible in its own place.
  */
 export function handRow(form: Form): void {
   const { container, port, settings } = form;

@@ -33,7 +33,7 @@ export const NONE = "none";
 let lines: WhiteboardTrace | Promise<void> | null = null;
 const plans = new Map<string, WhiteboardPlan>();
 let pending = 0;
-let patience = 0;
+let idleFramesLeft = 0;
 let frozen: number | null = null;
 let turn = 0;
 
@@ -115,8 +115,8 @@ function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
 function loop(): void {
   pending = 0;
   const tiles = [...document.querySelectorAll<HTMLCanvasElement>(".wb-tile canvas")];
-  patience = tiles.length ? MAX_IDLE_FRAMES : patience - 1;
-  if (patience < 0) return;
+  idleFramesLeft = tiles.length ? MAX_IDLE_FRAMES : idleFramesLeft - 1;
+  if (idleFramesLeft < 0) return;
   if (!document.hidden) {
     const progress = progressNow();
     for (const tile of ofThisFrame(tiles)) {
@@ -129,7 +129,7 @@ function loop(): void {
 
 /** Starts the animation of the tiles. */
 export function kick(): void {
-  patience = MAX_IDLE_FRAMES;
+  idleFramesLeft = MAX_IDLE_FRAMES;
   if (!pending) pending = requestAnimationFrame(loop);
 }
 

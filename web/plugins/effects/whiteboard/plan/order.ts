@@ -6,13 +6,13 @@ import type { Stroke } from "../../whiteboard-api";
 export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Stroke[] {
   // Thousands of strokes mean millions of distances, so their ends are stored as plain numbers.
   const ends = Float64Array.from(strokes.flatMap((stroke) => [...stroke[0]!, ...stroke.at(-1)!]));
-  const left = strokes.map((_, i) => i);
+  const remaining = strokes.map((_, i) => i);
   const ordered: Stroke[] = [];
   let [x, y] = from;
-  while (left.length) {
+  while (remaining.length) {
     let [nearest, distance, turned] = [0, Infinity, false];
-    for (let i = 0; i < left.length; i++) {
-      const at = 4 * left[i]!;
+    for (let i = 0; i < remaining.length; i++) {
+      const at = 4 * remaining[i]!;
       const start = (ends[at]! - x) ** 2 + (ends[at + 1]! - y) ** 2;
       const end = (ends[at + 2]! - x) ** 2 + (ends[at + 3]! - y) ** 2;
       if (start >= distance && end >= distance) continue;
@@ -20,7 +20,7 @@ export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Str
       distance = Math.min(start, end);
       turned = end < start;
     }
-    const [index] = left.splice(nearest, 1);
+    const [index] = remaining.splice(nearest, 1);
     const stroke = strokes[index!]!;
     ordered.push(turned ? stroke.toReversed() : stroke);
     [x, y] = ordered.at(-1)!.at(-1)!;

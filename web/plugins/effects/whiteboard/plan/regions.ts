@@ -64,7 +64,9 @@ function cutAt(items: readonly Item[], axis: Axis, share: number, [w, h]: Size):
   return { sides, at: (a[high] + b[low]) / 2, cost: shared + OFF_CENTRE_COST * Math.abs(share - 0.5) };
 }
 
-/** Divides the strokes where they are least connected. Each region gets its part of the cell. */
+/**
+ * Divides the strokes where they are least connected. Each resulting region gets its part of the rectangle `cell`.
+ */
 function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
   const [w, h] = size;
   const box = around(items);

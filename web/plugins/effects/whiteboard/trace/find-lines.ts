@@ -25,8 +25,8 @@ const COVERED_BRIGHTNESS = 165;
 /** Distance in pixels from a dark line to the edges that were detected beside it. */
 const EDGE_DISTANCE_PX = 3;
 /**
- * Half the width in pixels from which something dark is an area with an outline. `ROUND_EDGE_PX` pixels at its round edges
- * belong to it too.
+ * Dark shapes with at least this radius in pixels are areas with an outline. Thinner shapes are lines. Areas are
+ * measured with `ROUND_EDGE_PX` additional pixels, so that their round edges belong to them.
  */
 const MIN_AREA_RADIUS_PX = 9;
 const ROUND_EDGE_PX = 3;

@@ -25,7 +25,9 @@ function started(): Worker {
   return made;
 }
 
-/** Searches in a worker. The search takes about a tenth of a second and would interrupt playback. */
+/**
+ * Finds the lines of a picture in a worker. The search takes about a tenth of a second and would interrupt playback.
+ */
 function search(order: Omit<TraceOrder, "id">): Promise<Stroke[]> {
   worker ??= started();
   const id = ++orders;

@@ -18,10 +18,10 @@ const DIRECTIONS = [
 ] as const;
 
 /**
- * Follows the marked pixels as lines, as straight as possible at crossings. Lines with fewer than `least` points are
- * dropped.
+ * Follows the marked pixels as lines, as straight as possible at crossings. Lines with fewer than `minPoints` points
+ * are dropped.
  */
-export function link(map: Uint8Array, w: number, h: number, least: number): PathPoint[][] {
+export function link(map: Uint8Array, w: number, h: number, minPoints: number): PathPoint[][] {
   const left = map.slice();
   const isLeft = (x: number, y: number) => x >= 0 && y >= 0 && x < w && y < h && left[y * w + x] === 1;
 
@@ -57,7 +57,7 @@ export function link(map: Uint8Array, w: number, h: number, least: number): Path
         if (!left[y * w + x]) continue;
         if (ends && DIRECTIONS.filter(([dx, dy]) => isLeft(x + dx, y + dy)).length > 1) continue;
         const line = walk(x, y);
-        if (line.length >= least) lines.push(line);
+        if (line.length >= minPoints) lines.push(line);
       }
     }
   }

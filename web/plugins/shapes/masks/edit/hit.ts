@@ -1,6 +1,6 @@
 import { bez, type FlatPath, type PathVertex, verts } from "../../../../model/path/bezier";
 
-/** The part of a path that lies under the pointer. */
+/** The part of a path that lies under the pointer: an outgoing or incoming handle, a vertex, or a segment. */
 export interface PathHit {
   type: "out" | "in" | "vert" | "seg";
   /** Index of the vertex, or of the first vertex of the segment. */

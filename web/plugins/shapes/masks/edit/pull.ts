@@ -31,7 +31,10 @@ function pullHandle(at: PathVertex, side: "in" | "out", dx: number, dy: number, 
   return side === "out" ? { x, y, ix: tx, iy: ty, ox: hx, oy: hy } : { x, y, ix: hx, iy: hy, ox: tx, oy: ty };
 }
 
-/** Returns the path after dragging the part `hit`. All coordinates are those of the path. */
+/**
+ * Returns the path after a part of it was dragged by (`dx`, `dy`). All coordinates are in the path's own coordinate
+ * system.
+ */
 export function pulled(
   base: FlatPath,
   { type, i }: PathHit,

@@ -26,8 +26,8 @@ import { pathHit, pressPath } from "../edit/press";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
 /**
- * In pixels of the viewer: the distance from the first vertex at which a press closes the path, and the movement that
- * pulls out handles.
+ * Distance in pixels of the viewer from the first vertex at which a press closes the path. `MIN_PULL_PX` is the
+ * movement in pixels after which a drag pulls handles out of a vertex.
  */
 const CLOSE_REACH_PX = 9;
 const MIN_PULL_PX = 3;
@@ -40,13 +40,13 @@ let drawing: { layerId: string; maskId: string; created: boolean } | null = null
 let press: PressOwner | null = null;
 let hover: ToolEvent | null = null;
 
-interface Place {
+interface PathOnLayer {
   layer: Layer;
   path: EditablePath;
 }
 
 /** Returns the path that is being drawn. Undo and other edits may have closed or removed it. Drawing then ends. */
-function inProgress(): Place | null {
+function inProgress(): PathOnLayer | null {
   const layer = App.getLayer(drawing?.layerId);
   const path = layer && Masks.find(layer, drawing!.maskId);
   if (layer && path?.closed === false) return { layer, path };
@@ -63,7 +63,7 @@ function finish(tx: HistoryTx, why?: DragBreak): void {
 function pullHandles(
   start: ToolEvent,
   tx: HistoryTx,
-  { layer, path }: Place,
+  { layer, path }: PathOnLayer,
   i: number,
   write: (path: FlatPath) => void,
 ): PressOwner {
@@ -85,7 +85,7 @@ function pullHandles(
 }
 
 /** Pulls handles out of a vertex of the unfinished path. It has no keyframes, so its record is changed directly. */
-function pullNew(event: ToolEvent, tx: HistoryTx, place: Place, i: number): PressOwner {
+function pullNew(event: ToolEvent, tx: HistoryTx, place: PathOnLayer, i: number): PressOwner {
   return pullHandles(event, tx, place, i, (path) => {
     place.path.path = path;
     changedOnCanvas();
@@ -94,14 +94,14 @@ function pullNew(event: ToolEvent, tx: HistoryTx, place: Place, i: number): Pres
 
 const stepLabel = (shape: boolean) => (shape ? "Bút (lớp hình)" : "Bút mặt nạ");
 
-function closes({ sx, sy }: ToolEvent, { layer, path }: Place): boolean {
+function closes({ sx, sy }: ToolEvent, { layer, path }: PathOnLayer): boolean {
   const vertices = verts(path.path);
   if (vertices.length < MIN_CLOSABLE_VERTICES) return false;
   const [x, y] = at(toStage(layer, path), pairOf(vertices[0]!));
   return Math.hypot(x - sx, y - sy) <= CLOSE_REACH_PX;
 }
 
-function goOn(event: ToolEvent, place: Place): PressOwner | null {
+function goOn(event: ToolEvent, place: PathOnLayer): PressOwner | null {
   const { layer, path } = place;
   App.setSelection([layer.id]);
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
@@ -132,7 +132,7 @@ function start(event: ToolEvent, target: DrawTarget): PressOwner {
 }
 
 /** Turns a corner into a smooth vertex, or the reverse. Dragging then pulls out its handles. */
-function convert(event: ToolEvent, place: Place, i: number): PressOwner {
+function convert(event: ToolEvent, place: PathOnLayer, i: number): PressOwner {
   const { layer, path } = place;
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const vertices = verts(pathNow(layer, path));
@@ -144,7 +144,7 @@ function convert(event: ToolEvent, place: Place, i: number): PressOwner {
   return pullHandles(event, tx, place, i, (changedPath) => putPath(layer, path, changedPath));
 }
 
-function removeVertex({ layer, path }: Place, i: number): void {
+function removeVertex({ layer, path }: PathOnLayer, i: number): void {
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const rest = verts(pathNow(layer, path)).filter((_, k) => k !== i);
   Masks.state.sel = [];
@@ -154,7 +154,7 @@ function removeVertex({ layer, path }: Place, i: number): void {
 }
 
 /** Adds a vertex on a segment without changing the curve. */
-function insertVertex({ layer, path }: Place, { i, u }: PathHit): void {
+function insertVertex({ layer, path }: PathOnLayer, { i, u }: PathHit): void {
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const vertices = verts(pathNow(layer, path));
   const next = (i + 1) % vertices.length;
@@ -202,7 +202,7 @@ function letGo(use: (owner: PressOwner) => void): void {
 }
 
 /** Deletes an unfinished path, and the layer and group created for it. */
-function discard({ layer, path }: Place, created: boolean): void {
+function discard({ layer, path }: PathOnLayer, created: boolean): void {
   App.edit("Hủy đường vẽ", () => {
     removePath(layer, path);
     if (created && !Masks.shapePaths(layer).length) Project.removeLayers([layer.id]);

@@ -58,15 +58,16 @@ const KEEPS: Partial<Record<string, (old: Value) => boolean>> = {
   "??": (old) => old !== undefined && old !== null,
 };
 
-interface Place {
+interface ReadWriteTarget {
   read: Code;
   write: Assign;
 }
 
 /**
- * Compiles an expression that reads and then writes the same place. The object and the key are evaluated only once.
+ * Compiles an expression that reads and then writes the same variable or member, such as `a.b += 1`. The object and
+ * the key are evaluated only once.
  */
-function readAndWrite(node: AnyNode, scope: Scope, work: (place: Place) => Code): Code {
+function readAndWrite(node: AnyNode, scope: Scope, work: (place: ReadWriteTarget) => Code): Code {
   if (node.type !== "MemberExpression") {
     return work({ read: codeOf(node, scope), write: targetOf(node, scope) });
   }

@@ -54,8 +54,8 @@ function compiled(source: string, flags: string): RE2JS {
 }
 
 /**
- * Creates a regular expression. The browser's own ones can take years for malicious patterns. The time of these ones
- * is proportional to the length of the text.
+ * Creates a regular expression. The browser's own `RegExp` can take years for malicious patterns. The time of this
+ * implementation is proportional to the length of the text.
  */
 export function patternOf(source: string, flags: string): ScriptRegExp {
   const expression = compiled(source, flags);
