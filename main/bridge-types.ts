@@ -166,7 +166,7 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   library?: HostLibrary;
   /** The characters, objects and media that all projects share. */
   characters?: HostLibrary;
-  /** Single values that must survive a crash of the page. */
+  /** Copies of values from `localStorage`, which browsers write to disk with a delay that a power cut may hit. */
   values?: HostLibrary;
   /**
    * Backup copies that earlier versions made of projects in the browser's storage. `id` is the project's id in that

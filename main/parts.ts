@@ -16,8 +16,9 @@ export interface HostParts {
   /** The user's projects. */
   library: Library;
   characters: Library;
-  /** Single values that the page stores, for example its settings. */
+  /** Copies of the values that the page keeps in `localStorage`, which browsers write to disk too late. */
   values: Library;
+  /** Backup copies of projects from earlier versions of the program. */
   kept: KeptProjects;
   writer: Writer;
   about: Pick<HostInfo, "name" | "version" | "userData">;

@@ -28,7 +28,8 @@ export interface PathDialogs {
   folder(choice: PathChoice): Promise<string | null>;
 }
 
-const withExtensions = (filters: DialogFilter[]) => filters.filter(({ extensions }) => extensions.length > 0);
+const nonEmptyFilters = (filters: DialogFilter[]) =>
+  filters.filter(({ extensions }) => extensions.length > 0);
 
 function patterns({ extensions }: DialogFilter, anyCase: boolean): string[] {
   return extensions.flatMap((ext) => {
@@ -44,7 +45,7 @@ function patterns({ extensions }: DialogFilter, anyCase: boolean): string[] {
 const SEPARATOR = "\u001f";
 
 const zenityFilters = (filters: DialogFilter[]) =>
-  withExtensions(filters).map(
+  nonEmptyFilters(filters).map(
     (filter) => `--file-filter=${filter.name.replaceAll("|", " ")} | ${patterns(filter, false).join(" ")}`,
   );
 
@@ -78,7 +79,7 @@ const zenity: PathDialogs = {
 };
 
 const kdeFilters = (filters: DialogFilter[]) =>
-  withExtensions(filters)
+  nonEmptyFilters(filters)
     .map((filter) => `${patterns(filter, false).join(" ")}|${filter.name}`)
     .join("\n");
 
@@ -145,7 +146,7 @@ function powershell(script: string, env: Record<string, string>): Promise<string
 
 const windows: PathDialogs = {
   save: ({ start, filters }) => {
-    const filter = withExtensions(filters).flatMap((one) => [
+    const filter = nonEmptyFilters(filters).flatMap((one) => [
       one.name.replaceAll("|", " "),
       patterns(one, true).join(";"),
     ]);

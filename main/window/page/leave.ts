@@ -24,8 +24,8 @@ export function onLeave(
 export const saveChanges = async (): Promise<boolean> => (await ready?.().catch(() => false)) ?? false;
 
 function saveWithinTimeout(): Promise<boolean> {
-  const late = new Promise<false>((done) => setTimeout(done, SAVE_TIMEOUT_MS, false));
-  return Promise.race([saveChanges(), late]);
+  const timeout = new Promise<false>((done) => setTimeout(done, SAVE_TIMEOUT_MS, false));
+  return Promise.race([saveChanges(), timeout]);
 }
 
 function questionNow(usual: Question): Question {

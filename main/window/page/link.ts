@@ -22,7 +22,7 @@ export function connect(config: PageConfig): boolean {
 }
 
 /** Returns the only file, or an object with all files by their names if the reply contains names. */
-function given(files: File[], names: unknown): File | Record<string, File | undefined> | undefined {
+function fileOrFiles(files: File[], names: unknown): File | Record<string, File | undefined> | undefined {
   return Array.isArray(names) ? Object.fromEntries(names.map((name, i) => [name, files[i]])) : files[0];
 }
 
@@ -35,7 +35,7 @@ export function receive(reply: Reply, files?: File[]): void {
   const call = waiting.get(reply.i);
   waiting.delete(reply.i);
   if ("e" in reply) call?.fail(new DOMException(reply.e.message, reply.e.name));
-  else call?.done(files ? given(files, reply.v) : reply.v);
+  else call?.done(files ? fileOrFiles(files, reply.v) : reply.v);
 }
 
 export function call<T>(channel: string, ...args: unknown[]): Promise<T> {
