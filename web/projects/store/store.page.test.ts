@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { App } from "../../core/app";
 import { addMedium, clipFile, files, folder, fresh, onDisk, paint, painted, said } from "../file/test-kit";
 import "../../shell/leave";
@@ -38,6 +38,11 @@ const written = () => {
   put.mockClear();
   return calls.sort().join(" ");
 };
+/** Prevents automatic saves during a test that counts what each save writes. A slow computer leaves time for them. */
+function withoutAutosave(): void {
+  const turn = vi.spyOn(App.ProjectFile, "turn").mockReturnValue("later");
+  onTestFinished(() => turn.mockRestore());
+}
 const text = () => Project.addLayer("text");
 const edit = (name: string) => App.edit("Tên", () => void (App.project.layers[0]!.name = name));
 const storedText = async (id: string) => {
@@ -57,6 +62,7 @@ const notices = () =>
   [...document.querySelectorAll(".notice")].map((el) => el.textContent).filter((one) => one.includes("“"));
 
 test("a save writes the document, and a medium only when it is new or another file", async () => {
+  withoutAutosave();
   await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
   App.markDirty();
   written();
@@ -99,6 +105,7 @@ test("the first change of a new project is stored before the picture for its car
 });
 
 test("a project whose media are too many for a package opens all the same", async () => {
+  withoutAutosave();
   await addMedium(new File([await clipFile()], "phim.mp4", { type: "video/mp4" }));
   Project.addMedia(Media.get("m1")!, 0);
   App.markDirty();
@@ -120,6 +127,7 @@ test("a project whose media are too many for a package opens all the same", asyn
 });
 
 test("of many drawings a save writes the one that was painted on; opened again, none", async () => {
+  withoutAutosave();
   const [first, second] = [Project.addLayer("drawing"), Project.addLayer("drawing")];
   for (const layer of [first, second]) paint(layer, 1);
   App.markDirty();
