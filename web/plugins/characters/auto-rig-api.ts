@@ -3,7 +3,10 @@ import type { Box } from "../../core/box";
 import type { Pair } from "../../core/geometry";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
-/** The 18 standard parts of a character. L and R are the character's own left and right. */
+/**
+ * The 18 standard body parts of a character, by their Vietnamese names: "hong" is the hip, "dau" the head. L and R
+ * are the character's own left and right.
+ */
 export type PartName =
   | "hong"
   | "than"
@@ -16,15 +19,17 @@ export type PartName =
 /** Body proportions of a character: "real" is an adult, "chibi" has a large head. */
 export type SkeletonKind = "real" | "chibi";
 
-/** Marks a layer as a part of a character. */
+/** Marks a layer as a body part of a character. */
 export interface RigData {
   part?: PartName;
   /** Set on a hidden guide layer: the part whose joint this layer marks. */
   guide?: PartName;
-  /** True for the part that carries all other parts. Only this part has the fields below. */
+  /**
+   * True for the body part to which all others are attached, such as the hip. Only this part has the fields below.
+   */
   root?: boolean;
   skeleton?: SkeletonKind;
-  /** Id of each part's layer. */
+  /** Layer ids by body part. */
   parts?: Partial<Record<PartName, string>>;
   /** The character's height in composition pixels. `headRatio` is the head's share of the height, from 0 to 1. */
   height?: number;
@@ -40,7 +45,7 @@ export interface CompRig {
   rootId: string | null;
 }
 
-/** One part of a character that a motion moves: a layer, or a bone that replaces the layer. */
+/** Body part that a motion moves: a layer of the character, or a bone of its skeleton. */
 export interface CharPart {
   id: string;
   start: number;
@@ -51,7 +56,7 @@ export interface CharPart {
   keys: Record<string, Keyframe[]>;
 }
 
-/** A character with everything that is needed to write a motion on it. */
+/** A rigged character with its layers and the body parts that motions can move. */
 export interface CharHandle {
   compId: string;
   /** The layer that shows the character's composition; null if the parts lie in the open composition. */
@@ -65,7 +70,10 @@ export interface CharHandle {
   skel?: Layer;
 }
 
-/** The layers of one composition in which a character is to be found. */
+/**
+ * Layers of one composition, among which a character's body parts are searched. `cl` is the layer that shows the
+ * composition; null if the composition is open in the editor.
+ */
 export interface RigTarget {
   compId: string;
   cl: Layer | null;
@@ -83,7 +91,10 @@ export interface PartBox extends Box {
 
 export interface PlannedPart {
   layer: Layer;
-  /** The part's joint, in the composition (`world`) and in the layer's own coordinates (`anchor`). */
+  /**
+   * Point about which the body part turns, in composition coordinates (`world`) and in layer coordinates (`anchor`).
+   * `src` tells where the point comes from: a guide layer, the layer's present anchor or an estimate.
+   */
   world: { x: number; y: number };
   anchor: [number, number];
   src: "guide" | "keep" | "guess";
@@ -141,7 +152,10 @@ export interface SwapResult {
 export type Facing = "left" | "right";
 export type ArmSide = "L" | "R";
 
-/** A keyframe within a cycle: position from 0 to 1, and distance of the value from the pose at rest. */
+/**
+ * Keyframe of a repeated movement. `u`: position within the cycle, from 0 to 1. `d`: difference from the value at
+ * rest.
+ */
 export type MotionKey = readonly [u: number, d: number];
 
 /**
@@ -160,7 +174,7 @@ export interface MotionDef {
   /** Seconds from rest to the first cycle, and from the last cycle back to rest. */
   ramp?: number;
   tracks: readonly MotionTrack[];
-  /** The tracks themselves begin and end at rest, so the motion needs no ramp. */
+  /** True if the tracks themselves begin and end in the rest pose. The motion then needs no transition (`ramp`). */
   closed?: boolean;
   /** Only one arm makes the gesture: the arm nearer to the viewer, or the arm that the options name. */
   armAware?: boolean;

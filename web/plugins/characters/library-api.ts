@@ -71,7 +71,7 @@ export interface LibraryItem {
   appVersion: string;
 }
 
-/** What is going to be saved as a library item. */
+/** What is going to be saved as a library item. `ch` is the rigged character, if there is one. */
 export interface SaveSource {
   kind: "comp" | "layers";
   compId?: string;
@@ -185,7 +185,7 @@ export interface CharLibApi {
   capture(source: SaveSource, options?: { anim?: boolean }): Captured;
   save(options?: SaveOptions): Promise<LibraryItem | null>;
   saveDialog(): Promise<void>;
-  /** Adds everything that is attached to the skeletons among the layers. */
+  /** Returns the given layers together with everything that is attached to skeletons among them. */
   skelExpand(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
   saveMedia(options: SaveMediaOptions): Promise<LibraryItem | null>;

@@ -4,7 +4,9 @@ import type { Layer } from "../../core/records";
 /** Mouth shapes: "rest" is closed in silence, "mbp" is closed lips within speech, the others are open. */
 export type MouthShape = "rest" | "mbp" | "a" | "e" | "o";
 
-/** Index of the switch layer's picture for each mouth shape. */
+/**
+ * For each mouth shape, the index of its picture in the switch layer. A switch layer shows one of several pictures.
+ */
 export type MouthShapeMap = Record<MouthShape, number>;
 
 /** Measurements of the sound around one moment. */
@@ -61,7 +63,8 @@ export interface LipSyncApi {
   features(samples: Float32Array, rate: number, times: readonly number[]): LipFeatures[];
   classify(features: readonly LipFeatures[], options?: ClassifyOptions): MouthSegment[];
   /**
-   * Measures the speech of the source layer and writes the mouth shapes as keyframes of the target, a switch layer.
+   * Measures the speech of the source layer and writes the mouth shapes as keyframes of the target. The target is a
+   * switch layer: a layer that shows one of several pictures.
    */
   run(
     source: Layer | null | undefined,

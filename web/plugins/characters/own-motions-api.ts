@@ -28,8 +28,8 @@ export interface CharMotion {
 export type MotionSelection = Pick<CharMotion, "dur" | "tracks"> & { n: number };
 
 /**
- * A character in the project that was inserted from the library: its skeleton, and the composition and layer that
- * show the skeleton.
+ * A character in the project that was inserted from the library: its skeleton (`s`), and the composition (`compId`)
+ * and layer (`cl`) that show the skeleton.
  */
 export interface MotionInstance {
   s: Layer;

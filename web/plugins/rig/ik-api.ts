@@ -2,8 +2,8 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
 /**
- * Inverse kinematics for two segments, such as an arm. They bend so that the end of the chain reaches the target
- * layer. This record belongs to the lower segment.
+ * Inverse kinematics for two segments, such as upper arm and forearm. The segments bend so that the end of the chain
+ * reaches the target layer. This record belongs to the lower segment.
  */
 export interface IKData {
   /** Switched off only if this is exactly false. */
@@ -17,7 +17,10 @@ export interface IKData {
   flip: boolean;
 }
 
-/** The segments of a chain: for example upper arm, forearm and hand. */
+/**
+ * The layers of a chain: the upper segment (`a`), the lower segment (`b`) and the end (`c`), for example upper arm,
+ * forearm and hand.
+ */
 export interface Segments {
   a: Layer;
   b: Layer;
@@ -43,7 +46,10 @@ export interface IKApi {
   redirect(layer: Layer): Layer;
   create(options?: { layers?: Layer[] }): (Segments & { target: Layer }) | null;
   remove(lower: Layer, delTarget?: boolean): void;
-  /** Returns the angles in degrees by which the segments are rotated in addition to their own rotation. */
+  /**
+   * Returns the angles in degrees by which the upper segment (`da`) and the lower segment (`db`) are rotated in
+   * addition to their own rotation.
+   */
   solve(lower: Layer, t?: number): { da: number; db: number } | null;
   chainOf(lower: Layer, t?: number): IKChain | null;
   setFlip(lower: Layer, value: boolean): void;

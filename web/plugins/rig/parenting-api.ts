@@ -1,7 +1,10 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** Options if the pick whip chooses something other than a parent. */
+/**
+ * Options for using the pick whip to choose something other than a parent. The pick whip is a button from which the
+ * user drags a line to another layer.
+ */
 export interface WhipConfig {
   /** Whether the row under the pointer is highlighted as a valid target. */
   can?(dragged: Layer, candidate: Layer): boolean;
@@ -30,7 +33,10 @@ export interface ParentingApi {
   ): { done: number; skipped: number };
   /** Sets the parent of a layer, or of the whole selection if the layer is selected. */
   forLayer(layer: Layer, parentId: string | null, compensate?: boolean): void;
-  /** Returns the pick whip and the list for the head of a row. */
+  /**
+   * Returns the controls for the head of a timeline row: the button from which the user drags a line to the parent,
+   * and the list of possible parents.
+   */
   cell(layer: Layer): HTMLElement;
 }
 

@@ -96,6 +96,10 @@ export interface BoneSelection {
 /**
  * Positions of everything that is attached to a skeleton. They are restored after joints were edited, so that the
  * pictures don't move.
+ *
+ * `l` is the id of the layer, `b` that of the bone and `gid` that of the group. `W` is a matrix to the composition,
+ * and `w` a pin's position in the composition. `wr` is the position of the joint at which the pin's bone chain
+ * begins.
  */
 export interface FrozenBindings {
   t: number;

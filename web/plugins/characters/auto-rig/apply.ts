@@ -38,8 +38,8 @@ const { PARTS } = vocabulary;
 const round = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
 
 /**
- * Runs `work` with the playhead at the time `t`. Changing a parent keeps the picture at the playhead, and `t` may
- * belong to another composition.
+ * Runs `work` with the playhead moved to the time `t`. A layer that gets a new parent keeps its place only at the
+ * playhead.
  */
 function atTime<T>(t: number, work: () => T): T {
   const { state } = App;
@@ -57,7 +57,10 @@ const plannedIn = ({ parts }: RigPlan): [PartName, PlannedPart][] =>
 
 type PartClip = [PartName, Pick<PlannedPart, "layer" | "anchor">];
 
-/** Returns all clips of the planned parts. If a part was cut into several clips, all of them are rigged alike. */
+/**
+ * Returns all layers of the planned body parts. A body part may have been cut into several clips, which are all
+ * rigged alike.
+ */
 const clipsOf = (plan: RigPlan): PartClip[] =>
   plannedIn(plan).flatMap(([part, { layer, anchor }]) =>
     piecesOf(layer).map((piece): PartClip => [part, { layer: piece, anchor }]),
@@ -94,15 +97,15 @@ function linkParts(plan: RigPlan, t: number): void {
   const parts = clips.map(([, { layer }]) => layer);
   const free = clips.filter(([, { layer }]) => !isCarried(layer, t));
   for (const [, { layer, anchor }] of free) moveAnchor(layer, anchor, t);
-  const astray = free
+  const wronglyAttached = free
     .map(([part, { layer }]) => ({ layer, parent: parentFor(part, plan) }))
     .filter(({ layer, parent }) => !hasRightParent(layer, parent, parts, t));
-  const settle = astray.map(({ layer }) =>
+  const settle = wronglyAttached.map(({ layer }) =>
     withoutParentsMovement(layer, parts, t, { still: Boolean(layer.rig) }),
   );
-  freeFromParents(astray.map(({ layer }) => layer));
-  for (const { layer, parent } of astray) if (parent) Project.setParent(layer, parent);
-  for (const { layer } of astray) dropInheritedMoves(layer, t);
+  freeFromParents(wronglyAttached.map(({ layer }) => layer));
+  for (const { layer, parent } of wronglyAttached) if (parent) Project.setParent(layer, parent);
+  for (const { layer } of wronglyAttached) dropInheritedMoves(layer, t);
   for (const one of settle) one();
 }
 

@@ -45,17 +45,17 @@ const boxAround = (corners: readonly Point[]): PartBox => {
 /** Returns the painted pixels in composition coordinates. `matrix` converts from the picture to the composition. */
 function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): PaintedPoints | null {
   const { data, width, height } = image;
-  const every = Math.ceil(Math.max(width, height) / MAX_POINTS_PER_SIDE);
+  const pixelStep = Math.ceil(Math.max(width, height) / MAX_POINTS_PER_SIDE);
   const points: number[] = [];
-  for (let y = 0; y < height; y += every) {
-    for (let x = 0; x < width; x += every) {
+  for (let y = 0; y < height; y += pixelStep) {
+    for (let x = 0; x < width; x += pixelStep) {
       if (data[(y * width + x) * 4 + 3]! < MIN_PAINTED_ALPHA) continue;
       const place = pointAt(matrix, x0 + (x + 0.5) / scale, y0 + (y + 0.5) / scale);
       points.push(place.x, place.y);
     }
   }
   const [a, b, c, d] = matrix;
-  const step = (every / scale) * Math.sqrt(Math.abs(a * d - b * c));
+  const step = (pixelStep / scale) * Math.sqrt(Math.abs(a * d - b * c));
   return points.length ? { points: Float32Array.from(points), step } : null;
 }
 

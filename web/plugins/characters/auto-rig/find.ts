@@ -31,7 +31,8 @@ function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
 }
 
 /**
- * Creates the character's handle. If a part was cut into several clips, the handle contains the clip at the playhead.
+ * Creates the object that describes a character to other code. If a body part was cut into several clips, the object
+ * contains the clip at the playhead.
  */
 function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
   const t = localTime(cl);
@@ -42,8 +43,8 @@ function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]):
 }
 
 /**
- * Returns the first character in the composition that the layer shows. Pictures of switch layers don't count as
- * characters.
+ * Returns the first character in the composition that the layer shows. Layers that show one of several pictures, such
+ * as mouth shapes, don't count.
  */
 function shownBy(layer: Layer): CharHandle | null {
   const data = Project.getCompData(openableComp(layer));

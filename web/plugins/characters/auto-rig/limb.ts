@@ -79,14 +79,14 @@ function directionOf({ centre, axis, along, across }: Spread, body: Pair): Pair 
 }
 
 /**
- * Returns the smallest and largest distance of the painted points from a point, measured in the direction [u, v].
- * With `at`, only points on a line at this sideways distance count.
+ * Returns the smallest and largest distance of the painted points from the point [x, y], measured in the direction
+ * [u, v]. With `sideOffset`, only points on the parallel line at this distance count.
  */
-function extentAlong({ points, step }: PaintedPoints, [x, y]: Pair, [u, v]: Pair, at?: number): Pair {
+function extentAlong({ points, step }: PaintedPoints, [x, y]: Pair, [u, v]: Pair, sideOffset?: number): Pair {
   let [least, most] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
   for (let i = 0; i < points.length; i += 2) {
     const [dx, dy] = [points[i]! - x, points[i + 1]! - y];
-    if (at !== undefined && Math.abs(dx * v - dy * u - at) > step) continue;
+    if (sideOffset !== undefined && Math.abs(dx * v - dy * u - sideOffset) > step) continue;
     const along = dx * u + dy * v;
     if (along < least) least = along;
     if (along > most) most = along;

@@ -22,7 +22,7 @@ const WHOLE: Aliases = {
   face: "mat",
 };
 
-/** Names of limbs without their side. */
+/** Limb names without left or right, and the body part that each name means. */
 const LIMBS: Aliases = {
   upper_arm: "tay_tren",
   arm_upper: "tay_tren",
@@ -69,14 +69,14 @@ const LABEL_NAMES: Aliases = Object.fromEntries(
   ]),
 );
 
-/** All words, with accents, that occur in the names of parts. */
+/** All words with Vietnamese accents that occur in the names of body parts. */
 const ACCENTED_WORDS = new Set(
   [...Object.values(vocabulary.LABEL), "trên dưới"].flatMap((name) => name.toLowerCase().split(" ")),
 );
 
 /**
- * Tells how well the accents of a name fit a part. «Mặt» is the face, «mat» has no accents and may be the face, «Mắt»
- * are the eyes.
+ * Tells how well the Vietnamese accents of a layer name fit a body part. «Mặt» is the face, «mat» has no accents and
+ * may be the face, «Mắt» are the eyes.
  */
 export function accents(name: string): "right" | "none" | "wrong" {
   const words = ownName(name)
@@ -100,8 +100,8 @@ function partOf(name: string): PartName | null {
 }
 
 /**
- * Returns the layer's name without group names, "Đổi hình:" and copy numbers. A switch layer with pictures of a hand
- * counts as the hand.
+ * Returns a layer's name without group names, copy numbers and the prefix "Đổi hình:" of switch layers. A switch
+ * layer shows one of several pictures; with pictures of a hand it counts as the hand.
  *
  * The copy number may stand before or after the ending of the picture's file name.
  */

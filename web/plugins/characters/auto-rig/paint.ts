@@ -8,7 +8,7 @@ import { naming } from "./names";
 /** Number of pictures to decode at the same time. Each takes a CPU core and memory for the full picture. */
 const MAX_PARALLEL_DECODES = 4;
 
-/** Painted pixels of a picture. For layers that are no parts, only their bounding box is known. */
+/** Painted pixels of a picture. For layers that aren't body parts, only the bounding box of the pixels is known. */
 export type Painted = Region | Pick<Region, "painted">;
 
 /** Results of the last call of `study`, by picture file. Null: nothing is painted. */
@@ -17,7 +17,8 @@ let studied = new Map<Blob, Painted | null>();
 async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
   if (kind !== "image" || !file || !width || !height) return [];
   const known = studied.get(file);
-  // A bounding box alone isn't enough if the layer has been renamed to a part since.
+  // A bounding box alone isn't enough if the layer has since got the name of a body part. Body parts need their
+  // pixels.
   if (known === null || (known && "image" in known)) return [[file, known]];
   const scale = Math.min(1, MAX_REGION_SIDE_PX / Math.max(width, height));
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) };
@@ -40,8 +41,8 @@ export const paintedAreaOfMedium = (mediaId: string | undefined): Painted | null
 type Studied = Parameters<CharRigApi["study"]>[0][number];
 
 /**
- * Returns the result for a picture that needn't be decoded, because the caller knows its bounding box and the layer
- * is no part.
+ * Returns the result for a picture that needn't be decoded: the caller knows its bounding box, and the layer isn't a
+ * body part.
  */
 function knownResult({ name, data, painted }: Studied): [Blob, Painted | null][] {
   const file = Media.get(data.mediaId)?.file;
@@ -52,8 +53,8 @@ function knownResult({ name, data, painted }: Studied): [Blob, Painted | null][]
 
 export const studying = {
   async study(layers) {
-    // Layers that are no parts matter as well: they may lie on a part and get attached to it. Without any part
-    // nothing is needed.
+    // Other layers are decoded too, since they may lie on a body part and get attached to it. Without any body part
+    // there is nothing to rig.
     const wanted = layers.some(({ name }) => naming.partKey(name)) ? layers : [];
     const found = wanted.flatMap(knownResult);
     const unknown = wanted

@@ -1,6 +1,6 @@
 import type { CharRigApi, PartName } from "../auto-rig-api";
 
-/** Parent and displayed name of each part. Parents stand before their children. */
+/** Parent and displayed name of each body part. Parents stand before their children. */
 const TABLE: readonly [part: PartName, parent: PartName | null, label: string][] = [
   ["hong", null, "Hông"],
   ["than", "hong", "Thân"],
@@ -48,9 +48,9 @@ export const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 /** Parts that can be the root of a character, the best one first. */
 export const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 
-/** Returns the nearest ancestor of a part that exists in `there`. */
-export function carrierOf(part: PartName, there: Partial<Record<PartName, unknown>>): PartName | null {
+/** Returns the nearest ancestor of a body part that the character has; null if there is none. */
+export function carrierOf(part: PartName, available: Partial<Record<PartName, unknown>>): PartName | null {
   let at = vocabulary.PARENT[part];
-  while (at && !there[at]) at = vocabulary.PARENT[at];
+  while (at && !available[at]) at = vocabulary.PARENT[at];
   return at;
 }

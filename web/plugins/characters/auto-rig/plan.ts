@@ -91,14 +91,14 @@ function pivotOf(
   return { world: guessed, src: "guess" };
 }
 
-/** Plans all parts. The position of a part depends on its parent, so parents are planned first. */
-function partsOf({ found, guides }: Sorted, t: number, keep: boolean, look: Measure): RigPlan["parts"] {
+/** Plans the joints of all body parts. The joint of a part depends on its parent, so parents are planned first. */
+function partsOf({ found, guides }: Sorted, t: number, keep: boolean, measure: Measure): RigPlan["parts"] {
   const parts: RigPlan["parts"] = {};
   const limbs = new Map<PartName, Limb>();
   for (const part of vocabulary.PARTS) {
     const layer = found.get(part);
     if (!layer) continue;
-    const { box: bbox, paint } = look(layer);
+    const { box: bbox, paint } = measure(layer);
     const body = isLimb(part) ? bodyAt(part, bbox, parts, limbs) : null;
     const painted = body && paint();
     const limb = painted && limbOf(painted, body);

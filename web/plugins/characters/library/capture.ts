@@ -17,8 +17,8 @@ const TIME_TOLERANCE_S = 1e-9;
 const UNSUPPORTED_TYPE = "mouthswap";
 
 /**
- * The moment whose pose is saved for a character without animation. Keyframes of compositions other than `comp` are
- * kept.
+ * Moment whose pose is saved for a character without animation. Only layers of the composition with the id `comp`
+ * lose their keyframes.
  */
 interface Still {
   comp: string;
@@ -93,8 +93,8 @@ export const isFigure = (layer: Pick<Layer, "type" | "rig">): boolean =>
   Boolean(App.CharRig?.isFigure(layer));
 
 /**
- * Moves the character's motions to its figure. In the project, the motions belong to the layer that shows the
- * character's composition, and that layer isn't saved.
+ * Copies the character's motions to its main layer in the saved item. In the project, the motions belong to the layer
+ * that shows the character's composition, and that layer isn't saved.
  */
 function addMotions({ payload }: Captured): void {
   const { layers } = payload.comps[payload.main]!;
@@ -141,7 +141,7 @@ function startAtZero(
   comp.duration = Math.max(MIN_DURATION_S, ...seen.map(ends));
 }
 
-/** Returns the time that the user currently sees of what is saved. */
+/** Returns the time of the picture that the user currently sees, measured in the composition that is saved. */
 export function stillTime({ kind, cl }: SaveSource): number {
   if (kind === "layers") return App.state.time;
   return cl && App.CharRig ? App.CharRig.localTime(cl) : 0;

@@ -25,8 +25,8 @@ const END_TOLERANCE_S = 1e-3;
 const payloadOf = (item: LibraryItem) => item.payload as CharPayload;
 
 /**
- * Adds the item's media to the project. Returns the new media ids by the ids that the item's layers use. `ids` limits
- * the media to those.
+ * Adds the item's media to the project. Returns the new media ids by the ids that the item's layers use. With `ids`,
+ * only these media are added.
  */
 export async function addMediaToProject(
   item: LibraryItem,

@@ -43,7 +43,7 @@ function pack({ blobs, ...item }: LibraryItem, entries: ZipItem[]): SavedItem {
   return { ...item, assets };
 }
 
-/** Returns the data that other features store in library files, such as own motions and effect packs. */
+/** Returns the data that other features store in library files, such as the user's motions and effect packs. */
 function packSections(): Record<string, unknown> {
   const sections: Record<string, unknown> = {};
   CharLib.fileSections.each(({ id, save }) => {

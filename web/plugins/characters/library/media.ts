@@ -14,13 +14,16 @@ import { commitItem, newItemId, orSay } from "./store";
 import { thumbOfFile } from "./thumbnail";
 
 /**
- * Milliseconds to wait for the duration and size of a video or sound. Some files never answer, and saving must not
- * hang.
+ * Milliseconds to wait for the duration and size of a video or sound. For some files the browser never reports them,
+ * and saving must not hang.
  */
 const PROBE_TIMEOUT_MS = 2500;
 
 const NAMELESS: Record<MediaKind, string> = { image: "Hình ảnh", audio: "Âm thanh", video: "Video" };
-/** Some browsers know none of the extensions that belong to a kind. */
+/**
+ * File types that the file dialog offers. Extensions are listed too, because some browsers don't know all extensions
+ * that belong to `image/*`, `audio/*` or `video/*`.
+ */
 const ACCEPT = Object.entries(MEDIA_TYPES)
   .flatMap(([kind, types]) => [`${kind}/*`, ...Object.keys(types).map((extension) => `.${extension}`)])
   .join();

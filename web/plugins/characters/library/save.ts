@@ -9,7 +9,7 @@ import { isSkeleton, layersOf } from "./source";
 import { commitItem, newItemId } from "./store";
 import { thumbnail } from "./thumbnail";
 
-/** Minimum number of recognised parts for rigging a person without being asked to. */
+/** Minimum number of recognised body parts for rigging a character without asking the user. */
 const MIN_PARTS_TO_RIG = 4;
 const MAX_SHOWN_WARNINGS = 3;
 
@@ -38,7 +38,9 @@ export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget 
 
 export const isComplete = ({ count }: RigPlan): boolean => count >= MIN_PARTS_TO_RIG;
 
-/** Rigs the source if its layers are named like the parts of a person. Returns the source that is to be saved. */
+/**
+ * Rigs the source if its layers are named like the body parts of a person. Returns the source that is to be saved.
+ */
 function rigged(source: SaveSource, skeleton?: SkeletonKind | null): SaveSource {
   const found = rigPlan(source);
   if (!found || !isComplete(found.plan)) return source;

@@ -114,7 +114,9 @@ const MOVE_HINT =
   "Đặt đầu phát vào đầu lời nói, chọn lớp âm thanh rồi Ctrl+C; mở bố cục có miệng (nhấp đúp lớp nhân vật), Ctrl+V rồi " +
   "khớp ở đó. Khớp xong phải xóa hoặc tắt tiếng lớp âm thanh vừa dán, nếu không lời nói sẽ nghe hai lần.";
 
-/** Returns a layer of the open composition that contains a mouth in its own composition. */
+/**
+ * Returns a layer of the open composition that shows another composition with a mouth inside; null if there is none.
+ */
 function mouthInside(): Layer | null {
   let found: Layer | null = null;
   walkWithin<Layer | null>({ layers: App.project.layers, t: 0 }, null, (layer, _, host) => {

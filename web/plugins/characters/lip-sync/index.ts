@@ -1,4 +1,4 @@
-/** Lip sync: measures recorded speech and writes the mouth shapes as keyframes of a switch layer. */
+/** Lip sync: measures recorded speech and writes keyframes that show the matching mouth picture at each time. */
 
 import { commands } from "../../../core/registry";
 import { LipSync } from "../lip-sync-api";

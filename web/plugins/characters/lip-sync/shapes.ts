@@ -37,12 +37,12 @@ export const shapes = {
     const found = Object.fromEntries(
       SHAPES.map((shape) => [shape.id, names.findIndex((name) => fits(shape, name))]),
     ) as MouthShapeMap;
-    const or = (index: number, other: number) => (index < 0 ? other : index);
+    const indexOr = (index: number, other: number) => (index < 0 ? other : index);
     // Closed lips look alike in silence and in M, B and P, so one picture can serve for both shapes.
-    const rest = or(found.rest, or(found.mbp, 0));
-    const mbp = or(found.mbp, rest);
+    const rest = indexOr(found.rest, indexOr(found.mbp, 0));
+    const mbp = indexOr(found.mbp, rest);
     const last = names.findLastIndex((_, i) => i !== rest && i !== mbp);
-    const a = or(found.a, or(last, rest));
-    return { rest, mbp, a, e: or(found.e, a), o: or(found.o, a) };
+    const a = indexOr(found.a, indexOr(last, rest));
+    return { rest, mbp, a, e: indexOr(found.e, a), o: indexOr(found.o, a) };
   },
 } satisfies Partial<LipSyncApi>;

@@ -24,7 +24,10 @@ const OVERLAP_TOLERANCE_S = 1e-6;
  */
 const EDIT_TOLERANCE_S = 1e-3;
 
-/** Iterates over the keyframes of one block, or of all blocks if `id` is missing. */
+/**
+ * Iterates over the keyframes (`k`) of one motion block, each with its layer (`l`) and property name (`p`). Without
+ * `id`, iterates over the keyframes of all blocks.
+ */
 function* keysWithBlock(id?: string): Generator<{ l: Layer; p: string; k: Keyframe }> {
   for (const l of Project.allLayers()) {
     for (const [p, keys] of Object.entries(l.keys))
@@ -71,12 +74,12 @@ function startOf(
  * visible, from outside to inside.
  */
 function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
-  const ways = new Map<string, readonly Layer[]>();
+  const paths = new Map<string, readonly Layer[]>();
   walkWithin<readonly Layer[]>({ layers: [layer], t: 0 }, [], (inner, _, through) => {
-    if (!ways.has(inner.id)) ways.set(inner.id, through);
+    if (!paths.has(inner.id)) paths.set(inner.id, through);
     return [...through, inner];
   });
-  return ways;
+  return paths;
 }
 
 /**

@@ -25,8 +25,8 @@ export function withContinuations(id: string): BlockRef[] {
 function tracksFor({ owner, blk }: BlockRef, copies: readonly Continued[], fields: Partial<StrengthTrack>) {
   const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
   return own.flatMap((track) => {
-    const there = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
-    return [...new Set(there.map(({ layer }) => layer.id))].map((l) => ({ ...track, ...fields, l }));
+    const copiesOfTrack = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
+    return [...new Set(copiesOfTrack.map(({ layer }) => layer.id))].map((l) => ({ ...track, ...fields, l }));
   });
 }
 

@@ -15,9 +15,9 @@ const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
 
 /** Updates the stored values at rest. A motion begins at rest, so its first keyframe has this value. */
 function updateRestValues(layer: Layer): void {
-  for (const addTrack of tracksOf(layer)) {
-    const [first] = inBlock(layer, addTrack.p ?? "", addTrack.blk);
-    if (first && PLACE.some((prop) => prop === addTrack.p)) addTrack.b = Anim._copy(first.v);
+  for (const strengthTrack of tracksOf(layer)) {
+    const [first] = inBlock(layer, strengthTrack.p ?? "", strengthTrack.blk);
+    if (first && PLACE.some((prop) => prop === strengthTrack.p)) strengthTrack.b = Anim._copy(first.v);
   }
 }
 

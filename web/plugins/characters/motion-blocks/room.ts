@@ -57,9 +57,11 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
 }
 
 /**
- * Runs `change`, which moves keyframes of motions in time, then extends the clips in which a motion ended before, so
- * that it still ends there. During a drag, every step starts from the original durations: a slider that is pushed too
- * far and back leaves nothing longer.
+ * Runs `change`, which moves keyframes of motions in time. Then extends the clips in which a motion ended before, so
+ * that the motion still ends within its clip.
+ *
+ * During a drag, every step starts from the original durations. Otherwise clips would stay too long after a slider
+ * was pushed too far and back.
  */
 export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
   const { putBack, rested } = stateAtStart();

@@ -56,7 +56,10 @@ function syncAll(): void {
 }
 
 /**
- * `run` updates the copies at the end of each edit, so that they belong to its undo step. `finish` updates them before
- * an edit begins: differences that come from a loaded file must not become part of the edit's undo step.
+ * Updates the copy of the pictures that each switch layer stores in its `items`. `run` does this at the end of each
+ * edit, so that the new copy belongs to the edit's undo step.
+ *
+ * `finish` does the same before an edit begins. Otherwise differences that come from a loaded file would become part
+ * of the edit's undo step.
  */
 commitWorks.add({ id: "switch", order: 97, finish: syncAll, run: syncAll });

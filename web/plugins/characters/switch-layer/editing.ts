@@ -7,8 +7,8 @@ import { timeAround } from "../../../model/project/within";
 import { Switch } from "../switch-layer-api";
 
 /**
- * While the user edits pictures of a switch layer in place, all pictures lie at the same position. Only the shown
- * picture can be clicked.
+ * A switch layer shows one of several pictures, which all lie at the same position. While the user edits one of them
+ * inside the outer composition, only the shown picture can be clicked.
  */
 hitSources.add({
   id: "switch",

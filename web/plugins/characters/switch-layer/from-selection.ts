@@ -95,11 +95,11 @@ function toSwitchLayer(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): v
 }
 
 /**
- * Returns layers that are attached to the pictures but are no pictures themselves. They get attached to the new
- * switch layer.
+ * Returns layers that aren't pictures themselves but have one of the pictures as their parent. The new switch layer
+ * becomes their parent.
  *
  * Children of a picture with its own animation are left out, because the switch layer doesn't make the picture's
- * movements. A picture that is a part of a character is an exception.
+ * movements. A picture that is a body part of a character is an exception.
  */
 const attachedTo = (sources: readonly Layer[], part: Layer | null): Layer[] => {
   const carriers = sources.filter((layer) => layer === part || !isMovedItself(layer));

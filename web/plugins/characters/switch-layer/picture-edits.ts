@@ -74,19 +74,19 @@ export async function addPictures({ id }: Layer): Promise<void> {
 }
 
 /**
- * Returns the new index of a picture after the picture `deletedIndex` was deleted. Keyframes that showed the deleted picture
- * show the one before it.
+ * Returns the new index of a picture after the picture `deletedIndex` was deleted. Keyframes that showed the deleted
+ * picture show the one before it.
  */
 const renumbered = (value: number, deletedIndex: number): number =>
   value > deletedIndex ? value - 1 : value === deletedIndex ? Math.max(0, deletedIndex - 1) : value;
 
-function renumber(layer: Layer, gone: number): void {
+function renumber(layer: Layer, deletedIndex: number): void {
   for (const key of layer.keys[Switch.PROP] ?? []) {
     const value = Math.round(Number(key.v) || 0);
-    if (value >= gone) key.v = renumbered(value, gone);
+    if (value >= deletedIndex) key.v = renumbered(value, deletedIndex);
   }
   const data = switchData(layer);
-  data.index = renumbered(data.index || 0, gone);
+  data.index = renumbered(data.index || 0, deletedIndex);
 }
 
 /**

@@ -28,8 +28,8 @@ export const rememberLayer = (layer: Layer, t: number): ReplacedLayer => ({
 });
 
 /**
- * Returns the layer whose position and parent the new switch layer takes over: the only part of a character, else the
- * lowest layer that is attached to something outside the selection.
+ * Returns the layer whose position and parent the new switch layer takes over. This is the only layer that is a
+ * character's body part, else the lowest layer that is attached to something outside the selection.
  */
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
   const free = layers.filter((layer) => !layers.includes(Renderer.parentOf(layer, t)!));
@@ -74,8 +74,8 @@ function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
 }
 
 /**
- * Makes the layer the character part that the replaced layer was. Motions find parts through the root layer's list,
- * so that list is updated.
+ * Makes the layer the character's body part that the replaced layer was. Motions find body parts through a list in
+ * the root layer, so that list is updated.
  */
 function becomePart(layer: Layer, { rig, id }: Layer): void {
   if (!rig) return;

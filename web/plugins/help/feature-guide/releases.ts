@@ -1,6 +1,6 @@
 import type { Chapter } from "./live";
 
-/** Sections 52 back to 45 of the feature guide, followed by the news of each release from 1.0.0 on. */
+/** Sections 52 to 45 of the feature guide in descending order, followed by the news of each release from 1.0.0 on. */
 export const releases: Chapter = ({ menu }) => [
   [
     "52. IK, ghim khớp, đổi hình và tự khớp khẩu hình",

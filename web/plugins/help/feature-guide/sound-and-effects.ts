@@ -1,6 +1,6 @@
 import type { Chapter } from "./live";
 
-/** Sections 61 to 72 of the feature guide, followed by 60 back to 55. */
+/** Sections 61 to 72 of the feature guide, followed by sections 60 to 55 in descending order. */
 export const soundAndEffects: Chapter = ({ key, menu }) => [
   [
     "61. Chỉnh màu và lớp điều chỉnh",

@@ -10,8 +10,9 @@ import { IK, type Segments } from "../ik-api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /**
- * Corners are chosen only if they are clearly farther from the joint than the middles of the sides, where limbs usually
- * end. This is the required difference, as a fraction of half the frame's shorter side.
+ * A corner of the layer's frame counts as the end of a limb only if it is clearly farther from the joint than the
+ * middles of the sides, where limbs usually end. This is the required difference, as a fraction of half the frame's
+ * shorter side.
  */
 const MIN_CORNER_LEAD = 0.3;
 

@@ -3,8 +3,8 @@ import type { Point } from "../../../core/geometry";
 const TINY = 1e-9;
 const MIN_LENGTH = 1e-6;
 /**
- * Minimum distance of the chain from being fully stretched or folded. There, the side to which it bends would be
- * undefined.
+ * Minimum distance of the chain from being fully stretched or folded. In these two poses, the side to which the chain
+ * bends would be undefined.
  */
 const MARGIN = 1e-4;
 

@@ -1,4 +1,4 @@
-/** Sets parents with a pick whip, from lists and by commands. */
+/** Sets parents of layers: by dragging a line to the parent, from lists and by commands. */
 import { commands } from "../../../core/registry";
 import "./parenting.css";
 import { App } from "../../../core/app";

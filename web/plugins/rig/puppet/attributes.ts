@@ -11,8 +11,8 @@ declare module "../../../model/attributes" {
 }
 
 /**
- * Whether pins can be pasted onto the layer. They belong to a picture of a certain type and size, and would tear
- * another one.
+ * Whether copied pins can be pasted onto the layer. Pins fit only pictures of the type and size for which they were
+ * set. Other pictures would be torn.
  */
 function fits(layer: Layer, { type, size }: AttributeClip): boolean {
   const own = App.layerType(layer)?.getSize?.(layer, App.state.time);

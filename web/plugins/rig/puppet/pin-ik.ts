@@ -14,7 +14,10 @@ const away = (a: Pair, b: Pair): number => Math.hypot(a[0] - b[0], a[1] - b[1]);
 const sideOf = (root: Pair, joint: Pair, end: Pair): number =>
   (end[0] - root[0]) * (joint[1] - root[1]) - (end[1] - root[1]) * (joint[0] - root[0]);
 
-/** Moves a pin to a position. Changes by sounds or a skeleton stay on top of the keyframed value. */
+/**
+ * Moves a pin to a position. Only the keyframed value changes. Movements that a sound or a skeleton adds to this
+ * value are kept.
+ */
 export function movePin(layer: Layer, pin: PuppetPin, to: Pair, t: number): void {
   const prop = propOf(pin.id);
   const now = Puppet.pinNow(layer, pin, t);

@@ -149,7 +149,10 @@ const check = (key: Setting, label: string): SchemaItem => ({
   set: (value: boolean) => setSetting(key, value),
 });
 
-/** These settings are also shown in the properties panel. */
+/**
+ * Number fields in the tool's options: setting, label, minimum, maximum, step and default value. The properties panel
+ * shows the same fields.
+ */
 export const NUMBERS = [
   number("density", "Mật độ lưới", 6, 90, 1, DEFAULTS.density),
   number("expand", "Mở rộng (ô)", 0, 6, 1, DEFAULTS.expand),

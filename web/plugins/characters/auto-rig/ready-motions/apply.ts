@@ -38,8 +38,8 @@ function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
 }
 
 /**
- * Splits a character whose parts were cut into several handles. Each handle has at most one clip of every part, and
- * together they have all clips.
+ * Returns several handles for a character whose body parts were cut into clips. Each handle has at most one clip of
+ * every body part. Together the handles have all clips.
  */
 function figuresOf(character: CharHandle, course: Course): CharHandle[] {
   const parts = Object.entries(character.parts).map(

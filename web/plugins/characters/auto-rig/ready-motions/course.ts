@@ -39,8 +39,8 @@ const playheadIn = ({ cl }: CharHandle): number =>
 
 /** Returns the seconds that the character takes to return to rest. */
 function outroSeconds(ramp: number, speed: number, duration: number): number {
-  const free = Math.min(0.28 / speed, Math.max(0.2 / speed, Math.min(0.3, 0.2 * duration)));
-  const outro = Math.min(ramp || free, Math.max(0.05, 0.35 * duration));
+  const defaultSeconds = Math.min(0.28 / speed, Math.max(0.2 / speed, Math.min(0.3, 0.2 * duration)));
+  const outro = Math.min(ramp || defaultSeconds, Math.max(0.05, 0.35 * duration));
   return ramp + outro >= duration - 0.04 ? Math.max(0.04, duration - ramp - 0.04) : outro;
 }
 

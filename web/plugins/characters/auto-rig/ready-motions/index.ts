@@ -8,7 +8,9 @@ import { motionDialog } from "./dialog";
 import { ARM_GESTURE, MOTION_GROUPS, MOTIONS } from "./presets";
 import { sides } from "./sides";
 
-/** Returns the layer that gets the motion's block: the layer that the user sees as the character. */
+/**
+ * Returns the layer on which the timeline shows the motion as a block: the layer that the user sees as the character.
+ */
 const ownerOf = ({ cl, skel, root }: CharHandle): Layer | null =>
   [cl, skel, root].map((layer) => App.findLayer(layer?.id)).find(Boolean) ?? null;
 

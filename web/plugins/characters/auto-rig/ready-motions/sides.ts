@@ -16,8 +16,8 @@ import { chainOf } from "../chain";
 import { times } from "../scale";
 
 /**
- * Aliases for parts. A motion for the near arm is written for the right arm. The arm that really moves is chosen when
- * the motion is applied.
+ * Other names of body parts that motions may use. The near arm is the one nearer to the viewer. Motions for the near
+ * arm are written for the right arm; which arm really moves is decided when the motion is applied.
  */
 const PART_ALIAS: Record<string, PartName> = {
   nearArm: "tay_tren_R",
@@ -107,7 +107,7 @@ export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: numb
   const [layer, figure] = [asLayer(part), asLayer(root)];
   if (!layer || !figure) return { turn: 1, x: 1 };
   const own = flipOf(layer, t);
-  // The mirroring of the parents, without the part's own.
+  // Mirroring by the parents only, without the layer's own mirroring.
   const [x, y] = times(times(flipSeen(layer, layers, t), own), flipSeen(figure, layers, t));
   return { turn: x * y, x };
 }

@@ -9,7 +9,10 @@ import { type Flip, flipWithin, sides } from "./sides";
 
 const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
 
-/** Direction of the character, and the arm that makes the gesture. */
+/**
+ * Direction in which the character looks now (`facing`) and looked when the motion was recorded (`saved`), and the
+ * arm that makes the gesture.
+ */
 export interface Stance {
   facing: Facing;
   saved?: Facing;
@@ -37,7 +40,10 @@ export const isTrack = (track: unknown): track is MotionTrack => {
 const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
-/** Returns the value at rest of the motion that moves the part at the time `t`; undefined if no motion does. */
+/**
+ * Returns the rest value of the motion that moves the body part at the time `t`; undefined if no motion does. In
+ * keyframes, `mb` is the motion's id and `md` the difference from the rest value.
+ */
 export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
   const next = keys.findIndex((key) => key.t > t);
   const block = keys[next]?.mb;
@@ -70,7 +76,7 @@ export class MotionWriter {
     const { arm, authored } = this.stance;
     const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
     const { parts } = this.character;
-    // Names from files may be those of built-in object members, such as "constructor".
+    // Part names in motion files may equal built-in object members, such as "constructor".
     const target = Object.hasOwn(parts, part) ? parts[part] : undefined;
     if (!target) return;
     const prop = (Object.hasOwn(PROPS, kind) && PROPS[kind]) || "rotation";

@@ -40,14 +40,14 @@ function warnBackwards(character: CharHandle, facing: string): void {
   UI.toast(`Nhân vật nhìn sang ${side} nên sẽ cử động ngược: chọn Hướng mặt “${choice}” rồi áp lại`, "warn");
 }
 
-function play(character: CharHandle, label: string, wanted: MotionOptions): MotionResult | null {
-  const result = App.CharRig?.applyMotion?.(character, wanted);
+function play(character: CharHandle, label: string, options: MotionOptions): MotionResult | null {
+  const result = App.CharRig?.applyMotion?.(character, options);
   if (!result) return null;
   UI.toast(
     `Đã áp “${label}”: ${result.keys} keyframe trên ${result.layers} thuộc tính`,
     result.keys ? "ok" : "warn",
   );
-  warnBackwards(character, wanted.facing ?? "");
+  warnBackwards(character, options.facing ?? "");
   return result;
 }
 

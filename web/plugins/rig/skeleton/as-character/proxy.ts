@@ -27,7 +27,7 @@ function defineForwardedField<T extends object, K extends keyof T>(
 function partOf(s: Layer, part: string, bone: string): CharPart {
   const prop = propOf(bone);
   const keys: Keys = { pos: [], scale: [], rotation: [] };
-  const stand: CharPart = {
+  const bonePart: CharPart = {
     id: `${s.id}#${bone}`,
     start: s.start,
     dur: s.dur,
@@ -47,7 +47,7 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
     );
   keyList("rotation", prop);
   defineForwardedField(
-    stand,
+    bonePart,
     "rotation",
     () => dataOf(s).rot[bone] ?? 0,
     (value) => {
@@ -56,7 +56,7 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
   );
   for (const field of ["start", "dur"] as const) {
     defineForwardedField(
-      stand,
+      bonePart,
       field,
       () => s[field],
       (value) => {
@@ -64,17 +64,17 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
       },
     );
   }
-  if (part !== "hong") return stand;
+  if (part !== "hong") return bonePart;
   keyList("pos", "pos");
   defineForwardedField(
-    stand,
+    bonePart,
     "pos",
     () => s.pos as PropValue,
     (value) => {
       s.pos = value as Layer["pos"];
     },
   );
-  return stand;
+  return bonePart;
 }
 
 export const proxying = {

@@ -25,8 +25,8 @@ function laterClip(layer: Layer, id: string): Layer | null {
 }
 
 /**
- * After a skeleton was cut, later pictures are attached to its later clip. The user can then pose that clip, and
- * delete the first one.
+ * After a skeleton was cut into two clips, pictures that begin during the second clip are attached to that clip. The
+ * user can then pose the second clip, and delete the first one.
  */
 commitWorks.add({
   id: "skeleton-cut",

@@ -17,7 +17,7 @@ export const SWAP_LABEL = "Đổi trái ↔ phải";
 const MATRIX_TOLERANCE = 1e-6;
 
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
-export function keepingPictures<T>(work: (free: Layer[]) => T): T {
+export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const { time } = App.state;
   const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
   // A clip that isn't shown at the playhead is measured at its nearest visible frame. Movements inherited from former

@@ -48,11 +48,11 @@ function removeBonePins(layer: Layer): void {
 export const skeletonFrames = {
   id: "skeleton",
   carrier: ({ bone }: Layer) => findSkel(bone?.s),
-  matrix(top: Layer, t: number) {
-    const { bone } = top;
+  matrix(layer: Layer, t: number) {
+    const { bone } = layer;
     const s = findSkel(bone?.s, t);
-    if (!bone || !s || Renderer.carriersOf(s, t).includes(top)) return null;
-    return isBend(bone) ? wholeChange(top, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
+    if (!bone || !s || Renderer.carriersOf(s, t).includes(layer)) return null;
+    return isBend(bone) ? wholeChange(layer, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
   },
   holds: ({ bone }: Layer) => findSkel(bone?.s) !== null,
   handOn({ bone }: Readonly<Layer>, to: Layer) {
