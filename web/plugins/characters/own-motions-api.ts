@@ -105,7 +105,7 @@ type PackResult = { pack: PackHead; motions: CustomMotion[] };
 
 /** Adds the user's own motions to the library. */
 export interface OwnMotionsApi {
-  selectedMotion(s: Layer | null): MotionSelection | null;
+  selectedMotion(skeleton: Layer | null): MotionSelection | null;
   saveMotion(options?: {
     skel?: Layer;
     libId?: string;
@@ -114,7 +114,7 @@ export interface OwnMotionsApi {
   }): Promise<CharMotion | null>;
   saveMotionDialog(item: LibraryItem | string): void;
   /** Applies the motion within the caller's edit. */
-  applyMotionTo(s: Layer, motion: CharMotion, t0: number, options?: UseOptions): MotionApplyResult;
+  applyMotionTo(skeleton: Layer, motion: CharMotion, t0: number, options?: UseOptions): MotionApplyResult;
   instanceOf(item: LibraryItem): MotionInstance | null;
   useMotion(itemId: string, motionId: string, options?: UseOptions): Promise<MotionApplyResult | null>;
   renameMotion(itemId: string, motionId: string, name: string): Promise<CharMotion | null>;
@@ -123,7 +123,7 @@ export interface OwnMotionsApi {
   selectMotion(itemId: string, motionId: string | null): void;
   applySelectedMotion(options?: UseOptions): Promise<MotionApplyResult | null>;
   selMotion(): { item: LibraryItem; motion: CharMotion } | null;
-  libOfSkel(s: Layer): LibraryItem | null;
+  libOfSkel(skeleton: Layer): LibraryItem | null;
 
   builtinTarget(): MotionTarget | null;
   applyBuiltinMotion(id: string, options?: TemplateOptions): MotionResult | null;

@@ -129,8 +129,8 @@ export interface PuppetApi {
   restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
   /** Moves a pin together with the joint before it. Returns false if the pin has no joint to move. */
   pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
-  skin(mesh: Points, pins: Pins, np: number, softness: number, out: Output): Output;
-  skinHard(mesh: Points, pins: Pins, np: number, zone: number, out: Output): Output;
+  skin(mesh: Points, pins: Pins, pinCount: number, softness: number, out: Output): Output;
+  skinHard(mesh: Points, pins: Pins, pinCount: number, zone: number, out: Output): Output;
   /** Discards the mesh. It is rebuilt when it is needed again. */
   dropMesh(layer: Layer): void;
   /** Adds keyframes at the playhead for all pins of the selected layers. Returns their number. */

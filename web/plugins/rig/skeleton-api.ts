@@ -159,78 +159,78 @@ export interface SkeletonApi {
   PRESETS: Readonly<Record<ViewId, Joints>>;
   /** The bone that corresponds to each standard part of a character. */
   PART2BONE: Readonly<Record<string, string>>;
-  joints(s: Layer, view?: ViewId): Joints;
-  allJointSets(s: Layer): Record<string, Joints>;
-  setJointRest(s: Layer, joint: string, place: Pair): void;
-  isOn(s: Layer, bone: string): boolean;
-  onBones(s: Layer): BoneDef[];
+  joints(skeleton: Layer, view?: ViewId): Joints;
+  allJointSets(skeleton: Layer): Record<string, Joints>;
+  setJointRest(skeleton: Layer, joint: string, place: Pair): void;
+  isOn(skeleton: Layer, bone: string): boolean;
+  onBones(skeleton: Layer): BoneDef[];
   /** Returns the nearest ancestor of the bone that the skeleton uses; null if there is none. */
-  effParent(s: Layer, bone: string): string | null;
-  solve(s: Layer, t?: number): SkeletonPose;
-  boneWorld(s: Layer | null, bone: string, t?: number): Matrix | null;
+  effParent(skeleton: Layer, bone: string): string | null;
+  solve(skeleton: Layer, t?: number): SkeletonPose;
+  boneWorld(skeleton: Layer | null, bone: string, t?: number): Matrix | null;
   jointWorld(pose: SkeletonPose, joint: string): Pair | null;
   /** Returns the joint about which the whole skeleton is moved and scaled. */
-  rigRoot(s: Layer): string | null;
-  rootWorld(s: Layer, t?: number): Pair | null;
+  rigRoot(skeleton: Layer): string | null;
+  rootWorld(skeleton: Layer, t?: number): Pair | null;
   /** Moves the layer's anchor to the root joint. The skeleton doesn't move. */
-  anchorToHip(s: Layer, t?: number): void;
+  anchorToHip(skeleton: Layer, t?: number): void;
   /** Returns the skeleton that the skeleton tools work on. */
   activeSkel(): Layer | null;
 
   // Attaching pictures to bones. These methods must be called within an edit.
-  attachRigid(layer: Layer, s: Layer | null, bone: string, options?: AttachOptions): boolean;
+  attachRigid(layer: Layer, skeleton: Layer | null, bone: string, options?: AttachOptions): boolean;
   attachPuppet(
     layer: Layer,
-    s: Layer | null,
+    skeleton: Layer | null,
     chain: string[],
     options?: AttachOptions & { hard?: boolean },
   ): boolean;
-  attachGroup(layer: Layer, group: string, s: Layer | null, bone: string): boolean;
+  attachGroup(layer: Layer, group: string, skeleton: Layer | null, bone: string): boolean;
   detachLayer(layer: Layer | null, t?: number): void;
   detachGroup(layer: Layer | null, group: string, t?: number): void;
   /** Sorts connected bones from parent to child. Returns null if the bones don't form a single chain. */
-  chainOf(bones: readonly string[], s?: Layer | null): string[] | null;
+  chainOf(bones: readonly string[], skeleton?: Layer | null): string[] | null;
   isHard(layer: Layer): boolean;
   pinNow(layer: Layer, pin: { bone?: PinBone }, t: number): Pair | null;
-  captureBindings(s: Layer | null, t?: number): FrozenBindings;
-  rebindAttached(s: Layer | null, frozen: FrozenBindings | null, t?: number): void;
+  captureBindings(skeleton: Layer | null, t?: number): FrozenBindings;
+  rebindAttached(skeleton: Layer | null, frozen: FrozenBindings | null, t?: number): void;
   /** Changes the z-order: pictures on the near side of the body come in front of those on the far side. */
-  restack(s: Layer): void;
+  restack(skeleton: Layer): void;
 
   // Commands that change the skeleton.
   create(view?: ViewId, options?: { custom?: boolean }): Layer;
-  setView(s: Layer | null, view: string): void;
-  flipSide(s: Layer | null): void;
+  setView(skeleton: Layer | null, view: string): void;
+  flipSide(skeleton: Layer | null): void;
   nameToBone(name: string): string | null;
   autoAttachByName(): number;
   /** Sets keyframes at the playhead for all bones that the skeleton uses. */
-  keyPose(s: Layer | null): void;
+  keyPose(skeleton: Layer | null): void;
   /** Sets keyframes for the selected bones and all their descendants. Returns the number of keyframes. */
-  keyBranch(s?: Layer | null, bones?: readonly string[]): number;
-  branchOf(s: Layer, bones: readonly string[]): string[];
+  keyBranch(skeleton?: Layer | null, bones?: readonly string[]): number;
+  branchOf(skeleton: Layer, bones: readonly string[]): string[];
   toggleMode(): void;
   hardMode(on?: boolean): boolean;
   menuItems(): PopupMenuItem[];
 
   // Tools in the viewer. Positions are pixels of the viewer.
-  setBones(s: Layer | null, bones: readonly string[], options?: { keepLayers?: boolean }): void;
+  setBones(skeleton: Layer | null, bones: readonly string[], options?: { keepLayers?: boolean }): void;
   setDrawMode(on: boolean, bone?: string): void;
-  attachSelectedTo(layer: Layer, s: Layer | null, group: string | null): boolean;
-  placeBone(s: Layer, bone: string, root: Pair, tip: Pair): boolean;
+  attachSelectedTo(layer: Layer, skeleton: Layer | null, group: string | null): boolean;
+  placeBone(skeleton: Layer, bone: string, root: Pair, tip: Pair): boolean;
   /** Scales the whole skeleton. Its root joint stays at the position `fixed` of the composition. */
-  setRigScale(s: Layer, scale: Pair, fixed: Pair | null, t?: number): void;
+  setRigScale(skeleton: Layer, scale: Pair, fixed: Pair | null, t?: number): void;
   MOVE_R: number;
-  screenBones(s: Layer, viewer: ViewerApi): { pose: SkeletonPose; bones: ScreenBone[] };
-  bonesAt(s: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string[];
-  jointAt(s: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string | null;
-  moveHandle(s: Layer, viewer: ViewerApi): { x: number; y: number; r: number } | null;
-  handleHit(s: Layer, viewer: ViewerApi, x: number, y: number): boolean;
-  restBox(s: Layer): RestBox | null;
-  boxHandles(s: Layer, viewer: ViewerApi): { box: RestBox; c: Pair[]; h: BoxHandle[] } | null;
+  screenBones(skeleton: Layer, viewer: ViewerApi): { pose: SkeletonPose; bones: ScreenBone[] };
+  bonesAt(skeleton: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string[];
+  jointAt(skeleton: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string | null;
+  moveHandle(skeleton: Layer, viewer: ViewerApi): { x: number; y: number; r: number } | null;
+  handleHit(skeleton: Layer, viewer: ViewerApi, x: number, y: number): boolean;
+  restBox(skeleton: Layer): RestBox | null;
+  boxHandles(skeleton: Layer, viewer: ViewerApi): { box: RestBox; c: Pair[]; h: BoxHandle[] } | null;
 
   refreshHud(): void;
   /** Returns a character whose parts are the skeleton's bones, so that motions for characters work on skeletons. */
-  proxyChar(s: Layer): CharHandle;
+  proxyChar(skeleton: Layer): CharHandle;
 }
 
 declare module "../../core/records" {

@@ -62,10 +62,11 @@ function keptMesh(
 export const getMesh = (layer: Layer, picture: CanvasImageSource, size: LayerSize): PuppetMesh =>
   keptMesh(meshes, layer, size, changes(layer) ? null : picture);
 
-function byRule(data: PuppetData, points: Points, from: Pins, np: number, into: Output): Output {
-  if (data.hardJoint && np > 1) return skinHard(points, from, np, Puppet.hardZone(data), into);
-  if (Puppet.hasJoint(data)) return skin(points, from, np, Number(data.jointSoft ?? JOINT_SOFTNESS), into);
-  return deform(points, from, np, util.clamp(Number(data.stiffness) || 2, 0.5, 4), into);
+function byRule(data: PuppetData, points: Points, from: Pins, pinCount: number, into: Output): Output {
+  if (data.hardJoint && pinCount > 1) return skinHard(points, from, pinCount, Puppet.hardZone(data), into);
+  if (Puppet.hasJoint(data))
+    return skin(points, from, pinCount, Number(data.jointSoft ?? JOINT_SOFTNESS), into);
+  return deform(points, from, pinCount, util.clamp(Number(data.stiffness) || 2, 0.5, 4), into);
 }
 
 export const bending = {
@@ -77,11 +78,11 @@ export const bending = {
   computeDeform(layer, t, picture, size) {
     const data = layer.puppet;
     if (!data?.pins.length) return null;
-    const { np, moved } = fillPins(layer, data, t, pins);
+    const { np: pinCount, moved } = fillPins(layer, data, t, pins);
     if (!moved) return { mesh: null };
     const mesh = picture ? getMesh(layer, picture, size) : keptMesh(wholeMeshes, layer, size, null);
     if (out.length < 2 * mesh.n) out = new Float32Array(2 * mesh.n);
-    byRule(data, mesh, pins, np, out);
+    byRule(data, mesh, pins, pinCount, out);
     return { mesh, out };
   },
 
@@ -103,21 +104,21 @@ export const bending = {
   fromRest(layer, t, points) {
     const data = layer.puppet;
     if (!data?.pins.length || !Puppet.supported(layer)) return false;
-    const { np, moved } = fillPins(layer, data, t, ownPins);
+    const { np: pinCount, moved } = fillPins(layer, data, t, ownPins);
     if (!moved) return false;
     const [rx, ry] = [points.filter((_, i) => i % 2 === 0), points.filter((_, i) => i % 2)];
-    byRule(data, { n: rx.length, rx, ry }, ownPins, np, points);
+    byRule(data, { n: rx.length, rx, ry }, ownPins, pinCount, points);
     return true;
   },
 
   restFor(layer, t, qx, qy) {
     const data = layer.puppet;
     if (!data?.pins.length) return [qx, qy];
-    const { np } = fillPins(layer, data, t, ownPins);
+    const { np: pinCount } = fillPins(layer, data, t, ownPins);
     const point = { n: 1, rx: [qx], ry: [qy] };
     const moved = new Float64Array(2);
     for (let step = 0; step < 12; step++) {
-      byRule(data, point, ownPins, np, moved);
+      byRule(data, point, ownPins, pinCount, moved);
       point.rx[0]! += qx - moved[0]!;
       point.ry[0]! += qy - moved[1]!;
     }

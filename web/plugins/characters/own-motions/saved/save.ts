@@ -20,19 +20,19 @@ const store = ({ id }: LibraryItem, change: (motions: readonly CharMotion[]) => 
 
 export const saving = {
   async saveMotion({ skel, libId, name, link } = {}) {
-    const s = skel ?? currentSkeleton();
+    const skeleton = skel ?? currentSkeleton();
     const warn = (text: string) => void UI.toast(text, "warn");
-    if (!s) return warn("Chọn lớp Bộ xương (mở bố cục nhân vật) trước") ?? null;
-    const taken = selectedMotion(s);
+    if (!skeleton) return warn("Chọn lớp Bộ xương (mở bố cục nhân vật) trước") ?? null;
+    const taken = selectedMotion(skeleton);
     if (!taken?.n)
       return (
         warn('Quét chọn (kéo khung) các keyframe của Bộ xương trên timeline rồi bấm "Lưu chuyển động"') ??
         null
       );
-    const item = library().get(libId) ?? selecting.libOfSkel(s);
+    const item = library().get(libId) ?? selecting.libOfSkel(skeleton);
     if (!item) return warn("Chưa chọn nhân vật trong thư viện để lưu chuyển động") ?? null;
     const { n: keys, dur, tracks } = taken;
-    const thumb = motionThumb(s, selectedKeys(s)!.t0, dur);
+    const thumb = motionThumb(skeleton, selectedKeys(skeleton)!.t0, dur);
     const motion = {
       id: newId(),
       name: name || nextName(item),
@@ -45,7 +45,7 @@ export const saving = {
     unfolded.add(item.id);
     if (!(await store(item, (motions) => [...motions, motion])))
       return warn(`“${item.name}” không còn trong thư viện: chuyển động chưa được lưu`) ?? null;
-    const live = App.findLayer(s.id);
+    const live = App.findLayer(skeleton.id);
     if (live && !live.libId && link !== false) {
       live.libId = item.id;
       App.markDirty();
@@ -60,20 +60,20 @@ export const saving = {
   saveMotionDialog(given) {
     const item = typeof given === "string" ? library().get(given) : given;
     if (!item) return;
-    const s = currentSkeleton();
-    if (!s) {
+    const skeleton = currentSkeleton();
+    if (!skeleton) {
       UI.toast(
         "Mở bố cục nhân vật (nhấp đúp lớp comp) và chọn lớp Bộ xương, quét chọn keyframe rồi bấm ＋",
         "warn",
       );
       return;
     }
-    const taken = selectedMotion(s);
+    const taken = selectedMotion(skeleton);
     if (!taken) {
       UI.toast("Quét chọn (kéo khung) các keyframe của Bộ xương trên timeline rồi bấm ＋", "warn");
       return;
     }
-    const other = selecting.libOfSkel(s);
+    const other = selecting.libOfSkel(skeleton);
     const foreign = other && other.id !== item.id ? ` Lưu ý: bộ xương đang chọn là của “${other.name}”.` : "";
     const input = h("input", { type: "text", class: "f-input wide", value: nextName(item) });
     const dialog = UI.dialog({
@@ -94,7 +94,7 @@ export const saving = {
           primary: true,
           run(close) {
             close();
-            void orSay(saving.saveMotion({ libId: item.id, skel: s, name: input.value.trim() }));
+            void orSay(saving.saveMotion({ libId: item.id, skel: skeleton, name: input.value.trim() }));
           },
         },
       ],

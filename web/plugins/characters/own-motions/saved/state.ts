@@ -45,9 +45,9 @@ export const selecting = {
     return item && motion ? { item, motion } : null;
   },
 
-  libOfSkel(s: Layer): LibraryItem | null {
+  libOfSkel(skeleton: Layer): LibraryItem | null {
     const { CharLib } = App;
-    const item = CharLib?.get(s.libId) ?? CharLib?.get(App.project.comp.libId);
+    const item = CharLib?.get(skeleton.libId) ?? CharLib?.get(App.project.comp.libId);
     return item && !CharLib!.isMedia(item) ? item : null;
   },
 };

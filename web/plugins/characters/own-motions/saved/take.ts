@@ -21,9 +21,11 @@ function relative(prop: string, v: Keyframe["v"], first: Keyframe["v"]): number 
 }
 
 /** Returns the selected keyframes of a skeleton by property, and the times of the first and the last one. */
-export function selectedKeys(s: Layer): { t0: number; t1: number; lists: [string, Keyframe[]][] } | null {
+export function selectedKeys(
+  skeleton: Layer,
+): { t0: number; t1: number; lists: [string, Keyframe[]][] } | null {
   const selected = new Set(App.state.selectedKeys);
-  const lists = Object.entries(s.keys)
+  const lists = Object.entries(skeleton.keys)
     .filter(([prop]) => isMotionProp(prop))
     .map(([prop, keys]): [string, Keyframe[]] => [prop, keys.filter(({ id }) => selected.has(id))])
     .filter(([, keys]) => keys.length);
@@ -31,8 +33,8 @@ export function selectedKeys(s: Layer): { t0: number; t1: number; lists: [string
   return times.length ? { t0: Math.min(...times), t1: Math.max(...times), lists } : null;
 }
 
-export function selectedMotion(s: Layer | null): MotionSelection | null {
-  const found = s && selectedKeys(s);
+export function selectedMotion(skeleton: Layer | null): MotionSelection | null {
+  const found = skeleton && selectedKeys(skeleton);
   if (!found) return null;
   const { t0, t1, lists } = found;
   const track = ([prop, keys]: [string, Keyframe[]]): [string, CharMotionKey[]] => {
@@ -55,11 +57,11 @@ export function selectedMotion(s: Layer | null): MotionSelection | null {
 type Line = [Pair, Pair];
 
 /** Returns the bones as lines in the composition at the time `t`. */
-function stickFigure(s: Layer, t: number): Line[] {
+function stickFigure(skeleton: Layer, t: number): Line[] {
   const { solve, onBones, jointWorld, joints } = App.Skeleton!;
-  const pose = solve(s, t);
-  const rest = joints(s);
-  return onBones(s).flatMap(({ id, root, tip }): Line[] => {
+  const pose = solve(skeleton, t);
+  const rest = joints(skeleton);
+  return onBones(skeleton).flatMap(({ id, root, tip }): Line[] => {
     const [from, end, matrix] = [jointWorld(pose, root), rest[tip], pose.pose[id]];
     if (!from || !end || !matrix) return [];
     const { x, y } = pointAt(mulMat(pose.SW, matrix), ...end);
@@ -98,14 +100,14 @@ function drawing(pen: CanvasRenderingContext2D, poses: readonly Line[][]): void 
  * Draws a thumbnail with five poses of the motion and returns it as a data URL; an empty string if nothing can be
  * drawn.
  */
-export function motionThumb(s: Layer, start: number, duration: number): string {
+export function motionThumb(skeleton: Layer, start: number, duration: number): string {
   if (!App.Skeleton) return "";
   try {
     const moments = Array.from(
       { length: THUMBNAIL_POSES },
       (_, i) => start + (duration * i) / (THUMBNAIL_POSES - 1),
     );
-    const poses = moments.map((t) => stickFigure(s, t));
+    const poses = moments.map((t) => stickFigure(skeleton, t));
     if (!poses.flat().length) return "";
     const canvas = Object.assign(document.createElement("canvas"), { width: WIDTH, height: HEIGHT });
     drawing(canvas.getContext("2d")!, poses);

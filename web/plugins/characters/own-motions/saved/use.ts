@@ -29,11 +29,11 @@ const loopsOf = ({ loops }: UseOptions): number => Math.max(1, Math.round(loops 
 const speedOf = ({ speed }: UseOptions): number => Math.max(0.05, speed || 1);
 
 /** Returns the name of the property's bone if the skeleton doesn't have this bone, else undefined. */
-function missingBone(s: Layer, prop: string): string | undefined {
+function missingBone(skeleton: Layer, prop: string): string | undefined {
   if (!prop.startsWith(BONE_PREFIX)) return undefined;
   const id = prop.slice(BONE_PREFIX.length);
   const bone = App.Skeleton?.BY[id];
-  return bone && App.Skeleton!.isOn(s, id) ? undefined : (bone?.label ?? id);
+  return bone && App.Skeleton!.isOn(skeleton, id) ? undefined : (bone?.label ?? id);
 }
 
 function valueFrom(
@@ -57,7 +57,7 @@ function validKeys(prop: string, keys: unknown): CharMotionKey[] {
 }
 
 function writeTrack(
-  s: Layer,
+  skeleton: Layer,
   prop: string,
   keys: readonly CharMotionKey[],
   t0: number,
@@ -65,10 +65,10 @@ function writeTrack(
   o: UseOptions,
 ) {
   const [loops, speed] = [loopsOf(o), speedOf(o)];
-  const base = Anim.valueRaw(s, prop, t0);
+  const base = Anim.valueRaw(skeleton, prop, t0);
   const list = keys.toSorted((a, b) => a.t - b.t) as unknown as Keyframe[];
   const end = t0 + span * loops;
-  s.keys[prop] = (s.keys[prop] ?? []).filter(
+  skeleton.keys[prop] = (skeleton.keys[prop] ?? []).filter(
     ({ t }) => t < t0 - TIME_TOLERANCE_S || t > end + TIME_TOLERANCE_S,
   );
   for (let loop = 0; loop < loops; loop++) {
@@ -76,10 +76,10 @@ function writeTrack(
     for (const [i, key] of list.entries()) {
       const t = util.snapTime(begin + key.t / speed);
       const v = valueOnFrame(list, i, (t - begin) * speed, speed * util.timeOfFrame(1)) as CharMotionKey["v"];
-      const written = Anim.setKey(s, prop, t, valueFrom(prop, { ...key, v }, base));
+      const written = Anim.setKey(skeleton, prop, t, valueFrom(prop, { ...key, v }, base));
       if (key.interp) Anim.setInterp(written, key.interp);
       else written.smooth = key.smooth;
-      App.MotionStrength?.collect(s, prop, written);
+      App.MotionStrength?.collect(skeleton, prop, written);
     }
   }
   return keys.length * loops;
@@ -88,8 +88,8 @@ function writeTrack(
 /** Returns the first skeleton of a character that was just inserted. */
 function skeletonIn(layer: Layer): MotionInstance | null {
   if (isSkeleton(layer)) return { s: layer, compId: null, t0: App.state.time };
-  const s = compIn(layer)?.layers.find(isSkeleton);
-  return s ? { s, compId: hostedComp(layer) ?? null, t0: 0, cl: layer } : null;
+  const skeleton = compIn(layer)?.layers.find(isSkeleton);
+  return skeleton ? { s: skeleton, compId: hostedComp(layer) ?? null, t0: 0, cl: layer } : null;
 }
 
 function applyAt(
@@ -98,15 +98,15 @@ function applyAt(
   options: UseOptions,
   label: string,
 ): MotionApplyResult {
-  const { s, compId, t0, cl } = found;
+  const { s: skeleton, compId, t0, cl } = found;
   const run = () =>
     App.edit(label, () => {
       const inside = compId ?? App.project.comp.id;
-      const result = Project.withComp(inside, () => applying.applyMotionTo(s, motion, t0, options));
+      const result = Project.withComp(inside, () => applying.applyMotionTo(skeleton, motion, t0, options));
       const end = t0 + ((Number(motion.dur) || 0) / speedOf(options)) * loopsOf(options);
       const host = App.getLayer(cl?.id);
       if (host) lengthen(compId, end, { host });
-      const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => s.keys[prop] ?? []);
+      const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => skeleton.keys[prop] ?? []);
       const written = lists.filter(({ t }) => t > t0 - TIME_TOLERANCE_S && t < end + TIME_TOLERANCE_S);
       const isPose = (prop: string) => prop.startsWith(BONE_PREFIX);
       for (const { layer, key } of continueMovement(host, new Set(written), { fixed: isPose }))
@@ -115,7 +115,7 @@ function applyAt(
     });
   const { MotionStrength } = App;
   if (!MotionStrength) return run();
-  return MotionStrength.capture({ run, owner: cl ?? s, amp: options.amp, name: motion.name });
+  return MotionStrength.capture({ run, owner: cl ?? skeleton, amp: options.amp, name: motion.name });
 }
 
 function reportResult({ name }: CharMotion, { keys, skipped }: MotionApplyResult): void {
@@ -126,14 +126,14 @@ function reportResult({ name }: CharMotion, { keys, skipped }: MotionApplyResult
 type Applying = Pick<OwnMotionsApi, "applyMotionTo" | "instanceOf" | "useMotion" | "applySelectedMotion">;
 
 export const applying: Applying = {
-  applyMotionTo(s, { tracks, dur }, t0, options = {}) {
+  applyMotionTo(skeleton, { tracks, dur }, t0, options = {}) {
     const result: MotionApplyResult = { keys: 0, skipped: [] };
     const span = (Number(dur) || 0) / speedOf(options);
     for (const [prop, given] of Object.entries(tracks ?? {})) {
       const keys = validKeys(prop, given);
-      const missing = missingBone(s, prop);
+      const missing = missingBone(skeleton, prop);
       if (missing) result.skipped.push(missing);
-      else if (keys.length) result.keys += writeTrack(s, prop, keys, t0, span, options);
+      else if (keys.length) result.keys += writeTrack(skeleton, prop, keys, t0, span, options);
     }
     return result;
   },
@@ -147,9 +147,9 @@ export const applying: Applying = {
     if (skeleton) return { s: skeleton, compId: null, t0: time };
     for (const cl of selected) {
       const data = compIn(cl);
-      const s = data?.layers.find(isSkeleton);
-      if (s && (cl.libId === id || data!.comp.libId === id))
-        return { s, compId: data!.comp.id, t0: Math.max(0, timeInside([cl], time)), cl };
+      const skeletonLayer = data?.layers.find(isSkeleton);
+      if (skeletonLayer && (cl.libId === id || data!.comp.libId === id))
+        return { s: skeletonLayer, compId: data!.comp.id, t0: Math.max(0, timeInside([cl], time)), cl };
     }
     const inside = here && layers.find(isSkeleton);
     return inside ? { s: inside, compId: null, t0: time } : null;

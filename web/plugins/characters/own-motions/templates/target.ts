@@ -18,8 +18,8 @@ function targetIn(layer: Layer): MotionTarget | null {
   if (isSkeleton(layer)) return { kind: "skel", s: layer };
   const data = compIn(layer);
   const character = data?.layers.some(({ rig }) => rig?.root) ? characterTarget() : null;
-  const s = data?.layers.find(isSkeleton);
-  return character ?? (s ? { kind: "skel", s, compId: data!.comp.id, cl: layer } : null);
+  const skeleton = data?.layers.find(isSkeleton);
+  return character ?? (skeleton ? { kind: "skel", s: skeleton, compId: data!.comp.id, cl: layer } : null);
 }
 
 /**
@@ -33,14 +33,14 @@ export function builtinTarget(): MotionTarget | null {
   }
   const character = characterTarget();
   if (character) return character;
-  const s = App.Skeleton?.activeSkel();
-  return s ? { kind: "skel", s } : null;
+  const skeleton = App.Skeleton?.activeSkel();
+  return skeleton ? { kind: "skel", s: skeleton } : null;
 }
 
 /** Returns the target as a character. The bones of a skeleton take the role of parts. */
 export function asCharacter(target: MotionTarget): CharHandle {
   if (target.kind === "char") return target.ch;
-  const { s, compId, cl = null } = target;
-  const handle = App.CharRig!.withComp(compId, () => App.Skeleton!.proxyChar(s));
+  const { s: skeleton, compId, cl = null } = target;
+  const handle = App.CharRig!.withComp(compId, () => App.Skeleton!.proxyChar(skeleton));
   return { ...handle, compId: compId ?? handle.compId, cl };
 }

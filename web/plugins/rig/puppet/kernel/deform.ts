@@ -23,17 +23,17 @@ function weightOf(square: number, stiffness: number): number {
 export function deform(
   { n, rx, ry }: Points,
   pins: Pins,
-  np: number,
+  pinCount: number,
   stiffness: number,
   out: Output,
 ): Output {
-  const weights = new Float64Array(np);
+  const weights = new Float64Array(pinCount);
   for (let i = 0; i < n; i++) {
     const x = rx[i]!;
     const y = ry[i]!;
     let sum = 0;
     let on = -1;
-    for (let k = 0; k < np && on < 0; k++) {
+    for (let k = 0; k < pinCount && on < 0; k++) {
       const square = (x - pins[4 * k]!) ** 2 + (y - pins[4 * k + 1]!) ** 2;
       if (square < 1e-6) on = k;
       else sum += weights[k] = weightOf(square, stiffness);
@@ -44,7 +44,7 @@ export function deform(
       continue;
     }
     let [px, py, qx, qy] = [0, 0, 0, 0];
-    for (let k = 0; k < np; k++) {
+    for (let k = 0; k < pinCount; k++) {
       const w = (weights[k] = weights[k]! / sum);
       px += w * pins[4 * k]!;
       py += w * pins[4 * k + 1]!;
@@ -52,7 +52,7 @@ export function deform(
       qy += w * pins[4 * k + 3]!;
     }
     let [a, b] = [0, 0];
-    for (let k = 0; k < np; k++) {
+    for (let k = 0; k < pinCount; k++) {
       const [dx, dy] = [pins[4 * k]! - px, pins[4 * k + 1]! - py];
       const [ex, ey] = [pins[4 * k + 2]! - qx, pins[4 * k + 3]! - qy];
       a += weights[k]! * (ex * dx + ey * dy);
@@ -81,8 +81,8 @@ interface Bone {
   turn: number;
 }
 
-function bonesOf(pins: Pins, np: number): Bone[] {
-  return Array.from({ length: np - 1 }, (_, k) => {
+function bonesOf(pins: Pins, pinCount: number): Bone[] {
+  return Array.from({ length: pinCount - 1 }, (_, k) => {
     const [ax, ay, cx, cy, bx, by, ex, ey] = pins.subarray(4 * k, 4 * k + 8) as unknown as number[];
     const [dx, dy] = [bx! - ax!, by! - ay!];
     const turn = Math.atan2(ey! - cy!, ex! - cx!) - Math.atan2(dy, dx);
@@ -96,8 +96,14 @@ function movedBy({ ax, ay, cx, cy }: Bone, cos: number, sin: number, x: number, 
 }
 
 /** Deforms with soft joints. Each point follows the nearest bone, or several bones near a joint. */
-export function skin({ n, rx, ry }: Points, pins: Pins, np: number, softness: number, out: Output): Output {
-  const bones = bonesOf(pins, np);
+export function skin(
+  { n, rx, ry }: Points,
+  pins: Pins,
+  pinCount: number,
+  softness: number,
+  out: Output,
+): Output {
+  const bones = bonesOf(pins, pinCount);
   const turns = bones.map(({ turn }) => [Math.cos(turn), Math.sin(turn)] as const);
   const shortest = Math.min(...bones.map(({ length }) => length));
   const width = Math.max(0.5, clamp(softness, 0, 1) * 0.25 * shortest);
@@ -161,8 +167,14 @@ function bordersOf(bones: Bone[], zone: number): Border[] {
 /**
  * Deforms with hard joints. Each point belongs to exactly one bone, and only a narrow zone around the joints is bent.
  */
-export function skinHard({ n, rx, ry }: Points, pins: Pins, np: number, zone: number, out: Output): Output {
-  const bones = bonesOf(pins, np);
+export function skinHard(
+  { n, rx, ry }: Points,
+  pins: Pins,
+  pinCount: number,
+  zone: number,
+  out: Output,
+): Output {
+  const bones = bonesOf(pins, pinCount);
   const borders = bordersOf(bones, zone);
   const turns = bones.map(({ turn }) => [Math.cos(turn), Math.sin(turn)] as const);
   for (let i = 0; i < n; i++) {

@@ -16,8 +16,9 @@ interface Choice {
 }
 
 function apply({ motion, duration, facing }: Choice): void {
-  const s = Skeleton.activeSkel();
-  const result = s && App.CharRig?.applyMotion?.(Skeleton.proxyChar(s), { motion, duration, facing });
+  const skeleton = Skeleton.activeSkel();
+  const result =
+    skeleton && App.CharRig?.applyMotion?.(Skeleton.proxyChar(skeleton), { motion, duration, facing });
   if (!result) return;
   UI.toast(`Đã tạo "${App.CharRig!.MOTIONS?.[motion]?.label}": ${result.keys} keyframe`, "ok");
   Renderer.request();
@@ -27,10 +28,10 @@ function apply({ motion, duration, facing }: Choice): void {
  * Returns the directions in which the character can move, the most likely first. Characters seen from the side look
  * to the left.
  */
-function facingsOf(s: Layer): [Choice["facing"], string][] {
+function facingsOf(skeleton: Layer): [Choice["facing"], string][] {
   const right: [Choice["facing"], string] = ["right", "Sang phải"];
   const left: [Choice["facing"], string] = ["left", "Sang trái"];
-  if (dataOf(s).view === "front") return [right, left];
+  if (dataOf(skeleton).view === "front") return [right, left];
   const figure: CharHandle = {
     compId: App.project.comp.id,
     cl: null,
@@ -38,7 +39,7 @@ function facingsOf(s: Layer): [Choice["facing"], string][] {
     layers: [],
     parts: {},
     skeleton: "real",
-    skel: s,
+    skel: skeleton,
   };
   const mirrored = App.CharRig?.isCharFlipped?.(figure, App.state.time);
   const [own, other] = mirrored ? [right, left] : [left, right];
@@ -47,13 +48,13 @@ function facingsOf(s: Layer): [Choice["facing"], string][] {
 
 /** Shows the dialog that writes ready-made motions as keyframes of the bones. */
 export function motionDialog(): void {
-  const s = Skeleton.activeSkel();
+  const skeleton = Skeleton.activeSkel();
   const motions = Object.entries(App.CharRig?.MOTIONS ?? {});
-  if (!s || !motions.length) {
+  if (!skeleton || !motions.length) {
     UI.toast("Chưa có bộ xương", "warn");
     return;
   }
-  const facings = facingsOf(s);
+  const facings = facingsOf(skeleton);
   const choice: Choice = { motion: motions[0]![0], duration: 4, facing: facings[0]![0] };
   const form = util.h("div", { class: "skel-form" });
   UI.buildSchema(

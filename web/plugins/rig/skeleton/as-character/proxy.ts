@@ -24,13 +24,13 @@ function defineForwardedField<T extends object, K extends keyof T>(
  * Returns a bone in the form of a character part. Changes of the part's rotation, its time and, for the hip, its
  * position are written to the skeleton layer.
  */
-function partOf(s: Layer, part: string, bone: string): CharPart {
+function partOf(skeleton: Layer, part: string, bone: string): CharPart {
   const prop = propOf(bone);
   const keys: Keys = { pos: [], scale: [], rotation: [] };
   const bonePart: CharPart = {
-    id: `${s.id}#${bone}`,
-    start: s.start,
-    dur: s.dur,
+    id: `${skeleton.id}#${bone}`,
+    start: skeleton.start,
+    dur: skeleton.dur,
     rotation: 0,
     pos: [0, 0],
     scale: [100, 100],
@@ -40,27 +40,27 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
     defineForwardedField(
       keys,
       field,
-      () => (s.keys[own] ??= []),
+      () => (skeleton.keys[own] ??= []),
       (list) => {
-        s.keys[own] = list;
+        skeleton.keys[own] = list;
       },
     );
   keyList("rotation", prop);
   defineForwardedField(
     bonePart,
     "rotation",
-    () => dataOf(s).rot[bone] ?? 0,
+    () => dataOf(skeleton).rot[bone] ?? 0,
     (value) => {
-      dataOf(s).rot = { ...dataOf(s).rot, [bone]: value };
+      dataOf(skeleton).rot = { ...dataOf(skeleton).rot, [bone]: value };
     },
   );
   for (const field of ["start", "dur"] as const) {
     defineForwardedField(
       bonePart,
       field,
-      () => s[field],
+      () => skeleton[field],
       (value) => {
-        s[field] = value;
+        skeleton[field] = value;
       },
     );
   }
@@ -69,26 +69,26 @@ function partOf(s: Layer, part: string, bone: string): CharPart {
   defineForwardedField(
     bonePart,
     "pos",
-    () => s.pos as PropValue,
+    () => skeleton.pos as PropValue,
     (value) => {
-      s.pos = value as Layer["pos"];
+      skeleton.pos = value as Layer["pos"];
     },
   );
   return bonePart;
 }
 
 export const proxying = {
-  proxyChar(s) {
-    s.keys["pos"] ??= [];
-    const used = Object.entries(tables.PART2BONE).filter(([, bone]) => Skeleton.isOn(s, bone));
+  proxyChar(skeleton) {
+    skeleton.keys["pos"] ??= [];
+    const used = Object.entries(tables.PART2BONE).filter(([, bone]) => Skeleton.isOn(skeleton, bone));
     return {
       compId: App.project.comp.id,
       cl: null,
-      root: { rig: { height: DEFAULT_HEIGHT_PX * (dataOf(s).k ?? 1) } },
+      root: { rig: { height: DEFAULT_HEIGHT_PX * (dataOf(skeleton).k ?? 1) } },
       layers: App.project.layers,
-      parts: Object.fromEntries(used.map(([part, bone]) => [part, partOf(s, part, bone)])),
+      parts: Object.fromEntries(used.map(([part, bone]) => [part, partOf(skeleton, part, bone)])),
       skeleton: "real",
-      skel: s,
+      skel: skeleton,
     };
   },
 } satisfies Partial<SkeletonApi>;

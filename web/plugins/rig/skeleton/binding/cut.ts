@@ -19,9 +19,9 @@ function haveSamePose(one: Layer, other: Layer, t: number): boolean {
  * the binding needn't change, or if changing it would move the picture.
  */
 function laterClip(layer: Layer, id: string): Layer | null {
-  const s = App.getLayer(id);
-  const shown = s && pieceAt(s, layer.start);
-  return s && shown !== s && haveSamePose(s, shown!, layer.start) ? shown : null;
+  const skeleton = App.getLayer(id);
+  const shown = skeleton && pieceAt(skeleton, layer.start);
+  return skeleton && shown !== skeleton && haveSamePose(skeleton, shown!, layer.start) ? shown : null;
 }
 
 /**

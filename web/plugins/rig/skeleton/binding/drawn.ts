@@ -24,18 +24,18 @@ function existingIds(): ExistingIds {
 
 const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.length && chosenSkel());
 
-/** Attaches new layers and groups of an edit to the bone `b`. Returns whether anything was attached. */
-function bindNew(layer: Layer, before: ExistingIds, s: Layer, b: string): boolean {
+/** Attaches new layers and groups of an edit to a bone. Returns whether anything was attached. */
+function bindNew(layer: Layer, before: ExistingIds, skeleton: Layer, boneId: string): boolean {
   if (!before.layers.has(layer.id)) {
     const isDrawn = layer.type === "drawing" || App.Shape?.isShape(layer) === true;
-    return isDrawn && !layer.bone && Skeleton.attachRigid(layer, s, b);
+    return isDrawn && !layer.bone && Skeleton.attachRigid(layer, skeleton, boneId);
   }
   const { bone } = layer;
-  if (bone?.s === s.id && !isBend(bone) && bone.b === b) return false;
+  if (bone?.s === skeleton.id && !isBend(bone) && bone.b === boneId) return false;
   const fresh = groupsOf(layer).filter(
     ({ id, store, paths }) => !before.groups.has(keyOf(layer, id)) && !store.bone && paths.length,
   );
-  return fresh.filter(({ id }) => Skeleton.attachGroup(layer, id, s, b)).length > 0;
+  return fresh.filter(({ id }) => Skeleton.attachGroup(layer, id, skeleton, boneId)).length > 0;
 }
 
 let running = false;
@@ -46,13 +46,15 @@ commitWorks.add({
   order: 10,
   begin: () => (drawsOnBone() ? existingIds() : null),
   run(before) {
-    const s = chosenSkel();
-    const [b] = Skeleton.sel.bones;
-    if (!before || !s || !b || running || !toolKind()) return;
+    const skeleton = chosenSkel();
+    const [boneId] = Skeleton.sel.bones;
+    if (!before || !skeleton || !boneId || running || !toolKind()) return;
     running = true;
     try {
-      const bound = App.project.layers.filter((layer) => layer !== s && bindNew(layer, before, s, b));
-      if (bound.length) restackSides(s);
+      const bound = App.project.layers.filter(
+        (layer) => layer !== skeleton && bindNew(layer, before, skeleton, boneId),
+      );
+      if (bound.length) restackSides(skeleton);
     } finally {
       running = false;
     }

@@ -81,8 +81,8 @@ function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: 
  * Returns the times at which the layer's movement changes, and the layer's matrix at each time. Returns null if the
  * skeleton moves together with the layer.
  */
-function movement(layer: Layer, s: Layer, t: number) {
-  if (Renderer.carriersOf(s, t).includes(layer)) return null;
+function movement(layer: Layer, skeleton: Layer, t: number) {
+  if (Renderer.carriersOf(skeleton, t).includes(layer)) return null;
   const times = movedTimes(layer, t, framesPerLayer(FIELDS.length));
   const still = Renderer.worldMatrix(layer, t);
   const at = (time: number): Matrix => {
@@ -96,8 +96,8 @@ function movement(layer: Layer, s: Layer, t: number) {
  * Copies the layer's movement to a group that is going to be attached to a bone. On the bone, the group no longer
  * moves with its layer.
  */
-export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, s: Layer, t: number): void {
-  const moves = movement(layer, s, t);
+export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, skeleton: Layer, t: number): void {
+  const moves = movement(layer, skeleton, t);
   if (!moves) return;
   const back = invMat(moves.still);
   cancelMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(back, moves.at(time)));
@@ -111,11 +111,11 @@ export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, s: Layer, t
 export function removeLayerMotion(
   layer: Layer,
   group: ShapeGroupEntry,
-  s: Layer,
+  skeleton: Layer,
   before: Matrix,
   t: number,
 ): boolean {
-  const moves = movement(layer, s, t);
+  const moves = movement(layer, skeleton, t);
   if (!moves) return false;
   const there = mulMat(moves.still, before);
   cancelMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(invMat(moves.at(time)), there));

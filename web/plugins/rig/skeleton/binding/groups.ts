@@ -36,10 +36,16 @@ export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Mat
  * Moves the group's anchor to the root joint of its bone without moving the group. Groups with an animated rotation
  * or scale keep their anchor.
  */
-function anchorOnBone(layer: Layer, group: ShapeGroupEntry, s: Layer, b: string, t: number): void {
+function anchorOnBone(
+  layer: Layer,
+  group: ShapeGroupEntry,
+  skeleton: Layer,
+  boneId: string,
+  t: number,
+): void {
   const values = new GroupValues(layer, group);
   if (values.turnsItself) return;
-  const joint = Skeleton.jointWorld(Skeleton.solve(s, t), BY[b]!.root)!;
+  const joint = Skeleton.jointWorld(Skeleton.solve(skeleton, t), BY[boneId]!.root)!;
   const whole = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
   const anchor = at(invMat(whole), joint);
   const by = minus(anchor, [values.at("anchorX", t), values.at("anchorY", t)]);
@@ -57,27 +63,27 @@ function anchorOnBone(layer: Layer, group: ShapeGroupEntry, s: Layer, b: string,
 export function bindGroup(
   layer: Layer,
   group: ShapeGroupEntry,
-  s: Layer,
-  b: string,
+  skeleton: Layer,
+  boneId: string,
   frame: Matrix,
   t: number,
 ): void {
-  const bone = Skeleton.boneWorld(s, b, t)!;
-  group.store.bone = { s: s.id, b, k: mulMat(invMat(bone), frame) };
-  anchorOnBone(layer, group, s, b, t);
+  const bone = Skeleton.boneWorld(skeleton, boneId, t)!;
+  group.store.bone = { s: skeleton.id, b: boneId, k: mulMat(invMat(bone), frame) };
+  anchorOnBone(layer, group, skeleton, boneId, t);
 }
 
 /** Attaches single groups of shape layers to bones. The rest of the layer doesn't change. */
 export const groupBindings = {
-  attachGroup(layer, id, s, b) {
+  attachGroup(layer, id, skeleton, boneId) {
     const group = groupItem(layer, id);
-    if (!group || !s || !BY[b] || layer.locked) return false;
+    if (!group || !skeleton || !BY[boneId] || layer.locked) return false;
     const t = App.state.time;
     withoutAutoKey(() => {
       const frame = groupFrame(layer, group, t);
       // On a bone, the group no longer moves with its layer. Keyframes of its own replace the layer's movement.
-      if (!group.store.bone) addLayerMotion(layer, group, s, t);
-      bindGroup(layer, group, s, b, frame, t);
+      if (!group.store.bone) addLayerMotion(layer, group, skeleton, t);
+      bindGroup(layer, group, skeleton, boneId, frame, t);
     });
     return true;
   },
@@ -86,9 +92,9 @@ export const groupBindings = {
     const group = groupItem(layer, id);
     if (!layer || !group?.store.bone) return;
     const before = App.Shape!.groupPre(layer, group, t);
-    const s = findSkel(group.store.bone.s, t);
+    const skeleton = findSkel(group.store.bone.s, t);
     delete group.store.bone;
-    if (!before || (s && removeLayerMotion(layer, group, s, before, t))) return;
+    if (!before || (skeleton && removeLayerMotion(layer, group, skeleton, before, t))) return;
     const values = new GroupValues(layer, group);
     const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
     const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;

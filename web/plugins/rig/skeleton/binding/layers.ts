@@ -13,15 +13,15 @@ import { findSkel, isSkel } from "../figure/find";
 import { BY } from "../figure/tables";
 import { anchorAt, layAlong } from "./place";
 
-const carries = (layer: Layer, s: Layer): boolean =>
-  Renderer.carriersOf(s, App.state.time).some((carrier) => isPiece(carrier, layer));
+const carries = (layer: Layer, skeleton: Layer): boolean =>
+  Renderer.carriersOf(skeleton, App.state.time).some((carrier) => isPiece(carrier, layer));
 
 /**
  * Whether the layer can be attached to the skeleton. A layer that carries the skeleton can't, since both would move
  * each other.
  */
-export const canAttachLayer = (layer: Layer | null, s: Layer | null): s is Layer =>
-  Boolean(layer && s && !isSkel(layer) && !layer.locked && !carries(layer, s));
+export const canAttachLayer = (layer: Layer | null, skeleton: Layer | null): skeleton is Layer =>
+  Boolean(layer && skeleton && !isSkel(layer) && !layer.locked && !carries(layer, skeleton));
 
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
 
@@ -29,8 +29,8 @@ export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(
  * Creates a pin on each joint of the chain. Each pin is moved by the bone that begins at its joint. The last bone
  * also moves the pin at its tip.
  */
-function setPins(layer: Layer, s: Layer, chain: string[], length: number | null, t: number): void {
-  const pose = Skeleton.solve(s, t);
+function setPins(layer: Layer, skeleton: Layer, chain: string[], length: number | null, t: number): void {
+  const pose = Skeleton.solve(skeleton, t);
   const joints = [...chain.map((id) => BY[id]!.root), BY[chain.at(-1)!]!.tip];
   const places = joints.map((joint) => Skeleton.jointWorld(pose, joint)!);
   const [first] = places as [Pair];
@@ -42,7 +42,7 @@ function setPins(layer: Layer, s: Layer, chain: string[], length: number | null,
   App.Puppet!.removePins(layer, data.pins);
   data.nextN = 1;
   data.pins = places.map((place, i) => {
-    const b = chain[Math.min(i, chain.length - 1)]!;
+    const boneId = chain[Math.min(i, chain.length - 1)]!;
     const [dx, dy] = minus(place, first);
     const rest = pairOf(Renderer.toLocal(layer, t, ...plus(first, [k * dx, k * dy])));
     const inner = i > 0 && i < places.length - 1;
@@ -52,22 +52,22 @@ function setPins(layer: Layer, s: Layer, chain: string[], length: number | null,
       rest,
       pos: [...rest] as Pair,
       ...(inner && { joint: true as const }),
-      bone: { b, p: inFrame(b, place), ...drive },
+      bone: { b: boneId, p: inFrame(boneId, place), ...drive },
     };
   });
 }
 
 /** Returns the positions of the chain's first and last joint in the composition. */
-function spanOf(s: Layer, chain: readonly string[], t: number): [Pair, Pair] {
-  const pose = Skeleton.solve(s, t);
+function spanOf(skeleton: Layer, chain: readonly string[], t: number): [Pair, Pair] {
+  const pose = Skeleton.solve(skeleton, t);
   const joints = [BY[chain[0]!]!.root, BY[chain.at(-1)!]!.tip];
   return joints.map((joint) => Skeleton.jointWorld(pose, joint)!) as [Pair, Pair];
 }
 
 /** Attaches layers to bones and detaches them. Neither moves the picture. */
 export const layerBindings = {
-  attachRigid(layer, s, b, { snap } = {}) {
-    if (!canAttachLayer(layer, s) || !BY[b]) return false;
+  attachRigid(layer, skeleton, boneId, { snap } = {}) {
+    if (!canAttachLayer(layer, skeleton) || !BY[boneId]) return false;
     return withoutAutoKey(() => {
       const t = App.state.time;
       Skeleton.detachLayer(layer, t);
@@ -75,25 +75,25 @@ export const layerBindings = {
       // addition to those of the bone.
       freeFromParents([layer], { motion: true });
       const settle = keepInPlace(layer, t);
-      layer.bone = { s: s.id, b };
+      layer.bone = { s: skeleton.id, b: boneId };
       settle();
-      const [root, tip] = spanOf(s, [b], t);
+      const [root, tip] = spanOf(skeleton, [boneId], t);
       if (snap) layAlong(layer, root, tip, t);
       else anchorAt(layer, root, t);
       return true;
     });
   },
 
-  attachPuppet(layer, s, chain, { hard, snap } = {}) {
+  attachPuppet(layer, skeleton, chain, { hard, snap } = {}) {
     const known = chain.length > 1 && chain.every((id) => BY[id]);
-    if (!known || !canAttachLayer(layer, s) || !canBend(layer)) return false;
+    if (!known || !canAttachLayer(layer, skeleton) || !canBend(layer)) return false;
     return withoutAutoKey(() => {
       const t = App.state.time;
       Skeleton.detachLayer(layer, t);
-      const length = snap ? layAlong(layer, ...spanOf(s, chain, t), t) : null;
-      setPins(layer, s, chain, length, t);
+      const length = snap ? layAlong(layer, ...spanOf(skeleton, chain, t), t) : null;
+      setPins(layer, skeleton, chain, length, t);
       setHard(layer, Boolean(hard));
-      layer.bone = { s: s.id, chain: [...chain], m: "puppet", sw0: Renderer.worldMatrix(s, t) };
+      layer.bone = { s: skeleton.id, chain: [...chain], m: "puppet", sw0: Renderer.worldMatrix(skeleton, t) };
       App.Puppet?.dropMesh(layer);
       return true;
     });
@@ -109,12 +109,12 @@ export const layerBindings = {
   isHard: (layer) => isBend(layer.bone) && Boolean(layer.puppet?.hardJoint),
 
   pinNow(layer, { bone }, t) {
-    const s = bone && isBend(layer.bone) ? findSkel(layer.bone?.s, t) : null;
-    const frame = s && Skeleton.boneWorld(s, bone!.b, t);
+    const skeleton = bone && isBend(layer.bone) ? findSkel(layer.bone?.s, t) : null;
+    const frame = skeleton && Skeleton.boneWorld(skeleton, bone!.b, t);
     if (!bone?.p || !frame) return null;
     let place = at(frame, bone.p);
     const { k, b0, p0 } = bone;
-    const first = k && k !== 1 ? Skeleton.boneWorld(s, b0, t) : null;
+    const first = k && k !== 1 ? Skeleton.boneWorld(skeleton, b0, t) : null;
     if (first) {
       const origin = at(first, p0);
       const [dx, dy] = minus(place, origin);
@@ -123,9 +123,9 @@ export const layerBindings = {
     return pairOf(Renderer.toLocal(layer, t, ...place));
   },
 
-  chainOf(bones, s = findSkel(Skeleton.sel.s)) {
+  chainOf(bones, skeleton = findSkel(Skeleton.sel.s)) {
     const ids = [...new Set(bones)].filter((id) => BY[id]);
-    const parentOf = (id: string) => (s ? Skeleton.effParent(s, id) : BY[id]!.parent);
+    const parentOf = (id: string) => (skeleton ? Skeleton.effParent(skeleton, id) : BY[id]!.parent);
     const roots = ids.filter((id) => !ids.includes(parentOf(id) ?? ""));
     if (ids.length < 2 || roots.length !== 1) return null;
     const chain = roots;

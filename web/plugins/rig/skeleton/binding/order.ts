@@ -10,12 +10,12 @@ import { groupsOf } from "./groups";
 
 const layerSide = ({ bone }: Layer): string | undefined => BY[bone?.b ?? bone?.chain?.[0] ?? ""]?.side;
 
-function restackRows(s: Layer): void {
+function restackRows(skeleton: Layer): void {
   const rows = Tracks.rows();
   const depths = new Map(
     rows.flatMap((row) => {
-      const first = row.clips.find(({ bone }) => bone?.s === s.id);
-      return first ? [[row, depthOf(s, layerSide(first))] as const] : [];
+      const first = row.clips.find(({ bone }) => bone?.s === skeleton.id);
+      return first ? [[row, depthOf(skeleton, layerSide(first))] as const] : [];
     }),
   );
   const sorted = [...depths.keys()].sort((a, b) => depths.get(b)! - depths.get(a)!);
@@ -24,11 +24,12 @@ function restackRows(s: Layer): void {
   if (order.some((layer, i) => layer !== layers[i])) replaceItems(layers, order);
 }
 
-function restackGroups(layer: Layer, s: Layer): void {
+function restackGroups(layer: Layer, skeleton: Layer): void {
   const groups = groupsOf(layer);
-  const bound = ({ store }: (typeof groups)[number]) => (store.bone?.s === s.id ? store.bone : undefined);
+  const bound = ({ store }: (typeof groups)[number]) =>
+    store.bone?.s === skeleton.id ? store.bone : undefined;
   if (!groups.some(bound)) return;
-  const depth = (group: (typeof groups)[number]) => depthOf(s, BY[bound(group)?.b ?? ""]?.side);
+  const depth = (group: (typeof groups)[number]) => depthOf(skeleton, BY[bound(group)?.b ?? ""]?.side);
   App.Shape!.ensure(layer).order = groups.sort((a, b) => depth(a) - depth(b)).map(({ id }) => id);
 }
 
@@ -36,26 +37,27 @@ function restackGroups(layer: Layer, s: Layer): void {
  * Returns how pictures are attached to each bone. If a bone bends one picture and moves another, the bent one is
  * reported.
  */
-export function attachInfo(s: Layer): Record<string, BindingMark> {
+export function attachInfo(skeleton: Layer): Record<string, BindingMark> {
   const marks: Record<string, BindingMark> = {};
   for (const layer of App.project.layers) {
     const { bone } = layer;
-    if (bone?.s === s.id && isBend(bone)) {
+    if (bone?.s === skeleton.id && isBend(bone)) {
       for (const id of bone.chain ?? []) marks[id] = Skeleton.isHard(layer) ? "hard" : "puppet";
-    } else if (bone?.s === s.id && bone.b) marks[bone.b] ??= "rigid";
-    for (const { store } of groupsOf(layer)) if (store.bone?.s === s.id) marks[store.bone.b] ??= "rigid";
+    } else if (bone?.s === skeleton.id && bone.b) marks[bone.b] ??= "rigid";
+    for (const { store } of groupsOf(layer))
+      if (store.bone?.s === skeleton.id) marks[store.bone.b] ??= "rigid";
   }
   return marks;
 }
 
 export const stacking = {
-  restack(s) {
-    restackRows(s);
-    for (const layer of App.project.layers) restackGroups(layer, s);
+  restack(skeleton) {
+    restackRows(skeleton);
+    for (const layer of App.project.layers) restackGroups(layer, skeleton);
   },
 } satisfies Partial<SkeletonApi>;
 
 /** Updates the z-order of the two sides of the body. In the front view, no side is nearer to the viewer. */
-export function restackSides(s: Layer): void {
-  if (dataOf(s).view !== "front") Skeleton.restack(s);
+export function restackSides(skeleton: Layer): void {
+  if (dataOf(skeleton).view !== "front") Skeleton.restack(skeleton);
 }

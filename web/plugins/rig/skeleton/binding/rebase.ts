@@ -12,10 +12,10 @@ import { anchorAt } from "./place";
 
 type FrozenPin = FrozenBindings["puppet"][number]["pins"][number];
 
-const onBones = (layer: Layer, s: Layer): boolean => layer.bone?.s === s.id;
+const onBones = (layer: Layer, skeleton: Layer): boolean => layer.bone?.s === skeleton.id;
 
-function freezePins(layer: Layer, s: Layer, t: number): FrozenPin[] {
-  const pose = Skeleton.solve(s, t);
+function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
+  const pose = Skeleton.solve(skeleton, t);
   const driven = (layer.puppet?.pins ?? []).filter(({ bone }) => bone);
   return driven.map((pin) => {
     const [x, y] = Skeleton.pinNow(layer, pin, t) ?? pin.pos;
@@ -26,9 +26,9 @@ function freezePins(layer: Layer, s: Layer, t: number): FrozenPin[] {
 }
 
 /** Stores the pin's current position relative to its bones, after the bones have changed. */
-function rebasePin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): void {
-  const inverse = invMat(Skeleton.boneWorld(s, bone.b, t)!);
-  const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(s, bone.b0, t) : null;
+function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
+  const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);
+  const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(skeleton, bone.b0, t) : null;
   if (!first) {
     bone.p = at(inverse, w);
     return;
@@ -41,31 +41,31 @@ function rebasePin(bone: PinBone, { w, wr }: FrozenPin, s: Layer, t: number): vo
 
 /** Keeps pictures in place while the joints of their skeleton are edited. */
 export const rebasing = {
-  captureBindings(s, t = App.state.time) {
+  captureBindings(skeleton, t = App.state.time) {
     const frozen: FrozenBindings = { t, rigid: [], puppet: [], groups: [] };
-    for (const layer of s ? App.project.layers : []) {
-      if (onBones(layer, s!) && isBend(layer.bone)) {
-        frozen.puppet.push({ l: layer.id, pins: freezePins(layer, s!, t) });
-      } else if (onBones(layer, s!)) {
+    for (const layer of skeleton ? App.project.layers : []) {
+      if (onBones(layer, skeleton!) && isBend(layer.bone)) {
+        frozen.puppet.push({ l: layer.id, pins: freezePins(layer, skeleton!, t) });
+      } else if (onBones(layer, skeleton!)) {
         frozen.rigid.push({ l: layer.id, b: layer.bone!.b!, W: Renderer.worldMatrix(layer, t) });
       }
       for (const group of groupsOf(layer)) {
         const { bone } = group.store;
-        if (bone?.s !== s!.id) continue;
+        if (bone?.s !== skeleton!.id) continue;
         frozen.groups.push({ l: layer.id, gid: group.id, b: bone.b, W: groupFrame(layer, group, t) });
       }
     }
     return frozen;
   },
 
-  rebindAttached(s, frozen, t = frozen?.t ?? App.state.time) {
-    if (!s || !frozen) return;
+  rebindAttached(skeleton, frozen, t = frozen?.t ?? App.state.time) {
+    if (!skeleton || !frozen) return;
     withoutAutoKey(() => {
-      const pose = Skeleton.solve(s, t);
-      const bound = (id: string) => App.project.layers.find((one) => one.id === id && onBones(one, s));
-      for (const { l, b, W } of frozen.rigid) {
+      const pose = Skeleton.solve(skeleton, t);
+      const bound = (id: string) => App.project.layers.find((one) => one.id === id && onBones(one, skeleton));
+      for (const { l, b: boneId, W } of frozen.rigid) {
         const layer = bound(l);
-        const joint = BY[b] && Skeleton.jointWorld(pose, BY[b].root);
+        const joint = BY[boneId] && Skeleton.jointWorld(pose, BY[boneId].root);
         if (!layer || !joint || isBend(layer.bone)) continue;
         placeAt(layer, W, t);
         anchorAt(layer, joint, t);
@@ -75,14 +75,14 @@ export const rebasing = {
         if (!isBend(layer?.bone)) continue;
         for (const pin of pins) {
           const bone = layer!.puppet?.pins.find(({ id }) => id === pin.id)?.bone;
-          if (bone) rebasePin(bone, pin, s, t);
+          if (bone) rebasePin(bone, pin, skeleton, t);
         }
         App.Puppet?.dropMesh(layer!);
       }
-      for (const { l, gid, b, W } of frozen.groups) {
+      for (const { l, gid, b: boneId, W } of frozen.groups) {
         const layer = App.getLayer(l);
         const group = groupItem(layer, gid);
-        if (layer && group?.store.bone?.s === s.id) bindGroup(layer, group, s, b, W, t);
+        if (layer && group?.store.bone?.s === skeleton.id) bindGroup(layer, group, skeleton, boneId, W, t);
       }
     });
   },

@@ -16,54 +16,55 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_BINDINGS = 4;
 
-function boneOf(name: string, s: Layer): string | null {
+function boneOf(name: string, skeleton: Layer): string | null {
   const id = Skeleton.nameToBone(name);
-  return id && Skeleton.isOn(s, id) ? id : null;
+  return id && Skeleton.isOn(skeleton, id) ? id : null;
 }
 
 /**
  * Attaches the layer to the bone that its name stands for, or else does so for each of its groups. Returns a
  * description of each binding.
  */
-function attach(layer: Layer, s: Layer): string[] {
-  if (layer.bone?.s === s.id) return [];
-  const bone = boneOf(layer.name, s);
-  if (bone) return Skeleton.attachRigid(layer, s, bone) ? [`${layer.name} → ${BY[bone]!.label}`] : [];
+function attach(layer: Layer, skeleton: Layer): string[] {
+  if (layer.bone?.s === skeleton.id) return [];
+  const bone = boneOf(layer.name, skeleton);
+  if (bone) return Skeleton.attachRigid(layer, skeleton, bone) ? [`${layer.name} → ${BY[bone]!.label}`] : [];
   return groupsOf(layer).flatMap(({ id, name, store }) => {
-    const own = store.bone ? null : boneOf(name, s);
-    if (!own || !Skeleton.attachGroup(layer, id, s, own)) return [];
+    const own = store.bone ? null : boneOf(name, skeleton);
+    if (!own || !Skeleton.attachGroup(layer, id, skeleton, own)) return [];
     return `${layer.name} › ${name} → ${BY[own]!.label}`;
   });
 }
 
-const hangsOnSide = (s: Layer): boolean =>
+const hangsOnSide = (skeleton: Layer): boolean =>
   App.project.layers.some((layer) =>
     [layer.bone, ...groupsOf(layer).map(({ store }) => store.bone)].some(
-      (bone) => bone?.s === s.id && isSided(bone.b ?? ""),
+      (bone) => bone?.s === skeleton.id && isSided(bone.b ?? ""),
     ),
   );
 
 export const byName = {
   autoAttachByName() {
-    const s = Skeleton.activeSkel();
-    if (!s) {
+    const skeleton = Skeleton.activeSkel();
+    if (!skeleton) {
       UI.toast(NO_SKELETON, "warn");
       return 0;
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
       const notes = keepingPictures((free) => {
         const coming = free.filter(
-          (layer) => layer.bone?.s !== s.id && boneOf(layer.name, s) && canAttachLayer(layer, s),
+          (layer) =>
+            layer.bone?.s !== skeleton.id && boneOf(layer.name, skeleton) && canAttachLayer(layer, skeleton),
         );
         withoutAutoKey(() => freeFromParents(coming, { motion: true }));
-        return free.flatMap((layer) => attach(layer, s));
+        return free.flatMap((layer) => attach(layer, skeleton));
       });
-      restackSides(s);
+      restackSides(skeleton);
       return notes;
     });
     if (!done.length) UI.toast(NO_NAMES, "warn");
     else {
-      if (hangsOnSide(s)) UI.toast(OWN_SIDES, undefined, { label: SWAP_LABEL, run: swapSides });
+      if (hangsOnSide(skeleton)) UI.toast(OWN_SIDES, undefined, { label: SWAP_LABEL, run: swapSides });
       const list =
         done.slice(0, MAX_SHOWN_BINDINGS).join(", ") + (done.length > MAX_SHOWN_BINDINGS ? "…" : "");
       UI.toast(`Đã gắn ${done.length} mục theo tên: ${list}`, "ok");

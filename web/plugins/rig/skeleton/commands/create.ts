@@ -14,7 +14,7 @@ const DRAW_IT =
 
 export const creating = {
   create(view = "front", { custom = false } = {}) {
-    const s = App.edit(custom ? "Tạo bộ xương tự vẽ" : "Tạo bộ xương ảo", () => {
+    const skeleton = App.edit(custom ? "Tạo bộ xương tự vẽ" : "Tạo bộ xương ảo", () => {
       const { duration } = App.project.comp;
       const layer = Project.addLayer("skeleton", { view, start: 0, dur: duration, index: 0, select: false });
       Object.assign(layer, { start: 0, dur: duration });
@@ -24,16 +24,16 @@ export const creating = {
       layer.name = layer.name.replace("Bộ xương", "Bộ xương tự vẽ");
       return layer;
     });
-    Skeleton.setBones(s, [], { keepLayers: true });
-    App.setSelection([s.id]);
+    Skeleton.setBones(skeleton, [], { keepLayers: true });
+    App.setSelection([skeleton.id]);
     if (custom) {
       Skeleton.setDrawMode(true, "hips");
       UI.toast(DRAW_IT, "ok");
     } else {
-      const { label } = tables.VIEWS.find(({ id }) => id === dataOf(s).view)!;
+      const { label } = tables.VIEWS.find(({ id }) => id === dataOf(skeleton).view)!;
       UI.toast(`Đã tạo bộ xương (${label}). Bấm một xương rồi vẽ, hoặc Ctrl+bấm lớp để gắn.`, "ok");
     }
-    return s;
+    return skeleton;
   },
 } satisfies Partial<SkeletonApi>;
 

@@ -11,37 +11,38 @@ import { propOf } from "../figure/pose";
 const SELECT_BONES_FIRST =
   "Bấm chọn một xương (vd Cánh tay) trước — Keyframe nhánh đặt khóa cho xương đó và các xương con";
 
-function keyBones(label: string, s: Layer, bones: readonly string[]): void {
+function keyBones(label: string, skeleton: Layer, bones: readonly string[]): void {
   const t = App.state.time;
   App.edit(label, () => {
-    for (const id of bones) Anim.setKey(s, propOf(id), t, Anim.valueRaw(s, propOf(id), t) as PropValue);
+    for (const id of bones)
+      Anim.setKey(skeleton, propOf(id), t, Anim.valueRaw(skeleton, propOf(id), t) as PropValue);
   });
 }
 
 export const keying = {
-  keyPose(s) {
-    if (!s) return;
-    const bones = Skeleton.onBones(s).map(({ id }) => id);
-    keyBones("Keyframe tư thế", s, bones);
+  keyPose(skeleton) {
+    if (!skeleton) return;
+    const bones = Skeleton.onBones(skeleton).map(({ id }) => id);
+    keyBones("Keyframe tư thế", skeleton, bones);
     UI.toast(`Đã đặt keyframe tư thế (${bones.length} xương) tại đầu phát`, "ok");
   },
 
-  branchOf(s, bones) {
-    const branch = new Set(bones.filter((id) => Skeleton.isOn(s, id)));
-    for (const id of branch) for (const kid of kidsOf(s, id)) branch.add(kid.id);
-    return Skeleton.onBones(s)
+  branchOf(skeleton, bones) {
+    const branch = new Set(bones.filter((id) => Skeleton.isOn(skeleton, id)));
+    for (const id of branch) for (const kid of kidsOf(skeleton, id)) branch.add(kid.id);
+    return Skeleton.onBones(skeleton)
       .map(({ id }) => id)
       .filter((id) => branch.has(id));
   },
 
-  keyBranch(s = chosenSkel(), bones = chosenBones(s)) {
-    if (!s || !bones.length) {
+  keyBranch(skeleton = chosenSkel(), bones = chosenBones(skeleton)) {
+    if (!skeleton || !bones.length) {
       UI.toast(SELECT_BONES_FIRST, "warn");
       return 0;
     }
-    const branch = Skeleton.branchOf(s, bones);
+    const branch = Skeleton.branchOf(skeleton, bones);
     if (!branch.length) return 0;
-    keyBones("Keyframe nhánh", s, branch);
+    keyBones("Keyframe nhánh", skeleton, branch);
     const names = labelsOf(branch, ", ");
     UI.toast(`Đã đặt keyframe nhánh (${branch.length} xương: ${names}) tại đầu phát`, "ok");
     return branch.length;

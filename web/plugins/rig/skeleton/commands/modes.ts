@@ -24,10 +24,10 @@ function boundLayer(): Layer | null {
 }
 
 /** Returns two neighbouring bones that include the given one, so that a picture can bend between them. */
-function pairOfBones(s: Layer, bone: string): string[] | null {
-  const next = kidsOf(s, bone)[0]?.id;
+function pairOfBones(skeleton: Layer, bone: string): string[] | null {
+  const next = kidsOf(skeleton, bone)[0]?.id;
   if (next) return [bone, next];
-  const before = Skeleton.effParent(s, bone);
+  const before = Skeleton.effParent(skeleton, bone);
   return before ? [before, bone] : null;
 }
 
@@ -65,29 +65,29 @@ export function detachSelected(): void {
 }
 
 /** Runs a change of the whole skeleton as one undo step. */
-function editSkeleton(s: Layer, label: string, work: () => void): void {
+function editSkeleton(skeleton: Layer, label: string, work: () => void): void {
   App.edit(label, () => {
     work();
-    Skeleton.restack(s);
+    Skeleton.restack(skeleton);
   });
   Renderer.request();
   Skeleton.refreshHud();
 }
 
 export const modes = {
-  setView(s, view) {
+  setView(skeleton, view) {
     const next = tables.VIEWS.find(({ id }) => id === view);
-    if (!s || !next || next.id === dataOf(s).view) return;
-    editSkeleton(s, `Bộ xương: ${next.label}`, () => {
-      dataOf(s).view = next.id;
-      Skeleton.anchorToHip(s);
+    if (!skeleton || !next || next.id === dataOf(skeleton).view) return;
+    editSkeleton(skeleton, `Bộ xương: ${next.label}`, () => {
+      dataOf(skeleton).view = next.id;
+      Skeleton.anchorToHip(skeleton);
     });
   },
 
-  flipSide(s) {
-    if (!s || dataOf(s).view === "front") return;
-    editSkeleton(s, "Đảo bên bộ xương", () => {
-      const data = dataOf(s);
+  flipSide(skeleton) {
+    if (!skeleton || dataOf(skeleton).view === "front") return;
+    editSkeleton(skeleton, "Đảo bên bộ xương", () => {
+      const data = dataOf(skeleton);
       data.far = data.far === "L" ? "R" : "L";
       for (const [view, joints] of Object.entries(data.jv ?? {})) {
         if (view !== "front") data.jv = { ...data.jv, [view]: mirrored(joints) };
@@ -97,14 +97,16 @@ export const modes = {
 
   toggleMode() {
     const layer = boundLayer();
-    const s = findSkel(layer?.bone?.s);
-    if (!layer || !s) return;
-    const { b, chain = [] } = layer.bone!;
+    const skeleton = findSkel(layer?.bone?.s);
+    if (!layer || !skeleton) return;
+    const { b: boneId, chain = [] } = layer.bone!;
     let done = false;
     if (isBend(layer.bone)) {
-      done = bindingStep("Đổi sang gắn cứng", s, () => Skeleton.attachRigid(layer, s, chain[0] ?? ""));
+      done = bindingStep("Đổi sang gắn cứng", skeleton, () =>
+        Skeleton.attachRigid(layer, skeleton, chain[0] ?? ""),
+      );
     } else {
-      const pair = canBend(layer) ? pairOfBones(s, b!) : null;
+      const pair = canBend(layer) ? pairOfBones(skeleton, boneId!) : null;
       if (!pair) {
         const why = canBend(layer)
           ? "Xương này không có xương liền kề để uốn"
@@ -112,18 +114,18 @@ export const modes = {
         UI.toast(why, "warn");
         return;
       }
-      done = bindingStep("Đổi sang gắn uốn", s, () => Skeleton.attachPuppet(layer, s, pair));
+      done = bindingStep("Đổi sang gắn uốn", skeleton, () => Skeleton.attachPuppet(layer, skeleton, pair));
     }
     if (done) UI.toast(`Đã đổi kiểu gắn: ${isBend(layer.bone) ? "uốn (puppet)" : "cứng"}`, "ok");
   },
 
   hardMode(wanted) {
     const layer = boundLayer();
-    const s = findSkel(layer?.bone?.s);
-    if (!layer || !s) return false;
+    const skeleton = findSkel(layer?.bone?.s);
+    if (!layer || !skeleton) return false;
     const on = wanted ?? !Skeleton.isHard(layer);
-    const { b, chain } = layer.bone!;
-    const bones = chain && chain.length > 1 ? chain : b ? pairOfBones(s, b) : null;
+    const { b: boneId, chain } = layer.bone!;
+    const bones = chain && chain.length > 1 ? chain : boneId ? pairOfBones(skeleton, boneId) : null;
     if (!canBend(layer) || !bones) {
       const why = canBend(layer)
         ? "Xương này không có xương liền kề"
@@ -131,8 +133,9 @@ export const modes = {
       UI.toast(why, "warn");
       return false;
     }
-    const done = bindingStep(on ? "Đổi sang gắn khớp cứng" : "Đổi sang gắn uốn", s, () => {
-      if (!isBend(layer.bone) || !layer.puppet) return Skeleton.attachPuppet(layer, s, bones, { hard: on });
+    const done = bindingStep(on ? "Đổi sang gắn khớp cứng" : "Đổi sang gắn uốn", skeleton, () => {
+      if (!isBend(layer.bone) || !layer.puppet)
+        return Skeleton.attachPuppet(layer, skeleton, bones, { hard: on });
       setHard(layer, on);
       return true;
     });
@@ -141,19 +144,21 @@ export const modes = {
   },
 
   menuItems() {
-    const s = Skeleton.activeSkel();
-    if (!s) return [];
+    const skeleton = Skeleton.activeSkel();
+    if (!skeleton) return [];
     const selected = App.getSelectedLayer();
     const attachTo = (bone: string) => {
       const layer = App.getSelectedLayer();
       if (!layer) return;
       const group = selectedGroup(layer);
-      const done = bindingStep("Gắn vào xương", s, () =>
-        group ? Skeleton.attachGroup(layer, group, s, bone) : Skeleton.attachRigid(layer, s, bone),
+      const done = bindingStep("Gắn vào xương", skeleton, () =>
+        group
+          ? Skeleton.attachGroup(layer, group, skeleton, bone)
+          : Skeleton.attachRigid(layer, skeleton, bone),
       );
       UI.toast(done ? `Đã gắn vào ${labelsOf([bone], "")}` : "Không gắn được lớp này", done ? "ok" : "warn");
     };
-    const submenu = Skeleton.onBones(s).map(({ id, label }) => ({ label, run: () => attachTo(id) }));
+    const submenu = Skeleton.onBones(skeleton).map(({ id, label }) => ({ label, run: () => attachTo(id) }));
     return [{ label: "Gắn vào xương", enabled: () => Boolean(selected && !isSkel(selected)), submenu }];
   },
 } satisfies Partial<SkeletonApi>;

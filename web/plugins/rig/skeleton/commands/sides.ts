@@ -53,18 +53,19 @@ function opposite(bone: string): string {
 
 export const isSided = (bone: string): boolean => opposite(bone) !== bone;
 
-function swapLayer(layer: Layer, s: Layer): number {
+function swapLayer(layer: Layer, skeleton: Layer): number {
   const { bone } = layer;
-  if (bone?.s === s.id) {
+  if (bone?.s === skeleton.id) {
     if (bone.chain?.some(isSided)) {
       return Number(
-        Skeleton.attachPuppet(layer, s, bone.chain.map(opposite), { hard: Skeleton.isHard(layer) }),
+        Skeleton.attachPuppet(layer, skeleton, bone.chain.map(opposite), { hard: Skeleton.isHard(layer) }),
       );
     }
-    return bone.b && isSided(bone.b) ? Number(Skeleton.attachRigid(layer, s, opposite(bone.b))) : 0;
+    return bone.b && isSided(bone.b) ? Number(Skeleton.attachRigid(layer, skeleton, opposite(bone.b))) : 0;
   }
-  const bound = groupsOf(layer).filter(({ store }) => store.bone?.s === s.id && isSided(store.bone.b));
-  return bound.filter(({ id, store }) => Skeleton.attachGroup(layer, id, s, opposite(store.bone!.b))).length;
+  const bound = groupsOf(layer).filter(({ store }) => store.bone?.s === skeleton.id && isSided(store.bone.b));
+  return bound.filter(({ id, store }) => Skeleton.attachGroup(layer, id, skeleton, opposite(store.bone!.b)))
+    .length;
 }
 
 /**
@@ -72,11 +73,11 @@ function swapLayer(layer: Layer, s: Layer): number {
  * are.
  */
 export function swapSides(): void {
-  const s = Skeleton.activeSkel();
-  if (!s) return;
+  const skeleton = Skeleton.activeSkel();
+  if (!skeleton) return;
   const count = App.edit(SWAP_LABEL, () => {
-    const done = keepingPictures((free) => free.reduce((sum, layer) => sum + swapLayer(layer, s), 0));
-    restackSides(s);
+    const done = keepingPictures((free) => free.reduce((sum, layer) => sum + swapLayer(layer, skeleton), 0));
+    restackSides(skeleton);
     return done;
   });
   Skeleton.refreshHud();

@@ -21,10 +21,10 @@ export const labelsOf = (bones: readonly string[], between: string): string =>
   bones.map((id) => BY[id]?.label ?? id).join(between);
 
 /** Attaches pictures to bones as one undo step, and updates the z-order. */
-export function bindingStep(label: string, s: Layer, bind: () => boolean): boolean {
+export function bindingStep(label: string, skeleton: Layer, bind: () => boolean): boolean {
   const done = App.edit(label, () => {
     if (!bind()) return false;
-    restackSides(s);
+    restackSides(skeleton);
     return true;
   });
   Renderer.request();
@@ -32,27 +32,29 @@ export function bindingStep(label: string, s: Layer, bind: () => boolean): boole
   return done;
 }
 
-function bend(layer: Layer, s: Layer, bones: readonly string[]): boolean {
-  const chain = Skeleton.chainOf(bones, s);
+function bend(layer: Layer, skeleton: Layer, bones: readonly string[]): boolean {
+  const chain = Skeleton.chainOf(bones, skeleton);
   if (!chain || !canBend(layer)) {
     UI.toast(chain ? CANNOT_BEND : NOT_CONNECTED, "warn");
     return false;
   }
-  const done = bindingStep("Gắn uốn vào xương", s, () => Skeleton.attachPuppet(layer, s, chain));
+  const done = bindingStep("Gắn uốn vào xương", skeleton, () =>
+    Skeleton.attachPuppet(layer, skeleton, chain),
+  );
   const text = `Đã gắn uốn "${layer.name}" vào ${labelsOf(chain, " + ")}`;
   UI.toast(done ? text : REFUSED, done ? "ok" : "warn");
   return done;
 }
 
 export const attaching = {
-  attachSelectedTo(layer, s, group) {
+  attachSelectedTo(layer, skeleton, group) {
     const { bones } = Skeleton.sel;
     const [bone] = bones;
-    if (!s || !bone) return false;
-    if (bones.length > 1) return bend(layer, s, bones);
+    if (!skeleton || !bone) return false;
+    if (bones.length > 1) return bend(layer, skeleton, bones);
     const done = group
-      ? bindingStep("Gắn hình vào xương", s, () => Skeleton.attachGroup(layer, group, s, bone))
-      : bindingStep("Gắn vào xương", s, () => Skeleton.attachRigid(layer, s, bone));
+      ? bindingStep("Gắn hình vào xương", skeleton, () => Skeleton.attachGroup(layer, group, skeleton, bone))
+      : bindingStep("Gắn vào xương", skeleton, () => Skeleton.attachRigid(layer, skeleton, bone));
     const name = group ? (groupItem(layer, group)?.name ?? "hình") : layer.name;
     UI.toast(done ? `Đã gắn "${name}" vào ${labelsOf([bone], "")}` : REFUSED, done ? "ok" : "warn");
     return done;
@@ -63,15 +65,15 @@ export const attaching = {
  * Clears the selection of bones when the user selects a layer that doesn't belong to the skeleton. Otherwise new
  * drawings would still be attached to the bones.
  */
-function clearUnrelatedBones(s: Layer): void {
+function clearUnrelatedBones(skeleton: Layer): void {
   // While a stroke is drawn on a bone, its new layer is selected before it is attached to the skeleton.
   if (toolKind() && History.open) return;
   const selected = App.getSelectedLayers();
   const belongs = (layer: Layer) =>
-    layer === s ||
-    layer.bone?.s === s.id ||
-    groupsOf(layer).some(({ store }) => store.bone?.s === s.id) ||
-    Renderer.carriersOf(layer, App.state.time).includes(s);
+    layer === skeleton ||
+    layer.bone?.s === skeleton.id ||
+    groupsOf(layer).some(({ store }) => store.bone?.s === skeleton.id) ||
+    Renderer.carriersOf(layer, App.state.time).includes(skeleton);
   if (selected.length && !selected.some(belongs)) clearBones();
 }
 
@@ -94,9 +96,9 @@ App.on("selection:changed", ({ ids }) => {
   const added = ids.filter((id) => !lastSelection.includes(id));
   lastSelection = ids;
   const soon = util.inputTime() - ctrlPressTime < PRESS_RESULT_MS && ctrlPressTime > 0;
-  const s = chosenSkel();
-  if (isSyncing() || !s || !Skeleton.sel.bones.length) return;
-  if (!soon) clearUnrelatedBones(s);
+  const skeleton = chosenSkel();
+  if (isSyncing() || !skeleton || !Skeleton.sel.bones.length) return;
+  if (!soon) clearUnrelatedBones(skeleton);
   if (!soon || added.length !== 1) return;
   ctrlPressTime = 0;
   // The layer is attached after the timeline has finished handling the press.

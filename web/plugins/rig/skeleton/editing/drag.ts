@@ -32,10 +32,10 @@ export interface DragWork {
 }
 
 /** Handles a drag from press to release as one undo step. Nothing is recorded if nothing has changed. */
-export function editDrag(s: Layer, mode: DragMode, label: string, begin: () => DragWork): PressOwner {
+export function editDrag(skeleton: Layer, mode: DragMode, label: string, begin: () => DragWork): PressOwner {
   const tx = History.begin(label);
   const work = begin();
-  drag.now = { mode, s };
+  drag.now = { mode, s: skeleton };
   const stop = (why?: "cancel" | "interrupt") => {
     drag.now = null;
     if (why !== "cancel") work.finish?.();

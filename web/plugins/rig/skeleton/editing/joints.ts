@@ -18,36 +18,36 @@ const SNAP_PX = 12;
 const MIN_BONE_PX = 6;
 
 /** Changes a joint's position at rest so that the joint appears at `place` in the current pose. */
-function putJoint(s: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
+function putJoint(skeleton: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
   // A bone turns about its own root joint, so the root joint only moves with the parent bone.
-  const frame = bone.root === joint ? parentFrame(s, bone, t) : ownFrame(s, bone, t);
-  Skeleton.setJointRest(s, joint, at(invMat(frame), place));
+  const frame = bone.root === joint ? parentFrame(skeleton, bone, t) : ownFrame(skeleton, bone, t);
+  Skeleton.setJointRest(skeleton, joint, at(invMat(frame), place));
 }
 
 /** Moves a joint, which changes the length of its bones. Attached pictures stay where they are. */
-export function jointDrag(s: Layer, joint: string): PressOwner {
-  return editDrag(s, "joint", "Chỉnh khớp bộ xương", () => {
+export function jointDrag(skeleton: Layer, joint: string): PressOwner {
+  return editDrag(skeleton, "joint", "Chỉnh khớp bộ xương", () => {
     const t = App.state.time;
-    const frozen = Skeleton.captureBindings(s, t);
-    const owner = boneOwnerOfJoint(joint, s)!;
+    const frozen = Skeleton.captureBindings(skeleton, t);
+    const owner = boneOwnerOfJoint(joint, skeleton)!;
     return {
       move({ x, y }) {
-        putJoint(s, joint, owner, [x, y], t);
-        Skeleton.rebindAttached(s, frozen);
+        putJoint(skeleton, joint, owner, [x, y], t);
+        Skeleton.rebindAttached(skeleton, frozen);
       },
       finish() {
-        Skeleton.anchorToHip(s, t);
-        Skeleton.rebindAttached(s, frozen);
+        Skeleton.anchorToHip(skeleton, t);
+        Skeleton.rebindAttached(skeleton, frozen);
       },
     };
   });
 }
 
 /** Returns the joint near the pointer from which the new bone can start. Joints of the bone itself don't count. */
-function snapStart(s: Layer, bone: string, { sx, sy, viewer }: ToolEvent): Pair | null {
+function snapStart(skeleton: Layer, bone: string, { sx, sy, viewer }: ToolEvent): Pair | null {
   let [best, nearest]: [Pair | null, number] = [null, SNAP_PX];
-  for (const { b, a, z, wa, wz } of Skeleton.screenBones(s, viewer).bones) {
-    if (b.id === bone || !isShown(s, b.id)) continue;
+  for (const { b, a, z, wa, wz } of Skeleton.screenBones(skeleton, viewer).bones) {
+    if (b.id === bone || !isShown(skeleton, b.id)) continue;
     for (const [place, joint] of [[a, wa] as const, [z, wz] as const]) {
       const far = distance(place, [sx, sy]);
       if (far < nearest) [best, nearest] = [joint, far];
@@ -63,12 +63,12 @@ function announce(bone: BoneDef): void {
 }
 
 /** Draws a bone from its root joint to its tip. Drags that are too short draw nothing. */
-export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner {
+export function drawDrag(press: ToolEvent, skeleton: Layer, bone: BoneDef): PressOwner {
   const tx = History.begin(`Vẽ xương: ${bone.label}`);
-  const start = snapStart(s, bone.id, press);
+  const start = snapStart(skeleton, bone.id, press);
   const from = start ?? ([press.x, press.y] as Pair);
   const draft = { from, to: null as Pair | null, snapped: start !== null };
-  drag.now = { mode: "draw", s, draft };
+  drag.now = { mode: "draw", s: skeleton, draft };
   const stop = () => {
     drag.now = null;
     Renderer.request();
@@ -82,10 +82,10 @@ export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner 
     },
     up(event) {
       const long = distance([event.sx, event.sy], [press.sx, press.sy]) >= MIN_BONE_PX;
-      if (long && Skeleton.placeBone(s, bone.id, from, [event.x, event.y])) {
+      if (long && Skeleton.placeBone(skeleton, bone.id, from, [event.x, event.y])) {
         tx.commit();
         announce(bone);
-        Skeleton.setBones(s, [bone.id], { keepLayers: true });
+        Skeleton.setBones(skeleton, [bone.id], { keepLayers: true });
       } else tx.cancel();
       stop();
     },
@@ -97,24 +97,24 @@ export function drawDrag(press: ToolEvent, s: Layer, bone: BoneDef): PressOwner 
 }
 
 export const drawing = {
-  placeBone(s, id, root, tip) {
+  placeBone(skeleton, id, root, tip) {
     const bone = BY[id];
     if (!bone) return false;
     const t = App.state.time;
-    const frozen = Skeleton.captureBindings(s, t);
-    const data = dataOf(s);
+    const frozen = Skeleton.captureBindings(skeleton, t);
+    const data = dataOf(skeleton);
     if (data.drawn) {
-      data.cj ??= util.clone(Skeleton.joints(s));
+      data.cj ??= util.clone(Skeleton.joints(skeleton));
       if (!data.drawn[id]) {
         data.drawn = { ...data.drawn, [id]: 1 };
         delete data.rot[id];
-        delete s.keys[propOf(id)];
+        delete skeleton.keys[propOf(id)];
       }
     }
-    putJoint(s, bone.root, bone, root, t);
-    putJoint(s, bone.tip, bone, tip, t);
-    Skeleton.anchorToHip(s, t);
-    Skeleton.rebindAttached(s, frozen);
+    putJoint(skeleton, bone.root, bone, root, t);
+    putJoint(skeleton, bone.tip, bone, tip, t);
+    Skeleton.anchorToHip(skeleton, t);
+    Skeleton.rebindAttached(skeleton, frozen);
     return true;
   },
 
@@ -122,8 +122,8 @@ export const drawing = {
     Skeleton.drawMode = on;
     if (on) Skeleton.editJoints = false;
     if (on && App.state.tool !== "select") App.setTool("select");
-    const s = Skeleton.activeSkel();
-    const missing = s && BONES.find(({ id }) => !Skeleton.isOn(s, id));
+    const skeleton = Skeleton.activeSkel();
+    const missing = skeleton && BONES.find(({ id }) => !Skeleton.isOn(skeleton, id));
     const target = bone ?? Skeleton.drawTarget ?? missing?.id ?? "hips";
     Skeleton.drawTarget = on ? target : null;
     Skeleton.refreshHud();

@@ -31,21 +31,21 @@ const HANDLED: PressOwner = {};
 /** State of repeated clicks on the same point. Each click selects the next of the bones that overlap there. */
 let clickSeries: { s: string; place: Pair; ids: string[]; index: number; time: number } | null = null;
 
-function boneOfClick(s: Layer, ids: string[], { sx, sy }: ToolEvent): string {
+function boneOfClick(skeleton: Layer, ids: string[], { sx, sy }: ToolEvent): string {
   const time = util.inputTime();
   const again =
-    clickSeries?.s === s.id &&
+    clickSeries?.s === skeleton.id &&
     distance(clickSeries.place, [sx, sy]) < REPEATED_CLICK.px &&
     time - clickSeries.time < REPEATED_CLICK.ms &&
     clickSeries.ids.join() === ids.join();
-  if (!again) clickSeries = { s: s.id, place: [sx, sy], ids, index: 0, time };
+  if (!again) clickSeries = { s: skeleton.id, place: [sx, sy], ids, index: 0, time };
   else Object.assign(clickSeries!, { index: (clickSeries!.index + 1) % ids.length, time });
   return ids[clickSeries!.index]!;
 }
 
-function boxHandleAt(s: Layer, { sx, sy, viewer }: ToolEvent) {
+function boxHandleAt(skeleton: Layer, { sx, sy, viewer }: ToolEvent) {
   if (!Skeleton.editJoints) return undefined;
-  return Skeleton.boxHandles(s, viewer)?.h.find(
+  return Skeleton.boxHandles(skeleton, viewer)?.h.find(
     ({ x, y }) => Math.hypot(x - sx, y - sy) <= BOX_HANDLE_HIT_PX,
   );
 }
@@ -53,40 +53,40 @@ function boxHandleAt(s: Layer, { sx, sy, viewer }: ToolEvent) {
 /**
  * Whether a press hits the move handle and not a joint. Joints under the pointer come first while joints are edited.
  */
-function hitsMoveHandle(s: Layer, { sx, sy, viewer }: ToolEvent): boolean {
-  const joint = Skeleton.jointAt(s, viewer, sx, sy, JOINT_HIT_PX);
-  return Skeleton.handleHit(s, viewer, sx, sy) && (!joint || joint === Skeleton.rigRoot(s));
+function hitsMoveHandle(skeleton: Layer, { sx, sy, viewer }: ToolEvent): boolean {
+  const joint = Skeleton.jointAt(skeleton, viewer, sx, sy, JOINT_HIT_PX);
+  return Skeleton.handleHit(skeleton, viewer, sx, sy) && (!joint || joint === Skeleton.rigRoot(skeleton));
 }
 
 const layerAt = ({ x, y }: ToolEvent): Layer | null => Renderer.hitTest(x, y, App.state.time);
 
-function pressBone(s: Layer, id: string, event: ToolEvent): PressOwner {
+function pressBone(skeleton: Layer, id: string, event: ToolEvent): PressOwner {
   if (event.ctrl || event.shift) {
-    toggleBone(s, id);
+    toggleBone(skeleton, id);
     return HANDLED;
   }
-  const chosen = chosenBones(s);
+  const chosen = chosenBones(skeleton);
   const many = chosen.length > 1 && chosen.includes(id);
-  if (!many) Skeleton.setBones(s, [id]);
-  return turnDrag(event, s, BY[id]!, many ? chosen : [id]);
+  if (!many) Skeleton.setBones(skeleton, [id]);
+  return turnDrag(event, skeleton, BY[id]!, many ? chosen : [id]);
 }
 
-function pressFigure(s: Layer, event: ToolEvent): PressOwner | null {
+function pressFigure(skeleton: Layer, event: ToolEvent): PressOwner | null {
   const { sx, sy, viewer, ctrl } = event;
   const { editJoints, drawMode, drawTarget } = Skeleton;
-  if (drawMode && drawTarget) return drawDrag(event, s, BY[drawTarget]!);
-  if (boxHandleAt(s, event)) return scaleDrag(event, s);
-  if (editJoints && hitsMoveHandle(s, event)) return moveDrag(event, s);
-  const joint = Skeleton.jointAt(s, viewer, sx, sy);
-  if (editJoints && joint) return jointDrag(s, joint);
+  if (drawMode && drawTarget) return drawDrag(event, skeleton, BY[drawTarget]!);
+  if (boxHandleAt(skeleton, event)) return scaleDrag(event, skeleton);
+  if (editJoints && hitsMoveHandle(skeleton, event)) return moveDrag(event, skeleton);
+  const joint = Skeleton.jointAt(skeleton, viewer, sx, sy);
+  if (editJoints && joint) return jointDrag(skeleton, joint);
   if (joint === "pelvis" && !ctrl) {
-    Skeleton.setBones(s, ["hips"], { keepLayers: true });
-    return moveDrag(event, s);
+    Skeleton.setBones(skeleton, ["hips"], { keepLayers: true });
+    return moveDrag(event, skeleton);
   }
   const picture = ctrl && Skeleton.sel.bones.length && layerAt(event);
-  const bones = Skeleton.bonesAt(s, viewer, sx, sy, picture ? CTRL_BONE_HIT_PX : undefined);
-  if (bones.length) return pressBone(s, boneOfClick(s, bones, event), event);
-  return !ctrl && Skeleton.handleHit(s, viewer, sx, sy) ? moveDrag(event, s) : null;
+  const bones = Skeleton.bonesAt(skeleton, viewer, sx, sy, picture ? CTRL_BONE_HIT_PX : undefined);
+  if (bones.length) return pressBone(skeleton, boneOfClick(skeleton, bones, event), event);
+  return !ctrl && Skeleton.handleHit(skeleton, viewer, sx, sy) ? moveDrag(event, skeleton) : null;
 }
 
 /** Returns the id of the group under the pointer; null if the layer has only one group. */
@@ -113,15 +113,15 @@ const boxCursor = (u: number, w: number): string => {
   return u === w ? "nwse-resize" : "nesw-resize";
 };
 
-function cursorOver(s: Layer, event: ToolEvent): string | null {
+function cursorOver(skeleton: Layer, event: ToolEvent): string | null {
   const { sx, sy, viewer } = event;
-  const handle = boxHandleAt(s, event);
+  const handle = boxHandleAt(skeleton, event);
   if (handle) return boxCursor(handle.u, handle.w);
-  const joint = Skeleton.jointAt(s, viewer, sx, sy);
-  const over = joint ?? Skeleton.bonesAt(s, viewer, sx, sy)[0];
-  if (Skeleton.editJoints) return hitsMoveHandle(s, event) ? "move" : over ? "crosshair" : null;
+  const joint = Skeleton.jointAt(skeleton, viewer, sx, sy);
+  const over = joint ?? Skeleton.bonesAt(skeleton, viewer, sx, sy)[0];
+  if (Skeleton.editJoints) return hitsMoveHandle(skeleton, event) ? "move" : over ? "crosshair" : null;
   const moves = joint === "pelvis" || !over;
-  if (moves && Skeleton.handleHit(s, viewer, sx, sy)) return "move";
+  if (moves && Skeleton.handleHit(skeleton, viewer, sx, sy)) return "move";
   return over ? "grab" : null;
 }
 
@@ -132,15 +132,15 @@ presses.add({
 
   press(event) {
     if (event.button !== 0) return null;
-    const s = Skeleton.activeSkel();
-    return (guideOn(s) && pressFigure(s, event)) || pressPicture(event);
+    const skeleton = Skeleton.activeSkel();
+    return (guideOn(skeleton) && pressFigure(skeleton, event)) || pressPicture(event);
   },
 
   hover(event) {
-    const s = Skeleton.activeSkel();
-    if (!guideOn(s) || App.Masks?.edit.dragging()) return false;
+    const skeleton = Skeleton.activeSkel();
+    if (!guideOn(skeleton) || App.Masks?.edit.dragging()) return false;
     const drawing = Skeleton.drawMode && Skeleton.drawTarget;
-    const cursor = drawing ? "crosshair" : cursorOver(s, event);
+    const cursor = drawing ? "crosshair" : cursorOver(skeleton, event);
     if (cursor) event.viewer.setCursor(cursor);
     return Boolean(cursor);
   },

@@ -19,9 +19,9 @@ let syncing = false;
 /** Whether the current change of the selection comes from this module, not from the user. */
 export const isSyncing = (): boolean => syncing;
 
-function takesDrawing(layer: Layer, kind: string, s: Layer): boolean {
+function takesDrawing(layer: Layer, kind: string, skeleton: Layer): boolean {
   const { bone, type, locked, visible } = layer;
-  const hangs = bone?.s === s.id && !isBend(bone) && bone.b === Skeleton.sel.bones[0];
+  const hangs = bone?.s === skeleton.id && !isBend(bone) && bone.b === Skeleton.sel.bones[0];
   return hangs && type === kind && !locked && visible && Renderer.isActive(layer, App.state.time);
 }
 
@@ -31,9 +31,9 @@ function takesDrawing(layer: Layer, kind: string, s: Layer): boolean {
  */
 export function syncDrawTarget(): void {
   const kind = toolKind();
-  const s = chosenSkel();
-  if (!kind || !s || !Skeleton.sel.bones.length) return;
-  const target = App.project.layers.find((layer) => takesDrawing(layer, kind, s));
+  const skeleton = chosenSkel();
+  if (!kind || !skeleton || !Skeleton.sel.bones.length) return;
+  const target = App.project.layers.find((layer) => takesDrawing(layer, kind, skeleton));
   syncing = true;
   try {
     App.setSelection(target ? [target.id] : []);
@@ -43,8 +43,8 @@ export function syncDrawTarget(): void {
 }
 
 export const selecting = {
-  setBones(s, bones, { keepLayers } = {}) {
-    Skeleton.sel = { s: s?.id ?? null, bones: bones.filter((id) => BY[id]) };
+  setBones(skeleton, bones, { keepLayers } = {}) {
+    Skeleton.sel = { s: skeleton?.id ?? null, bones: bones.filter((id) => BY[id]) };
     App.emit("skeleton:sel", Skeleton.sel);
     if (!keepLayers) syncDrawTarget();
     Viewer.drawOverlay();
@@ -55,8 +55,8 @@ export const selecting = {
 export const clearBones = (): void => Skeleton.setBones(null, [], { keepLayers: true });
 
 /** Adds a bone to the selection or removes it. Bones of other skeletons are deselected. */
-export function toggleBone(s: Layer, bone: string): void {
-  const chosen = Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
+export function toggleBone(skeleton: Layer, bone: string): void {
+  const chosen = Skeleton.sel.s === skeleton.id ? Skeleton.sel.bones : [];
   const next = chosen.includes(bone) ? chosen.filter((id) => id !== bone) : [...chosen, bone];
-  Skeleton.setBones(s, next);
+  Skeleton.setBones(skeleton, next);
 }

@@ -18,16 +18,21 @@ const stepped = (degrees: number): number => Math.round(degrees / ANGLE_STEP_DEG
  * The angle is measured in the bone's coordinate system, so the bone follows the pointer on mirrored and stretched
  * skeletons as well.
  */
-export function turnDrag(press: ToolEvent, s: Layer, bone: BoneDef, group: readonly string[]): PressOwner {
+export function turnDrag(
+  press: ToolEvent,
+  skeleton: Layer,
+  bone: BoneDef,
+  group: readonly string[],
+): PressOwner {
   const many = group.length > 1;
   let moved = false;
   const begin = () => {
     const t = App.state.time;
-    const inverse = invMat(parentFrame(s, bone, t));
-    const pivot = Skeleton.joints(s)[bone.root]!;
+    const inverse = invMat(parentFrame(skeleton, bone, t));
+    const pivot = Skeleton.joints(skeleton)[bone.root]!;
     const arm = ({ x, y }: ToolEvent): Pair => minus(at(inverse, [x, y]), pivot);
     const from = angle(arm(press));
-    const turns = group.map((id) => ({ id, r0: Anim.valueRaw(s, propOf(id), t) as number }));
+    const turns = group.map((id) => ({ id, r0: Anim.valueRaw(skeleton, propOf(id), t) as number }));
     return {
       move(event: ToolEvent) {
         moved ||= distance([event.sx, event.sy], [press.sx, press.sy]) >= DRAG_THRESHOLD_PX;
@@ -39,13 +44,13 @@ export function turnDrag(press: ToolEvent, s: Layer, bone: BoneDef, group: reado
         for (const { id, r0 } of turns) {
           const free = r0 + degrees;
           const value = !event.shift ? free : many ? r0 + stepped(degrees) : stepped(free);
-          Anim.setValue(s, propOf(id), value, t);
+          Anim.setValue(skeleton, propOf(id), value, t);
         }
       },
       finish() {
-        if (many && !moved) Skeleton.setBones(s, [bone.id]);
+        if (many && !moved) Skeleton.setBones(skeleton, [bone.id]);
       },
     };
   };
-  return editDrag(s, "rot", many ? `Xoay ${group.length} xương` : `Xoay xương: ${bone.label}`, begin);
+  return editDrag(skeleton, "rot", many ? `Xoay ${group.length} xương` : `Xoay xương: ${bone.label}`, begin);
 }

@@ -12,50 +12,51 @@ import { editDrag } from "./drag";
 const MIN_SCALE_FACTOR = 0.05;
 const MAX_SCALE_FACTOR = 40;
 
-const pair = (s: Layer, prop: string, t: number): Pair => Anim.valueRaw(s, prop, t) as Pair;
+const pair = (skeleton: Layer, prop: string, t: number): Pair => Anim.valueRaw(skeleton, prop, t) as Pair;
 
 /** Converts a movement in the composition to the coordinate system of the layer's position. */
-const intoParent = (s: Layer, t: number, by: Pair): Pair => along(invMat(Renderer.parentMatrix(s, t)), by);
+const intoParent = (skeleton: Layer, t: number, by: Pair): Pair =>
+  along(invMat(Renderer.parentMatrix(skeleton, t)), by);
 
-export function moveDrag(press: ToolEvent, s: Layer): PressOwner {
-  return editDrag(s, "move", "Dời bộ xương", () => {
+export function moveDrag(press: ToolEvent, skeleton: Layer): PressOwner {
+  return editDrag(skeleton, "move", "Dời bộ xương", () => {
     const t = App.state.time;
-    const start = pair(s, "pos", t);
+    const start = pair(skeleton, "pos", t);
     return {
       move: ({ x, y }) =>
-        Anim.setValue(s, "pos", plus(start, intoParent(s, t, [x - press.x, y - press.y])), t),
+        Anim.setValue(skeleton, "pos", plus(start, intoParent(skeleton, t, [x - press.x, y - press.y])), t),
     };
   });
 }
 
 /** Scales the skeleton about its hip. Dragging a handle away from the hip enlarges the skeleton. */
-export function scaleDrag(press: ToolEvent, s: Layer): PressOwner {
-  return editDrag(s, "box", "Co giãn cả bộ xương", () => {
+export function scaleDrag(press: ToolEvent, skeleton: Layer): PressOwner {
+  return editDrag(skeleton, "box", "Co giãn cả bộ xương", () => {
     const t = App.state.time;
-    Skeleton.anchorToHip(s, t);
-    const middle = at(Renderer.worldMatrix(s, t), pointOf(Skeleton.restBox(s)!, 0.5, 0.5));
-    const fixed = Skeleton.rootWorld(s, t) ?? middle;
+    Skeleton.anchorToHip(skeleton, t);
+    const middle = at(Renderer.worldMatrix(skeleton, t), pointOf(Skeleton.restBox(skeleton)!, 0.5, 0.5));
+    const fixed = Skeleton.rootWorld(skeleton, t) ?? middle;
     const center = stageOf(press.viewer, fixed);
     const [mx, my] = minus([press.sx, press.sy], center);
     const length = mx * mx + my * my;
-    const [sx, sy] = pair(s, "scale", t);
+    const [sx, sy] = pair(skeleton, "scale", t);
     return {
       move(event) {
         const [x, y] = minus([event.sx, event.sy], center);
         const k =
           length <= 1e-6 ? 1 : util.clamp((x * mx + y * my) / length, MIN_SCALE_FACTOR, MAX_SCALE_FACTOR);
-        Skeleton.setRigScale(s, [sx * k, sy * k], fixed, t);
+        Skeleton.setRigScale(skeleton, [sx * k, sy * k], fixed, t);
       },
     };
   });
 }
 
 export const scaling = {
-  setRigScale(s, scale, fixed, t = App.state.time) {
-    Anim.setValue(s, "scale", scale, t);
-    const now = Skeleton.rootWorld(s, t);
+  setRigScale(skeleton, scale, fixed, t = App.state.time) {
+    Anim.setValue(skeleton, "scale", scale, t);
+    const now = Skeleton.rootWorld(skeleton, t);
     const by: Pair | null = fixed && now && minus(fixed, now);
     if (!by?.some((value) => Math.abs(value) >= 1e-9)) return;
-    Anim.setValue(s, "pos", plus(pair(s, "pos", t), intoParent(s, t, by)), t);
+    Anim.setValue(skeleton, "pos", plus(pair(skeleton, "pos", t), intoParent(skeleton, t, by)), t);
   },
 } satisfies Partial<SkeletonApi>;

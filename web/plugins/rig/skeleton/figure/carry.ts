@@ -16,9 +16,9 @@ const isIdentity = (m: Matrix): boolean =>
   m.every((value, i) => Math.abs(value - IDENTITY[i]!) < (i < 4 ? 1e-12 : 1e-9));
 
 /** Returns how the skeleton layer has moved since the picture was attached; null if it hasn't moved. */
-export function wholeChange(layer: Layer, s: Layer, t: number): Matrix | null {
+export function wholeChange(layer: Layer, skeleton: Layer, t: number): Matrix | null {
   const before = isBend(layer.bone) ? layer.bone?.sw0 : undefined;
-  const change = before && mulMat(Renderer.worldMatrix(s, t), invMat(before));
+  const change = before && mulMat(Renderer.worldMatrix(skeleton, t), invMat(before));
   return change && !isIdentity(change) ? change : null;
 }
 
@@ -50,9 +50,9 @@ export const skeletonFrames = {
   carrier: ({ bone }: Layer) => findSkel(bone?.s),
   matrix(layer: Layer, t: number) {
     const { bone } = layer;
-    const s = findSkel(bone?.s, t);
-    if (!bone || !s || Renderer.carriersOf(s, t).includes(layer)) return null;
-    return isBend(bone) ? wholeChange(layer, s, t) : Skeleton.boneWorld(s, bone.b ?? "", t);
+    const skeleton = findSkel(bone?.s, t);
+    if (!bone || !skeleton || Renderer.carriersOf(skeleton, t).includes(layer)) return null;
+    return isBend(bone) ? wholeChange(layer, skeleton, t) : Skeleton.boneWorld(skeleton, bone.b ?? "", t);
   },
   holds: ({ bone }: Layer) => findSkel(bone?.s) !== null,
   handOn({ bone }: Readonly<Layer>, to: Layer) {

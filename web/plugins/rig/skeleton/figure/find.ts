@@ -28,8 +28,8 @@ export const chosenSkel = (): Layer | null => {
 };
 
 /** Returns the ids of the selected bones of this skeleton. */
-export const chosenBones = (s: Layer | null): string[] =>
-  s && Skeleton.sel.s === s.id ? Skeleton.sel.bones : [];
+export const chosenBones = (skeleton: Layer | null): string[] =>
+  skeleton && Skeleton.sel.s === skeleton.id ? Skeleton.sel.bones : [];
 
 export const finding = {
   isSkeleton: isSkel,

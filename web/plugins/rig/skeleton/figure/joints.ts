@@ -11,10 +11,10 @@ import {
 } from "../../skeleton-api";
 import { BONES, BY, tables } from "./tables";
 
-export const dataOf = (s: Layer): SkeletonData => s.data as unknown as SkeletonData;
+export const dataOf = (skeleton: Layer): SkeletonData => skeleton.data as unknown as SkeletonData;
 
 /** Whether the user draws this skeleton bone by bone. */
-export const isCustom = (s: Layer): boolean => Boolean(dataOf(s).drawn);
+export const isCustom = (skeleton: Layer): boolean => Boolean(dataOf(skeleton).drawn);
 
 /** Returns the same joint on the other side of the body. Joints in the middle are returned unchanged. */
 const oppositeJoint = (joint: string): string => joint.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
@@ -42,22 +42,22 @@ function presetOf({ far, k = 1 }: SkeletonData, view: ViewId): Joints {
 }
 
 /** Returns the depth of a side of the body: 0 is far from the viewer, 1 the middle or unknown, 2 near. */
-export function depthOf(s: Layer, side: string | undefined): number {
-  const { view, far = "R" } = dataOf(s);
+export function depthOf(skeleton: Layer, side: string | undefined): number {
+  const { view, far = "R" } = dataOf(skeleton);
   if (view === "front" || !side || side === "C") return 1;
   return side === far ? 0 : 2;
 }
 
 /** Whether the bone lies on the side of the body that is farther from the viewer. */
-export const isFar = (s: Layer, bone: BoneDef): boolean => depthOf(s, bone.side) === 0;
+export const isFar = (skeleton: Layer, bone: BoneDef): boolean => depthOf(skeleton, bone.side) === 0;
 
 /** Returns the direct children of a bone, skipping bones that the skeleton doesn't use. */
-export const kidsOf = (s: Layer, bone: string): BoneDef[] =>
-  Skeleton.onBones(s).filter(({ id }) => Skeleton.effParent(s, id) === bone);
+export const kidsOf = (skeleton: Layer, bone: string): BoneDef[] =>
+  Skeleton.onBones(skeleton).filter(({ id }) => Skeleton.effParent(skeleton, id) === bone);
 
 /** Returns the bone in whose coordinate system the joint is edited. */
-export function boneOwnerOfJoint(joint: string, s: Layer): BoneDef | null {
-  for (const bones of isCustom(s) ? [Skeleton.onBones(s), BONES] : [BONES]) {
+export function boneOwnerOfJoint(joint: string, skeleton: Layer): BoneDef | null {
+  for (const bones of isCustom(skeleton) ? [Skeleton.onBones(skeleton), BONES] : [BONES]) {
     const owner = bones.find(({ root }) => root === joint) ?? bones.find(({ tip }) => tip === joint);
     if (owner) return owner;
   }
@@ -66,34 +66,34 @@ export function boneOwnerOfJoint(joint: string, s: Layer): BoneDef | null {
 
 /** Joint positions at rest, and the bones that the skeleton uses. */
 export const figure = {
-  joints(s, view = dataOf(s).view) {
-    const data = dataOf(s);
+  joints(skeleton, view = dataOf(skeleton).view) {
+    const data = dataOf(skeleton);
     if (data.drawn && data.cj) return data.cj;
     return data.jv?.[view] ?? presetOf(data, view);
   },
 
-  allJointSets(s) {
-    if (isCustom(s)) return { cj: util.clone(Skeleton.joints(s)) };
-    return Object.fromEntries(tables.VIEWS.map(({ id }) => [id, util.clone(Skeleton.joints(s, id))]));
+  allJointSets(skeleton) {
+    if (isCustom(skeleton)) return { cj: util.clone(Skeleton.joints(skeleton)) };
+    return Object.fromEntries(tables.VIEWS.map(({ id }) => [id, util.clone(Skeleton.joints(skeleton, id))]));
   },
 
-  setJointRest(s, joint, place) {
-    const data = dataOf(s);
-    const joints: Joints = { ...util.clone(Skeleton.joints(s)), [joint]: [...place] as Pair };
+  setJointRest(skeleton, joint, place) {
+    const data = dataOf(skeleton);
+    const joints: Joints = { ...util.clone(Skeleton.joints(skeleton)), [joint]: [...place] as Pair };
     if (data.drawn) data.cj = joints;
     else data.jv = { ...data.jv, [data.view]: joints };
   },
 
-  isOn(s, bone) {
-    const { drawn } = dataOf(s);
+  isOn(skeleton, bone) {
+    const { drawn } = dataOf(skeleton);
     return Boolean(BY[bone] && (!drawn || drawn[bone]));
   },
 
-  onBones: (s) => BONES.filter(({ id }) => Skeleton.isOn(s, id)),
+  onBones: (skeleton) => BONES.filter(({ id }) => Skeleton.isOn(skeleton, id)),
 
-  effParent(s, bone) {
+  effParent(skeleton, bone) {
     let parent = BY[bone]?.parent ?? null;
-    while (parent && !Skeleton.isOn(s, parent)) parent = BY[parent]!.parent;
+    while (parent && !Skeleton.isOn(skeleton, parent)) parent = BY[parent]!.parent;
     return parent;
   },
 } satisfies Partial<SkeletonApi>;

@@ -36,12 +36,12 @@ function repairData(data: Partial<SkeletonData>): void {
   data.jv = Object.fromEntries(Object.entries(data.jv ?? {}).filter(([, joints]) => isWhole(joints)));
 }
 
-function sizeOf(s: Layer): LayerSize {
-  const joints = Skeleton.joints(s);
-  const names = new Set(Skeleton.onBones(s).flatMap(({ root, tip }) => [root, tip]));
+function sizeOf(skeleton: Layer): LayerSize {
+  const joints = Skeleton.joints(skeleton);
+  const names = new Set(Skeleton.onBones(skeleton).flatMap(({ root, tip }) => [root, tip]));
   const places = [...names].map((name) => joints[name]!);
   if (!places.length) return { w: 100, h: 100 };
-  const pad = PADDING * (dataOf(s).k ?? 1);
+  const pad = PADDING * (dataOf(skeleton).k ?? 1);
   const [xs, ys] = [places.map(([x]) => x), places.map(([, y]) => y)];
   const [left, right] = [Math.min(...xs), Math.max(...xs)];
   const [top, bottom] = [Math.min(...ys), Math.max(...ys)];
@@ -79,7 +79,7 @@ layerTypes.add({
     layer.dur = duration;
   },
 
-  init: (s) => repairData(dataOf(s)),
+  init: (skeleton) => repairData(dataOf(skeleton)),
   getSize: sizeOf,
   hit: () => false,
   drawGuide: drawSkeleton,

@@ -7,18 +7,18 @@ import { BY } from "./tables";
 
 /** Tells which joint represents the position of the whole skeleton. */
 export const rooting = {
-  rigRoot(s) {
-    if (Skeleton.isOn(s, "hips")) return BY["hips"]!.root;
-    return Skeleton.onBones(s).find(({ id }) => !Skeleton.effParent(s, id))?.root ?? null;
+  rigRoot(skeleton) {
+    if (Skeleton.isOn(skeleton, "hips")) return BY["hips"]!.root;
+    return Skeleton.onBones(skeleton).find(({ id }) => !Skeleton.effParent(skeleton, id))?.root ?? null;
   },
 
-  anchorToHip(s, t = App.state.time) {
-    const joint = Skeleton.rigRoot(s);
-    if (joint) moveAnchor(s, Skeleton.joints(s)[joint]!, t);
+  anchorToHip(skeleton, t = App.state.time) {
+    const joint = Skeleton.rigRoot(skeleton);
+    if (joint) moveAnchor(skeleton, Skeleton.joints(skeleton)[joint]!, t);
   },
 
-  rootWorld(s, t = App.state.time) {
-    const joint = Skeleton.rigRoot(s);
-    return joint ? at(Renderer.worldMatrix(s, t), Skeleton.joints(s)[joint]!) : null;
+  rootWorld(skeleton, t = App.state.time) {
+    const joint = Skeleton.rigRoot(skeleton);
+    return joint ? at(Renderer.worldMatrix(skeleton, t), Skeleton.joints(skeleton)[joint]!) : null;
   },
 } satisfies Partial<SkeletonApi>;

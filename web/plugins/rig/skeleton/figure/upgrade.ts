@@ -16,15 +16,15 @@ const MAX_ANCHOR_DISTANCE = 0.5;
 function addStartMatrix(layer: Layer): void {
   const { bone } = layer;
   const known = bone?.sw0?.length === 6 && bone.sw0.every(Number.isFinite);
-  const s = isBend(bone) && !known ? findSkel(bone!.s) : null;
-  if (s) bone!.sw0 = Renderer.worldMatrix(s, 0);
+  const skeleton = isBend(bone) && !known ? findSkel(bone!.s) : null;
+  if (skeleton) bone!.sw0 = Renderer.worldMatrix(skeleton, 0);
 }
 
-function settleAnchor(s: Layer): void {
-  const joint = Skeleton.rigRoot(s);
+function settleAnchor(skeleton: Layer): void {
+  const joint = Skeleton.rigRoot(skeleton);
   if (!joint) return;
-  const off = minus(Anim.valueRaw(s, "anchor", 0) as Pair, Skeleton.joints(s)[joint]!);
-  if (off.some((value) => Math.abs(value) > MAX_ANCHOR_DISTANCE)) Skeleton.anchorToHip(s, 0);
+  const off = minus(Anim.valueRaw(skeleton, "anchor", 0) as Pair, Skeleton.joints(skeleton)[joint]!);
+  if (off.some((value) => Math.abs(value) > MAX_ANCHOR_DISTANCE)) Skeleton.anchorToHip(skeleton, 0);
 }
 
 /** `Renderer.within` opens each composition, since layers only find skeletons of their own composition. */

@@ -57,7 +57,7 @@ function boneShape(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void
   ctx.closePath();
 }
 
-function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: BindingMark): void {
+function drawBone(ctx: Ctx, skeleton: Layer, bone: ScreenBone, chosen: boolean, mark?: BindingMark): void {
   const line = lineOf(bone);
   ctx.globalAlpha = BONE_OPACITIES[bone.d]!;
   boneShape(ctx, bone, line);
@@ -67,7 +67,7 @@ function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: 
   ctx.lineWidth = chosen ? 2 : 1;
   ctx.strokeStyle = chosen ? "#fff" : OUTLINE;
   ctx.stroke();
-  if (dataOf(s).lockFar && isFar(s, bone.b)) {
+  if (dataOf(skeleton).lockFar && isFar(skeleton, bone.b)) {
     ctx.setLineDash([3, 3]);
     ctx.lineWidth = 1.5;
     ctx.stroke();
@@ -86,8 +86,8 @@ function drawBone(ctx: Ctx, s: Layer, bone: ScreenBone, chosen: boolean, mark?: 
 function drawJoints(ctx: Ctx, bones: readonly ScreenBone[]): void {
   const seen = new Set<string>();
   const editing = Skeleton.editJoints;
-  for (const { b, a, z, d } of bones) {
-    for (const [joint, place, size] of [[b.root, a, 3.2] as const, [b.tip, z, 2.2] as const]) {
+  for (const { b: bone, a, z, d } of bones) {
+    for (const [joint, place, size] of [[bone.root, a, 3.2] as const, [bone.tip, z, 2.2] as const]) {
       if (seen.has(joint)) continue;
       seen.add(joint);
       ctx.globalAlpha = editing ? 0.95 : d ? 0.6 : 0.35;
@@ -114,7 +114,7 @@ function outlined(ctx: Ctx, text: string, x: number, y: number, color: string): 
 }
 
 function drawNames(ctx: Ctx, bones: readonly ScreenBone[], chosen: readonly string[]): void {
-  const first = bones.find(({ b }) => b.id === chosen[0]);
+  const first = bones.find(({ b: bone }) => bone.id === chosen[0]);
   if (!first) return;
   const [x, y] = [(first.a[0] + first.z[0]) / 2 + 12, (first.a[1] + first.z[1]) / 2 + 4];
   outlined(ctx, chosen.map((id) => BY[id]!.label).join(" + "), x, y, "#8cc4ff");
@@ -145,11 +145,11 @@ function drawArrows(ctx: Ctx, x: number, y: number, reach: number): void {
  * Draws the handle that moves the whole skeleton. It lies below the bones, so bones on top of it can still be
  * clicked.
  */
-function drawMoveHandle(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
-  const handle = Skeleton.moveHandle(s, viewer);
+function drawMoveHandle(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
+  const handle = Skeleton.moveHandle(skeleton, viewer);
   if (!handle) return;
   const { x, y, r } = handle;
-  const moving = drag.now?.mode === "move" && drag.now.s === s;
+  const moving = drag.now?.mode === "move" && drag.now.s === skeleton;
   const ring = (radius: number, width: number, color: string) => {
     ctx.beginPath();
     ctx.arc(x, y, radius, 0, 2 * Math.PI);
@@ -165,8 +165,8 @@ function drawMoveHandle(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
   drawArrows(ctx, x, y, 0.62 * r);
 }
 
-function drawBox(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
-  const found = Skeleton.boxHandles(s, viewer);
+function drawBox(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
+  const found = Skeleton.boxHandles(skeleton, viewer);
   if (!found) return;
   ctx.beginPath();
   for (const corner of found.c) ctx.lineTo(...corner);
@@ -190,8 +190,8 @@ export function besidePointer(ctx: Ctx, { pointer }: ViewerApi, text: string): v
 }
 
 /** Draws the bone that the user is drawing, or a hint for the next one. */
-function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
-  const draft = drag.now?.s === s ? drag.now.draft : undefined;
+function drawDraft(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
+  const draft = drag.now?.s === skeleton ? drag.now.draft : undefined;
   if (draft?.to) {
     const [from, to] = [stageOf(viewer, draft.from), stageOf(viewer, draft.to)];
     ctx.beginPath();
@@ -217,17 +217,17 @@ function drawDraft(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
 }
 
 /** Draws the skeleton as a guide in the viewer. It is never part of the exported picture. */
-export function drawSkeleton(ctx: Ctx, s: Layer, viewer: ViewerApi): void {
-  if (!guideOn(s)) return;
-  const { bones } = Skeleton.screenBones(s, viewer);
-  const shown = bones.filter(({ b }) => isShown(s, b.id)).sort((one, other) => one.d - other.d);
-  const chosen = chosenBones(s);
-  const marks = attachInfo(s);
-  drawMoveHandle(ctx, s, viewer);
-  for (const bone of shown) drawBone(ctx, s, bone, chosen.includes(bone.b.id), marks[bone.b.id]);
+export function drawSkeleton(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
+  if (!guideOn(skeleton)) return;
+  const { bones } = Skeleton.screenBones(skeleton, viewer);
+  const shown = bones.filter(({ b }) => isShown(skeleton, b.id)).sort((one, other) => one.d - other.d);
+  const chosen = chosenBones(skeleton);
+  const marks = attachInfo(skeleton);
+  drawMoveHandle(ctx, skeleton, viewer);
+  for (const bone of shown) drawBone(ctx, skeleton, bone, chosen.includes(bone.b.id), marks[bone.b.id]);
   drawJoints(ctx, shown);
   drawNames(ctx, bones, chosen);
-  if (s !== Skeleton.activeSkel()) return;
-  if (Skeleton.editJoints) drawBox(ctx, s, viewer);
-  if (Skeleton.drawMode) drawDraft(ctx, s, viewer);
+  if (skeleton !== Skeleton.activeSkel()) return;
+  if (Skeleton.editJoints) drawBox(ctx, skeleton, viewer);
+  if (Skeleton.drawMode) drawDraft(ctx, skeleton, viewer);
 }

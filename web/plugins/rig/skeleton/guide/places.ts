@@ -35,14 +35,14 @@ const BOX_H: readonly Pair[] = [
 ];
 
 /** Whether the skeleton is visible at the playhead and can be edited in the viewer. */
-export const guideOn = (s: Layer | null): s is Layer =>
-  Boolean(s?.visible && Renderer.isActive(s, App.state.time));
+export const guideOn = (skeleton: Layer | null): skeleton is Layer =>
+  Boolean(skeleton?.visible && Renderer.isActive(skeleton, App.state.time));
 
-export const isShown = (s: Layer, bone: string): boolean =>
-  Skeleton.isOn(s, bone) && !(dataOf(s).hideFar && isFar(s, BY[bone]!));
+export const isShown = (skeleton: Layer, bone: string): boolean =>
+  Skeleton.isOn(skeleton, bone) && !(dataOf(skeleton).hideFar && isFar(skeleton, BY[bone]!));
 
-export const isPickable = (s: Layer, bone: string): boolean =>
-  isShown(s, bone) && !(dataOf(s).lockFar && isFar(s, BY[bone]!));
+export const isPickable = (skeleton: Layer, bone: string): boolean =>
+  isShown(skeleton, bone) && !(dataOf(skeleton).lockFar && isFar(skeleton, BY[bone]!));
 
 export const stageOf = (viewer: ViewerApi, [x, y]: Pair): Pair => pairOf(viewer.compToScreen(x, y));
 
@@ -56,30 +56,37 @@ const atLeastOneUnit = (from: number, to: number): Pair =>
 export const places = {
   MOVE_R,
 
-  screenBones(s, viewer) {
-    const pose = Skeleton.solve(s);
-    const bones = BONES.map((b) => {
-      const frame = mulMat(pose.SW, pose.pose[b.id]!);
-      const [wa, wz] = [at(frame, pose.J[b.root]!), at(frame, pose.J[b.tip]!)];
-      return { b, a: stageOf(viewer, wa), z: stageOf(viewer, wz), wa, wz, d: depthOf(s, b.side) };
+  screenBones(skeleton, viewer) {
+    const pose = Skeleton.solve(skeleton);
+    const bones = BONES.map((bone) => {
+      const frame = mulMat(pose.SW, pose.pose[bone.id]!);
+      const [wa, wz] = [at(frame, pose.J[bone.root]!), at(frame, pose.J[bone.tip]!)];
+      return {
+        b: bone,
+        a: stageOf(viewer, wa),
+        z: stageOf(viewer, wz),
+        wa,
+        wz,
+        d: depthOf(skeleton, bone.side),
+      };
     });
     return { pose, bones };
   },
 
-  bonesAt(s, viewer, x, y, reach = BONE_HIT_PX) {
-    return Skeleton.screenBones(s, viewer)
-      .bones.filter(({ b }) => isPickable(s, b.id))
-      .map(({ b, a, z, d }) => ({ id: b.id, d, far: distanceToLine([x, y], a, z) }))
+  bonesAt(skeleton, viewer, x, y, reach = BONE_HIT_PX) {
+    return Skeleton.screenBones(skeleton, viewer)
+      .bones.filter(({ b: bone }) => isPickable(skeleton, bone.id))
+      .map(({ b: bone, a, z, d }) => ({ id: bone.id, d, far: distanceToLine([x, y], a, z) }))
       .filter(({ far }) => far <= reach)
       .sort((one, other) => other.d - one.d || one.far - other.far)
       .map(({ id }) => id);
   },
 
-  jointAt(s, viewer, x, y, reach = Skeleton.editJoints ? JOINT_HIT_PX.editing : JOINT_HIT_PX.normal) {
+  jointAt(skeleton, viewer, x, y, reach = Skeleton.editJoints ? JOINT_HIT_PX.editing : JOINT_HIT_PX.normal) {
     let [best, nearest]: [string | null, number] = [null, reach];
-    for (const { b, a, z } of Skeleton.screenBones(s, viewer).bones) {
-      if (!isPickable(s, b.id)) continue;
-      for (const [joint, place] of [[b.root, a] as const, [b.tip, z] as const]) {
+    for (const { b: bone, a, z } of Skeleton.screenBones(skeleton, viewer).bones) {
+      if (!isPickable(skeleton, bone.id)) continue;
+      for (const [joint, place] of [[bone.root, a] as const, [bone.tip, z] as const]) {
         const far = distance(place, [x, y]);
         if (far < nearest) [best, nearest] = [joint, far];
       }
@@ -87,22 +94,23 @@ export const places = {
     return best;
   },
 
-  moveHandle(s, viewer) {
-    const offered = s === Skeleton.activeSkel() && !Skeleton.drawMode && !s.locked && guideOn(s);
-    const root = offered ? Skeleton.rootWorld(s) : null;
+  moveHandle(skeleton, viewer) {
+    const offered =
+      skeleton === Skeleton.activeSkel() && !Skeleton.drawMode && !skeleton.locked && guideOn(skeleton);
+    const root = offered ? Skeleton.rootWorld(skeleton) : null;
     if (!root) return null;
     const [x, y] = stageOf(viewer, root);
     return { x, y, r: MOVE_R };
   },
 
-  handleHit(s, viewer, x, y) {
-    const handle = Skeleton.moveHandle(s, viewer);
+  handleHit(skeleton, viewer, x, y) {
+    const handle = Skeleton.moveHandle(skeleton, viewer);
     return Boolean(handle && Math.hypot(handle.x - x, handle.y - y) <= MOVE_HIT_PX);
   },
 
-  restBox(s) {
-    const joints = Skeleton.joints(s);
-    const used = Skeleton.onBones(s).flatMap(({ root, tip }) => [joints[root]!, joints[tip]!]);
+  restBox(skeleton) {
+    const joints = Skeleton.joints(skeleton);
+    const used = Skeleton.onBones(skeleton).flatMap(({ root, tip }) => [joints[root]!, joints[tip]!]);
     if (!used.length) return null;
     const span = (axis: 0 | 1) => {
       const values = used.map((place) => place[axis]);
@@ -112,10 +120,10 @@ export const places = {
     return { x0, y0, x1, y1 };
   },
 
-  boxHandles(s, viewer) {
-    const box = Skeleton.restBox(s);
+  boxHandles(skeleton, viewer) {
+    const box = Skeleton.restBox(skeleton);
     if (!box) return null;
-    const world = Renderer.worldMatrix(s, App.state.time);
+    const world = Renderer.worldMatrix(skeleton, App.state.time);
     const on = (u: number, w: number) => stageOf(viewer, at(world, pointOf(box, u, w)));
     const c = [on(0, 0), on(1, 0), on(1, 1), on(0, 1)];
     const center = middle(c[0]!, c[2]!);

@@ -12,30 +12,30 @@ import { isPickable } from "../guide/places";
 const TIP =
   "Bấm: chọn • Ctrl / Shift+bấm: chọn thêm (≥ 2 xương liền nhau = gắn uốn; kéo 1 xương trong nhóm = xoay cả nhóm)";
 
-function press(s: Layer, { id }: BoneDef, { ctrlKey, metaKey, shiftKey }: MouseEvent): void {
+function press(skeleton: Layer, { id }: BoneDef, { ctrlKey, metaKey, shiftKey }: MouseEvent): void {
   if (Skeleton.drawMode) Skeleton.setDrawMode(true, id);
-  else if (!isPickable(s, id)) return;
-  else if (ctrlKey || metaKey || shiftKey) toggleBone(s, id);
+  else if (!isPickable(skeleton, id)) return;
+  else if (ctrlKey || metaKey || shiftKey) toggleBone(skeleton, id);
   else {
-    const chosen = chosenBones(s);
-    Skeleton.setBones(s, chosen.length === 1 && chosen[0] === id ? [] : [id]);
+    const chosen = chosenBones(skeleton);
+    Skeleton.setBones(skeleton, chosen.length === 1 && chosen[0] === id ? [] : [id]);
   }
 }
 
-export function boneList(s: Layer): HTMLElement {
-  const marks = attachInfo(s);
-  const chosen = chosenBones(s);
+export function boneList(skeleton: Layer): HTMLElement {
+  const marks = attachInfo(skeleton);
+  const chosen = chosenBones(skeleton);
   const row = (bone: BoneDef) => {
-    const used = Skeleton.isOn(s, bone.id);
+    const used = Skeleton.isOn(skeleton, bone.id);
     const next = Skeleton.drawMode && Skeleton.drawTarget === bone.id;
     const mark = marks[bone.id];
     const sign = next ? "✎" : mark ? SIGNS[mark] : used ? "" : "·";
     const looks = [
-      ["near", "mid", "far"][2 - depthOf(s, bone.side)],
+      ["near", "mid", "far"][2 - depthOf(skeleton, bone.side)],
       chosen.includes(bone.id) && "selected",
       next && "next",
       !used && "unused",
-      !Skeleton.drawMode && !isPickable(s, bone.id) && "inert",
+      !Skeleton.drawMode && !isPickable(skeleton, bone.id) && "inert",
     ];
     return util.h(
       "button",
@@ -43,7 +43,7 @@ export function boneList(s: Layer): HTMLElement {
         class: ["skel-bone", ...looks].filter(Boolean).join(" "),
         type: "button",
         title: TIP,
-        onclick: (event: MouseEvent) => press(s, bone, event),
+        onclick: (event: MouseEvent) => press(skeleton, bone, event),
       },
       util.h("span", null, bone.label),
       util.h("span", { class: "skel-sign" }, sign),

@@ -28,17 +28,18 @@ const isFolded = {
   /**
    * Without a choice of the user, the panel is only collapsed if the viewer is low and the skeleton isn't selected.
    */
-  panel: (s: Layer): boolean =>
-    chosen.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(s.id)),
+  panel: (skeleton: Layer): boolean =>
+    chosen.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(skeleton.id)),
   bones: (): boolean => chosen.bones ?? (Viewer.stageH < LOW_VIEWER_PX && !Skeleton.drawMode),
 };
 
-function fold(part: keyof typeof isFolded, s: Layer): void {
-  chosen[part] = !isFolded[part](s);
+function fold(part: keyof typeof isFolded, skeleton: Layer): void {
+  chosen[part] = !isFolded[part](skeleton);
   Skeleton.refreshHud();
 }
 
-const arrow = (part: keyof typeof isFolded, s: Layer): string => (isFolded[part](s) ? "▸" : "▾");
+const arrow = (part: keyof typeof isFolded, skeleton: Layer): string =>
+  isFolded[part](skeleton) ? "▸" : "▾";
 
 interface Button {
   label: string;
@@ -58,30 +59,32 @@ const buttonOf = ({ label, title, on, off, run }: Button): HTMLElement =>
 const buttonRows = (rows: readonly Button[][]): HTMLElement[] =>
   rows.map((buttons) => h("div", { class: "skel-buttons" }, buttons.map(buttonOf)));
 
-function head(s: Layer): HTMLElement {
+function head(skeleton: Layer): HTMLElement {
   const view = h(
     "select",
     { class: "f-input skel-view", title: "Hướng nhìn" },
-    tables.VIEWS.map(({ id, label }) => h("option", { value: id, selected: id === dataOf(s).view }, label)),
+    tables.VIEWS.map(({ id, label }) =>
+      h("option", { value: id, selected: id === dataOf(skeleton).view }, label),
+    ),
   );
-  view.addEventListener("change", () => Skeleton.setView(s, view.value));
+  view.addEventListener("change", () => Skeleton.setView(skeleton, view.value));
   return h(
     "div",
     { class: "skel-head" },
     h(
       "button",
-      { class: "skel-fold", type: "button", title: "Thu gọn / mở", onclick: () => fold("panel", s) },
-      arrow("panel", s),
+      { class: "skel-fold", type: "button", title: "Thu gọn / mở", onclick: () => fold("panel", skeleton) },
+      arrow("panel", skeleton),
       iconEl("skel", 16),
-      h("span", { class: "skel-name", title: s.name }, s.name),
+      h("span", { class: "skel-name", title: skeleton.name }, skeleton.name),
     ),
     view,
   );
 }
 
-function flip(s: Layer, field: "hideFar" | "lockFar", label: string): void {
+function flip(skeleton: Layer, field: "hideFar" | "lockFar", label: string): void {
   App.edit(label, () => {
-    dataOf(s)[field] = !dataOf(s)[field];
+    dataOf(skeleton)[field] = !dataOf(skeleton)[field];
   });
   Skeleton.refreshHud();
   Viewer.drawOverlay();
@@ -95,8 +98,8 @@ export function editJoints(on: boolean): void {
   Viewer.drawOverlay();
 }
 
-const modeButtons = (s: Layer): Button[][] => {
-  const { view, hideFar, lockFar } = dataOf(s);
+const modeButtons = (skeleton: Layer): Button[][] => {
+  const { view, hideFar, lockFar } = dataOf(skeleton);
   const off = view === "front";
   return [
     [
@@ -104,7 +107,7 @@ const modeButtons = (s: Layer): Button[][] => {
         label: "Đảo bên",
         title: "Đổi bên gần / bên xa (3/4, nghiêng)",
         off,
-        run: () => Skeleton.flipSide(s),
+        run: () => Skeleton.flipSide(skeleton),
       },
       {
         label: "Vẽ xương",
@@ -127,20 +130,20 @@ const modeButtons = (s: Layer): Button[][] => {
         title: "Tạm ẩn xương bên xa",
         on: hideFar,
         off,
-        run: () => flip(s, "hideFar", "Ẩn bên xa"),
+        run: () => flip(skeleton, "hideFar", "Ẩn bên xa"),
       },
       {
         label: "Khóa bên xa",
         title: "Không bấm chọn được xương bên xa",
         on: lockFar,
         off,
-        run: () => flip(s, "lockFar", "Khóa bên xa"),
+        run: () => flip(skeleton, "lockFar", "Khóa bên xa"),
       },
     ],
   ];
 };
 
-const keyButtons = (s: Layer): Button[][] => {
+const keyButtons = (skeleton: Layer): Button[][] => {
   const [key] = Keyboard.get("skel.keyBranch");
   const branch =
     "Đặt keyframe tại đầu phát cho xương đang chọn và mọi xương con (vd Cánh tay → Cẳng tay → Bàn tay); xương khác giữ nguyên";
@@ -162,32 +165,32 @@ const keyButtons = (s: Layer): Button[][] => {
       {
         label: "Keyframe tư thế",
         title: "Đặt keyframe cho mọi xương đang dùng tại đầu phát",
-        run: () => Skeleton.keyPose(s),
+        run: () => Skeleton.keyPose(skeleton),
       },
       {
         label: "Keyframe nhánh",
         title: branch + (key ? ` (${key})` : ""),
-        off: !chosenBones(s).length,
-        run: () => void Skeleton.keyBranch(s),
+        off: !chosenBones(skeleton).length,
+        run: () => void Skeleton.keyBranch(skeleton),
       },
     ],
   ];
 };
 
 /** Builds the panel for a skeleton. It is rebuilt at each refresh. */
-export function buildPanel(s: Layer): HTMLElement[] {
-  if (isFolded.panel(s)) return [head(s)];
+export function buildPanel(skeleton: Layer): HTMLElement[] {
+  if (isFolded.panel(skeleton)) return [head(skeleton)];
   const bones = h(
     "button",
-    { class: "skel-list-head", type: "button", onclick: () => fold("bones", s) },
-    `${arrow("bones", s)} Danh sách xương`,
+    { class: "skel-list-head", type: "button", onclick: () => fold("bones", skeleton) },
+    `${arrow("bones", skeleton)} Danh sách xương`,
   );
   return [
-    head(s),
-    h("div", null, buttonRows(modeButtons(s))),
+    head(skeleton),
+    h("div", null, buttonRows(modeButtons(skeleton))),
     bones,
-    ...(isFolded.bones() ? [] : [boneList(s)]),
-    h("p", { class: "hint skel-hint" }, hintFor(s)),
-    h("div", null, buttonRows(keyButtons(s))),
+    ...(isFolded.bones() ? [] : [boneList(skeleton)]),
+    h("p", { class: "hint skel-hint" }, hintFor(skeleton)),
+    h("div", null, buttonRows(keyButtons(skeleton))),
   ];
 }

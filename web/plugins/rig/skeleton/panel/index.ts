@@ -44,9 +44,9 @@ function reveal(list: HTMLElement): void {
   list.scrollTop = Math.max(least, Math.min(top, list.scrollTop));
 }
 
-function show(el: HTMLElement, s: Layer): void {
+function show(el: HTMLElement, skeleton: Layer): void {
   const places = [el.scrollTop, el.querySelector(".skel-bones")?.scrollTop ?? 0] as const;
-  el.replaceChildren(...buildPanel(s));
+  el.replaceChildren(...buildPanel(skeleton));
   const list = el.querySelector<HTMLElement>(".skel-bones");
   if (list) {
     list.scrollTop = places[1];
@@ -58,10 +58,10 @@ function show(el: HTMLElement, s: Layer): void {
 export const hud = {
   refreshHud() {
     const el = ensureHud();
-    const s = el && Skeleton.activeSkel();
+    const skeleton = el && Skeleton.activeSkel();
     if (!el) return;
-    el.hidden = !s?.visible;
-    if (s?.visible) show(el, s);
+    el.hidden = !skeleton?.visible;
+    if (skeleton?.visible) show(el, skeleton);
   },
 } satisfies Partial<SkeletonApi>;
 
