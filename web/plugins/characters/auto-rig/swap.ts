@@ -24,9 +24,9 @@ function setScale(layer: Layer, wanted: Pair): void {
 }
 
 function moveTo(layer: Layer, place: Pair): void {
-  const by = minus(place, layer.pos);
+  const movement = minus(place, layer.pos);
   layer.pos = place;
-  for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, by);
+  for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, movement);
 }
 
 /** Returns the layer's anchor in the coordinate system of its children. */

@@ -84,9 +84,9 @@ const markSkeletons = (layers: readonly Layer[], { id }: LibraryItem): void => {
 };
 
 function moveTo(layer: Layer, point: Pair): void {
-  const by = minus(point, layer.pos);
+  const movement = minus(point, layer.pos);
   layer.pos = point;
-  for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, by);
+  for (const key of layer.keys["pos"] ?? []) key.v = plus(key.v as Pair, movement);
 }
 
 /** Inserts the item's only layer into the open composition, together with the compositions that the layer shows. */

@@ -23,15 +23,15 @@ interface Choice {
 }
 
 function hintOf(source: SaveSource): string {
-  const { ch, kind } = source;
+  const { ch: character, kind } = source;
   const count = layersOf(source).length;
   const skeletons = skeletonsIn(source).length;
   if (skeletons) {
     const what = `Nhân vật dùng Bộ xương (${count - skeletons} lớp đi kèm) — lưu bộ xương, chỗ gắn, điểm xoay và TƯ THẾ đang xem.`;
     return CharLib.cardParts.has("motions") ? `${what} ${MOTIONS}` : what;
   }
-  if (ch) {
-    return `Nhân vật đã rig (${Object.keys(ch.parts).length} bộ phận) — lưu cả rig, điểm xoay, keyframe.`;
+  if (character) {
+    return `Nhân vật đã rig (${Object.keys(character.parts).length} bộ phận) — lưu cả rig, điểm xoay, keyframe.`;
   }
   return kind === "comp" ? "Lưu cả bố cục (lớp comp) này." : `Lưu ${count} lớp đang chọn.`;
 }

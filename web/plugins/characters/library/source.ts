@@ -40,11 +40,18 @@ function skeletonSource(selected: readonly Layer[]): SaveSource | null {
  */
 function characterSource(selected: readonly Layer[]): SaveSource | null {
   const { CharRig } = App;
-  const ch = CharRig?.findChar();
-  if (!ch) return null;
-  if (ch.cl) return { kind: "comp", compId: ch.compId, cl: ch.cl, name: ch.cl.name, ch };
+  const character = CharRig?.findChar();
+  if (!character) return null;
+  if (character.cl)
+    return {
+      kind: "comp",
+      compId: character.compId,
+      cl: character.cl,
+      name: character.cl.name,
+      ch: character,
+    };
   const { comp, layers } = App.project;
-  const root = ch.root as Layer;
+  const root = character.root as Layer;
   const isOwn = (layer: Layer) => {
     const carrier = CharRig!.rootOfLayer(layer, layers);
     return carrier !== null && isPiece(carrier, root);
@@ -52,7 +59,7 @@ function characterSource(selected: readonly Layer[]): SaveSource | null {
   const own = layers.filter((layer) => layer.rig?.guide || isOwn(layer));
   if (selected.length && !selected.some((layer) => own.includes(layer))) return null;
   const name = root.name === "hong" ? comp.name : root.name;
-  return { kind: "layers", layers: withCarriers(own), name, ch };
+  return { kind: "layers", layers: withCarriers(own), name, ch: character };
 }
 
 /** Returns the layers that are going to be saved. */

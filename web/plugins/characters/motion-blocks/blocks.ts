@@ -29,9 +29,10 @@ const EDIT_TOLERANCE_S = 1e-3;
  * `id`, iterates over the keyframes of all blocks.
  */
 function* keysWithBlock(id?: string): Generator<{ l: Layer; p: string; k: Keyframe }> {
-  for (const l of Project.allLayers()) {
-    for (const [p, keys] of Object.entries(l.keys))
-      for (const k of keys) if (k.mb && (id === undefined || k.mb === id)) yield { l, p, k };
+  for (const layer of Project.allLayers()) {
+    for (const [prop, keys] of Object.entries(layer.keys))
+      for (const key of keys)
+        if (key.mb && (id === undefined || key.mb === id)) yield { l: layer, p: prop, k: key };
   }
 }
 
@@ -64,9 +65,9 @@ function startOf(
   keys: readonly { l: Layer; k: Keyframe }[],
   fpsOf: (layer: Layer) => number | undefined,
 ): number {
-  const timed = keys.filter(({ k }) => k.mo !== undefined);
-  const by = timed.map(({ l, k }) => k.t - timeOf(k, t0, s, fpsOf(l))).sort((a, b) => a - b);
-  return t0 + (by[by.length >> 1] ?? 0);
+  const timed = keys.filter(({ k: key }) => key.mo !== undefined);
+  const offsets = timed.map(({ l, k: key }) => key.t - timeOf(key, t0, s, fpsOf(l))).sort((a, b) => a - b);
+  return t0 + (offsets[offsets.length >> 1] ?? 0);
 }
 
 /**
@@ -92,8 +93,8 @@ function pathToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]
 
 /** Sorts the lists that contain the keyframes, after keyframes were moved. */
 function sortKeys(keys: readonly { l: Layer; p: string }[]): void {
-  const lists = new Map(keys.map(({ l, p }) => [l.keys[p], { l, p }]));
-  for (const { l, p } of lists.values()) Anim.sorted(l, p);
+  const lists = new Map(keys.map(({ l: layer, p: prop }) => [layer.keys[prop], { l: layer, p: prop }]));
+  for (const { l: layer, p: prop } of lists.values()) Anim.sorted(layer, prop);
   Renderer.request();
 }
 
@@ -132,7 +133,7 @@ function updateTiming(id: string): void {
   const block = MotionBlocks.find(id)!.blk;
   const keys = MotionBlocks.keysOf(id);
   if (!keys.length) return;
-  const times = keys.map(({ k }) => k.t);
+  const times = keys.map(({ k: key }) => key.t);
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
@@ -142,21 +143,21 @@ function updateTiming(id: string): void {
   if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
   block.d1 = length;
-  for (const { k } of keys) k.mo = (k.t - first) * speed;
+  for (const { k: key } of keys) key.mo = (key.t - first) * speed;
 }
 
 /** Remembers the state of a block before a drag. The returned function restores that state. */
 export function holdBlock(id: string): () => void {
   const found = withContinuations(id);
   const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
-  const keys = heldKeys(moving.map(({ k }) => k));
+  const keys = heldKeys(moving.map(({ k: key }) => key));
   const starts = found.map(({ blk }) => ({ record: blk, t0: blk.t0, run: blk.run }));
   const tracks = found.flatMap(({ owner }) => owner.mstr?.tr ?? []);
   const spans = tracks.map((record) => ({ record, t0: record.t0, t1: record.t1 }));
   const owners = found.map(({ owner }) => ({ owner, mstr: owner.mstr }));
   const clear = rememberClipsBehind([
     ...owners.map(({ owner }) => owner),
-    ...new Set(moving.map(({ l }) => l)),
+    ...new Set(moving.map(({ l: layer }) => layer)),
   ]);
   return () => {
     clear();
@@ -177,7 +178,7 @@ function connectedBlocks(id: string) {
 }
 
 /** Returns the time of the block's last keyframe. */
-const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k }) => k.t));
+const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k: key }) => key.t));
 
 export const blocks = {
   all: () => Project.allLayers().flatMap((owner) => (owner.mblk ?? []).map((blk) => ({ owner, blk }))),
@@ -186,12 +187,12 @@ export const blocks = {
 
   index() {
     const spans: Record<string, BlockSpan> = {};
-    for (const { l, k } of keysWithBlock()) {
-      const span = (spans[k.mb!] ??= { min: k.t, max: k.t, n: 0, lids: new Set() });
-      span.min = Math.min(span.min, k.t);
-      span.max = Math.max(span.max, k.t);
+    for (const { l: layer, k: key } of keysWithBlock()) {
+      const span = (spans[key.mb!] ??= { min: key.t, max: key.t, n: 0, lids: new Set() });
+      span.min = Math.min(span.min, key.t);
+      span.max = Math.max(span.max, key.t);
       span.n++;
-      span.lids.add(l.id);
+      span.lids.add(layer.id);
     }
     return spans;
   },
@@ -223,19 +224,19 @@ export const blocks = {
     if (!found || !dt) return undefined;
     continueBehindCuts(found, endOf(id) + dt);
     const { blocks, fpsOf, all } = connectedBlocks(id);
-    const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k }) => k.t));
+    const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k: key }) => key.t));
     // Keyframes of a clip that was cut may already lie before 0.
-    const by = Math.max(dt, Math.min(0, -first));
-    for (const { l, k } of all) moveKeys(heldKeys([k]), by, fpsOf(l));
+    const seconds = Math.max(dt, Math.min(0, -first));
+    for (const { l: layer, k: key } of all) moveKeys(heldKeys([key]), seconds, fpsOf(layer));
     for (const { owner, blk, start } of blocks) {
-      blk.t0 = start + by;
+      blk.t0 = start + seconds;
       for (const track of owner.mstr?.tr ?? []) {
         if (track.blk === blk.id)
-          Object.assign(track, { t0: (track.t0 ?? 0) + by, t1: (track.t1 ?? 0) + by });
+          Object.assign(track, { t0: (track.t0 ?? 0) + seconds, t1: (track.t1 ?? 0) + seconds });
       }
     }
     sortKeys(all);
-    return by;
+    return seconds;
   },
 
   setSpeed(id, speed) {
@@ -248,7 +249,8 @@ export const blocks = {
     for (const { blk, start } of blocks) Object.assign(blk, { t0: start, s });
     extendingClips(blocks, () => {
       for (const { keys, start } of blocks) {
-        for (const { k, l } of keys) if (k.mo !== undefined) k.t = timeOf(k, start, s, fpsOf(l));
+        for (const { k: key, l: layer } of keys)
+          if (key.mo !== undefined) key.t = timeOf(key, start, s, fpsOf(layer));
       }
       sortKeys(all);
     });
@@ -274,7 +276,8 @@ export const blocks = {
     const found = withContinuations(id);
     const keys = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
     const gone = new Set(found.map(({ blk }) => blk.id));
-    for (const { l, p } of keys) l.keys[p] = l.keys[p]!.filter(({ mb }) => !mb || !gone.has(mb));
+    for (const { l: layer, p: prop } of keys)
+      layer.keys[prop] = layer.keys[prop]!.filter(({ mb }) => !mb || !gone.has(mb));
     for (const { owner } of found) dropBlocks(owner, (one) => gone.has(one));
     if (gone.has(App.state.selBlock?.id ?? "")) App.state.selBlock = null;
     Renderer.request();

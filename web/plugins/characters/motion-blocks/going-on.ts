@@ -26,7 +26,11 @@ function tracksFor({ owner, blk }: BlockRef, copies: readonly Continued[], field
   const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
   return own.flatMap((track) => {
     const copiesOfTrack = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
-    return [...new Set(copiesOfTrack.map(({ layer }) => layer.id))].map((l) => ({ ...track, ...fields, l }));
+    return [...new Set(copiesOfTrack.map(({ layer }) => layer.id))].map((layerId) => ({
+      ...track,
+      ...fields,
+      l: layerId,
+    }));
   });
 }
 
@@ -38,10 +42,10 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
 function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
   const { owner, blk } = found;
   const id = newId("mb");
-  const by = made[0]!.key.t - made[0]!.source.t;
+  const timeShift = made[0]!.key.t - made[0]!.source.t;
   blk.run ??= newId("mr");
   for (const { key } of made) key.mb = id;
-  clip.mblk = [...(clip.mblk ?? []), { ...blk, id, t0: (blk.t0 ?? 0) + by }];
+  clip.mblk = [...(clip.mblk ?? []), { ...blk, id, t0: (blk.t0 ?? 0) + timeShift }];
   addTracks(clip, tracksFor(found, made, { c: hostedComp(clip)!, blk: id }), owner.mstr?.k);
 }
 
@@ -53,9 +57,9 @@ function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): v
  */
 export function continueBehindCuts(found: BlockRef, end: number): void {
   const keys = MotionBlocks.keysOf(found.blk.id);
-  const times = keys.map(({ k }) => k.t);
+  const times = keys.map(({ k: key }) => key.t);
   const { owner } = found;
-  const own = new Set(keys.map(({ k }) => k));
+  const own = new Set(keys.map(({ k: key }) => key));
   const rested = (clip: Layer) => timeInside([owner], clip.start) > Math.max(...times) - TIME_TOLERANCE_S;
   const joined = new Set(withContinuations(found.blk.id).map((one) => one.owner));
   let isAnother = false;
@@ -71,7 +75,7 @@ export function continueBehindCuts(found: BlockRef, end: number): void {
       made.filter((one) => one.clip === clip),
     );
   }
-  const beside = continueOnPieces([...new Set(keys.map(({ l }) => l))], own, end);
+  const beside = continueOnPieces([...new Set(keys.map(({ l: layer }) => layer))], own, end);
   addTracks(owner, tracksFor(found, beside, {}), owner.mstr?.k);
 }
 

@@ -52,8 +52,8 @@ function motionsOf(layers: readonly Layer[]): Map<string, Span> {
 
 /** Returns the distance from rest at full strength. */
 function distanceFromRest(value: PropValue, rest: PropValue, strength: number): PropValue {
-  const by = [value].flat().map((one, i) => (one - [rest].flat()[i]!) / (strength || 1));
-  return Array.isArray(value) ? by : by[0]!;
+  const distances = [value].flat().map((one, i) => (one - [rest].flat()[i]!) / (strength || 1));
+  return Array.isArray(value) ? distances : distances[0]!;
 }
 
 /** Makes the motion's strength apply to this property as well. */
@@ -94,8 +94,8 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
 
 /** Returns the value that a keyframe would have without its motion. */
 function restOf({ v, md }: Keyframe, strength: number): PropValue {
-  const by = [md ?? 0].flat();
-  const rest = [v].flat().map((one, i) => one - (by[i] ?? 0) * strength);
+  const distances = [md ?? 0].flat();
+  const rest = [v].flat().map((one, i) => one - (distances[i] ?? 0) * strength);
   return Array.isArray(v) ? rest : rest[0]!;
 }
 

@@ -18,7 +18,8 @@ function removeForeignMotions(
 ): void {
   const { mblk, mstr } = layer;
   if (mblk) layer.mblk = mblk.filter(({ id }) => used.has(id));
-  if (mstr?.tr) mstr.tr = mstr.tr.filter(({ l, blk }) => copied.has(l ?? "") && (!blk || used.has(blk)));
+  if (mstr?.tr)
+    mstr.tr = mstr.tr.filter(({ l: layerId, blk }) => copied.has(layerId ?? "") && (!blk || used.has(blk)));
   if (!layer.mblk?.length) delete layer.mblk;
   if (!mstr?.tr?.length) delete layer.mstr;
 }
@@ -55,8 +56,8 @@ refs.add({
   },
   spread({ mstr }, more) {
     const copied = (track: StrengthTrack) => {
-      const l = track.l && more(track.l);
-      return l ? [track, { ...util.clone(track), l }] : [track];
+      const layerId = track.l && more(track.l);
+      return layerId ? [track, { ...util.clone(track), l: layerId }] : [track];
     };
     if (mstr?.tr) mstr.tr = mstr.tr.flatMap(copied);
   },

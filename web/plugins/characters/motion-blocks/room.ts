@@ -32,7 +32,7 @@ function rememberDurations(): () => void {
 /** Returns the time of the last keyframe on each clip. */
 function lastKeyTimes(keys: Keys): Map<Layer, number> {
   const ends = new Map<Layer, number>();
-  for (const { l, k } of keys) ends.set(l, Math.max(k.t, ends.get(l) ?? 0));
+  for (const { l: layer, k: key } of keys) ends.set(layer, Math.max(key.t, ends.get(layer) ?? 0));
   return ends;
 }
 

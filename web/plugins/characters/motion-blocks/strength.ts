@@ -34,17 +34,19 @@ function deviation(value: PropValue | undefined, rest: PropValue | undefined): P
   return typeof value === "number" && typeof rest === "number" ? value - rest : undefined;
 }
 
-const multiplied = (value: PropValue, by: number): PropValue =>
-  Array.isArray(value) ? value.map((one) => one * by) : value * by;
+const multiplied = (value: PropValue, factor: number): PropValue =>
+  Array.isArray(value) ? value.map((one) => one * factor) : value * factor;
 
-const addDistance = (rest: PropValue, by: PropValue): PropValue =>
-  Array.isArray(rest) ? rest.map((one, i) => one + number((by as number[])[i])) : rest + number(by);
+const addDistance = (rest: PropValue, distance: PropValue): PropValue =>
+  Array.isArray(rest)
+    ? rest.map((one, i) => one + number((distance as number[])[i]))
+    : rest + number(distance);
 
-function keysOfTrack({ c, l, p = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
+function keysOfTrack({ c, l: layerId, p: prop = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
   // If the layer was moved to another composition, it is searched by its id alone. The composition comes first,
   // because older files may contain the same layer id in two compositions.
-  const layer = Project.getCompData(c)?.layers.find(({ id }) => id === l) ?? App.findLayer(l);
-  const keys = (layer?.keys[p] ?? []).filter(({ md }) => md !== undefined);
+  const layer = Project.getCompData(c)?.layers.find(({ id }) => id === layerId) ?? App.findLayer(layerId);
+  const keys = (layer?.keys[prop] ?? []).filter(({ md }) => md !== undefined);
   return blk
     ? keys.filter(({ mb }) => mb === blk)
     : keys.filter(({ t }) => t >= t0 - TIME_TOLERANCE_S && t <= t1 + TIME_TOLERANCE_S);
@@ -117,13 +119,13 @@ const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   (old.t0 ?? 0) <= now.t1! + TIME_TOLERANCE_S &&
   (old.t1 ?? 0) >= now.t0! - TIME_TOLERANCE_S;
 
-function trackOf({ comp: c, layer: l, prop: p, keys }: KeyGroup, blk: string): StrengthTrack | null {
+function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, blk: string): StrengthTrack | null {
   const list = [...keys].sort((a, b) => a.t - b.t);
   const b = Anim._copy(list[0]!.v);
   if (deviation(b, b) === undefined) return null;
   for (const key of list) key.md = deviation(key.v, b) ?? multiplied(b, 0);
   const held = list.some((key) => heldKeys.has(key)) && { held: true };
-  return { c, l, p, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
+  return { c, l: layerId, p: prop, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
 }
 
 /**

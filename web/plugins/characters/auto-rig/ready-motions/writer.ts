@@ -49,7 +49,7 @@ export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefi
   const block = keys[next]?.mb;
   if (!block || keys[next - 1]?.mb !== block) return undefined;
   const isRest = ({ mb, md }: Keyframe) =>
-    mb === block && md !== undefined && [md].flat().every((by) => Math.abs(by) < 1e-6);
+    mb === block && md !== undefined && [md].flat().every((distance) => Math.abs(distance) < 1e-6);
   return keys.find(isRest)?.v;
 }
 

@@ -9,9 +9,9 @@ import { isSkeleton } from "../saved/state";
 function characterTarget(): MotionTarget | null {
   const found = App.CharRig?.findChar();
   if (!found) return null;
-  const ch = App.CharRig!.moverOf(found);
-  if (!ch.skel) return { kind: "char", ch };
-  return { kind: "skel", s: ch.skel, compId: ch.compId, cl: ch.cl ?? undefined };
+  const character = App.CharRig!.moverOf(found);
+  if (!character.skel) return { kind: "char", ch: character };
+  return { kind: "skel", s: character.skel, compId: character.compId, cl: character.cl ?? undefined };
 }
 
 function targetIn(layer: Layer): MotionTarget | null {

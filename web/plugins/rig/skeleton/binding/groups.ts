@@ -48,10 +48,13 @@ function anchorOnBone(
   const joint = Skeleton.jointWorld(Skeleton.solve(skeleton, t), BY[boneId]!.root)!;
   const whole = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
   const anchor = at(invMat(whole), joint);
-  const by = minus(anchor, [values.at("anchorX", t), values.at("anchorY", t)]);
-  const size: Pair = [(by[0] * values.at("scaleX", t)) / 100, (by[1] * values.at("scaleY", t)) / 100];
+  const movement = minus(anchor, [values.at("anchorX", t), values.at("anchorY", t)]);
+  const size: Pair = [
+    (movement[0] * values.at("scaleX", t)) / 100,
+    (movement[1] * values.at("scaleY", t)) / 100,
+  ];
   const [dx, dy] = along(turnAbout([0, 0], values.at("rot", t)), size);
-  const shifts = { anchorX: by[0], anchorY: by[1], posX: dx, posY: dy };
+  const shifts = { anchorX: movement[0], anchorY: movement[1], posX: dx, posY: dy };
   for (const [field, shift] of Object.entries(shifts))
     values.change(field as keyof typeof shifts, (value) => value + shift);
 }

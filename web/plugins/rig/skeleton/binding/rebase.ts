@@ -63,15 +63,15 @@ export const rebasing = {
     withoutAutoKey(() => {
       const pose = Skeleton.solve(skeleton, t);
       const bound = (id: string) => App.project.layers.find((one) => one.id === id && onBones(one, skeleton));
-      for (const { l, b: boneId, W } of frozen.rigid) {
-        const layer = bound(l);
+      for (const { l: layerId, b: boneId, W } of frozen.rigid) {
+        const layer = bound(layerId);
         const joint = BY[boneId] && Skeleton.jointWorld(pose, BY[boneId].root);
         if (!layer || !joint || isBend(layer.bone)) continue;
         placeAt(layer, W, t);
         anchorAt(layer, joint, t);
       }
-      for (const { l, pins } of frozen.puppet) {
-        const layer = bound(l);
+      for (const { l: layerId, pins } of frozen.puppet) {
+        const layer = bound(layerId);
         if (!isBend(layer?.bone)) continue;
         for (const pin of pins) {
           const bone = layer!.puppet?.pins.find(({ id }) => id === pin.id)?.bone;
@@ -79,8 +79,8 @@ export const rebasing = {
         }
         App.Puppet?.dropMesh(layer!);
       }
-      for (const { l, gid, b: boneId, W } of frozen.groups) {
-        const layer = App.getLayer(l);
+      for (const { l: layerId, gid, b: boneId, W } of frozen.groups) {
+        const layer = App.getLayer(layerId);
         const group = groupItem(layer, gid);
         if (layer && group?.store.bone?.s === skeleton.id) bindGroup(layer, group, skeleton, boneId, W, t);
       }

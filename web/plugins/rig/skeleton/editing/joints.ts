@@ -46,9 +46,12 @@ export function jointDrag(skeleton: Layer, joint: string): PressOwner {
 /** Returns the joint near the pointer from which the new bone can start. Joints of the bone itself don't count. */
 function snapStart(skeleton: Layer, bone: string, { sx, sy, viewer }: ToolEvent): Pair | null {
   let [best, nearest]: [Pair | null, number] = [null, SNAP_PX];
-  for (const { b, a, z, wa, wz } of Skeleton.screenBones(skeleton, viewer).bones) {
-    if (b.id === bone || !isShown(skeleton, b.id)) continue;
-    for (const [place, joint] of [[a, wa] as const, [z, wz] as const]) {
+  for (const { b: shownBone, a: rootPoint, z: tipPoint, wa: rootPlace, wz: tipPlace } of Skeleton.screenBones(
+    skeleton,
+    viewer,
+  ).bones) {
+    if (shownBone.id === bone || !isShown(skeleton, shownBone.id)) continue;
+    for (const [place, joint] of [[rootPoint, rootPlace] as const, [tipPoint, tipPlace] as const]) {
       const far = distance(place, [sx, sy]);
       if (far < nearest) [best, nearest] = [joint, far];
     }

@@ -15,8 +15,8 @@ const MAX_SCALE_FACTOR = 40;
 const pair = (skeleton: Layer, prop: string, t: number): Pair => Anim.valueRaw(skeleton, prop, t) as Pair;
 
 /** Converts a movement in the composition to the coordinate system of the layer's position. */
-const intoParent = (skeleton: Layer, t: number, by: Pair): Pair =>
-  along(invMat(Renderer.parentMatrix(skeleton, t)), by);
+const intoParent = (skeleton: Layer, t: number, movement: Pair): Pair =>
+  along(invMat(Renderer.parentMatrix(skeleton, t)), movement);
 
 export function moveDrag(press: ToolEvent, skeleton: Layer): PressOwner {
   return editDrag(skeleton, "move", "Dời bộ xương", () => {
@@ -55,8 +55,8 @@ export const scaling = {
   setRigScale(skeleton, scale, fixed, t = App.state.time) {
     Anim.setValue(skeleton, "scale", scale, t);
     const now = Skeleton.rootWorld(skeleton, t);
-    const by: Pair | null = fixed && now && minus(fixed, now);
-    if (!by?.some((value) => Math.abs(value) >= 1e-9)) return;
-    Anim.setValue(skeleton, "pos", plus(pair(skeleton, "pos", t), intoParent(skeleton, t, by)), t);
+    const movement: Pair | null = fixed && now && minus(fixed, now);
+    if (!movement?.some((value) => Math.abs(value) >= 1e-9)) return;
+    Anim.setValue(skeleton, "pos", plus(pair(skeleton, "pos", t), intoParent(skeleton, t, movement)), t);
   },
 } satisfies Partial<SkeletonApi>;

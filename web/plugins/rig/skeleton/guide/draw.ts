@@ -40,19 +40,19 @@ interface Line {
   n: Pair;
 }
 
-function lineOf({ a, z }: ScreenBone): Line {
-  const [dx, dy] = [z[0] - a[0], z[1] - a[1]];
+function lineOf({ a: rootPoint, z: tipPoint }: ScreenBone): Line {
+  const [dx, dy] = [tipPoint[0] - rootPoint[0], tipPoint[1] - rootPoint[1]];
   const length = Math.hypot(dx, dy) || 1;
   return { length, u: [dx / length, dy / length], n: [-dy / length, dx / length] };
 }
 
-function boneShape(ctx: Ctx, { a, z }: ScreenBone, { length, u, n }: Line): void {
+function boneShape(ctx: Ctx, { a: rootPoint, z: tipPoint }: ScreenBone, { length, u, n }: Line): void {
   const w = halfWidth(length);
-  const [x, y] = [a[0] + 0.18 * length * u[0], a[1] + 0.18 * length * u[1]];
+  const [x, y] = [rootPoint[0] + 0.18 * length * u[0], rootPoint[1] + 0.18 * length * u[1]];
   ctx.beginPath();
-  ctx.moveTo(...a);
+  ctx.moveTo(...rootPoint);
   ctx.lineTo(x + w * n[0], y + w * n[1]);
-  ctx.lineTo(...z);
+  ctx.lineTo(...tipPoint);
   ctx.lineTo(x - w * n[0], y - w * n[1]);
   ctx.closePath();
 }
@@ -86,11 +86,14 @@ function drawBone(ctx: Ctx, skeleton: Layer, bone: ScreenBone, chosen: boolean, 
 function drawJoints(ctx: Ctx, bones: readonly ScreenBone[]): void {
   const seen = new Set<string>();
   const editing = Skeleton.editJoints;
-  for (const { b: bone, a, z, d } of bones) {
-    for (const [joint, place, size] of [[bone.root, a, 3.2] as const, [bone.tip, z, 2.2] as const]) {
+  for (const { b: bone, a: rootPoint, z: tipPoint, d: depth } of bones) {
+    for (const [joint, place, size] of [
+      [bone.root, rootPoint, 3.2] as const,
+      [bone.tip, tipPoint, 2.2] as const,
+    ]) {
       if (seen.has(joint)) continue;
       seen.add(joint);
-      ctx.globalAlpha = editing ? 0.95 : d ? 0.6 : 0.35;
+      ctx.globalAlpha = editing ? 0.95 : depth ? 0.6 : 0.35;
       ctx.beginPath();
       ctx.arc(...place, editing ? 5 : size, 0, 2 * Math.PI);
       ctx.fillStyle = joint === "pelvis" ? "#ff4f4f" : "#fdf6ea";
@@ -220,7 +223,9 @@ function drawDraft(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
 export function drawSkeleton(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
   if (!guideOn(skeleton)) return;
   const { bones } = Skeleton.screenBones(skeleton, viewer);
-  const shown = bones.filter(({ b }) => isShown(skeleton, b.id)).sort((one, other) => one.d - other.d);
+  const shown = bones
+    .filter(({ b: shownBone }) => isShown(skeleton, shownBone.id))
+    .sort((one, other) => one.d - other.d);
   const chosen = chosenBones(skeleton);
   const marks = attachInfo(skeleton);
   drawMoveHandle(ctx, skeleton, viewer);

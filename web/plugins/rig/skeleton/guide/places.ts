@@ -60,13 +60,13 @@ export const places = {
     const pose = Skeleton.solve(skeleton);
     const bones = BONES.map((bone) => {
       const frame = mulMat(pose.SW, pose.pose[bone.id]!);
-      const [wa, wz] = [at(frame, pose.J[bone.root]!), at(frame, pose.J[bone.tip]!)];
+      const [rootPlace, tipPlace] = [at(frame, pose.J[bone.root]!), at(frame, pose.J[bone.tip]!)];
       return {
         b: bone,
-        a: stageOf(viewer, wa),
-        z: stageOf(viewer, wz),
-        wa,
-        wz,
+        a: stageOf(viewer, rootPlace),
+        z: stageOf(viewer, tipPlace),
+        wa: rootPlace,
+        wz: tipPlace,
         d: depthOf(skeleton, bone.side),
       };
     });
@@ -76,7 +76,11 @@ export const places = {
   bonesAt(skeleton, viewer, x, y, reach = BONE_HIT_PX) {
     return Skeleton.screenBones(skeleton, viewer)
       .bones.filter(({ b: bone }) => isPickable(skeleton, bone.id))
-      .map(({ b: bone, a, z, d }) => ({ id: bone.id, d, far: distanceToLine([x, y], a, z) }))
+      .map(({ b: bone, a: rootPoint, z: tipPoint, d: depth }) => ({
+        id: bone.id,
+        d: depth,
+        far: distanceToLine([x, y], rootPoint, tipPoint),
+      }))
       .filter(({ far }) => far <= reach)
       .sort((one, other) => other.d - one.d || one.far - other.far)
       .map(({ id }) => id);
@@ -84,9 +88,9 @@ export const places = {
 
   jointAt(skeleton, viewer, x, y, reach = Skeleton.editJoints ? JOINT_HIT_PX.editing : JOINT_HIT_PX.normal) {
     let [best, nearest]: [string | null, number] = [null, reach];
-    for (const { b: bone, a, z } of Skeleton.screenBones(skeleton, viewer).bones) {
+    for (const { b: bone, a: rootPoint, z: tipPoint } of Skeleton.screenBones(skeleton, viewer).bones) {
       if (!isPickable(skeleton, bone.id)) continue;
-      for (const [joint, place] of [[bone.root, a] as const, [bone.tip, z] as const]) {
+      for (const [joint, place] of [[bone.root, rootPoint] as const, [bone.tip, tipPoint] as const]) {
         const far = distance(place, [x, y]);
         if (far < nearest) [best, nearest] = [joint, far];
       }
