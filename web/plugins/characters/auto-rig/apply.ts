@@ -95,9 +95,9 @@ function hasRightParent(layer: Layer, parent: Layer | null, parts: readonly Laye
 function linkParts(plan: RigPlan, t: number): void {
   const clips = clipsOf(plan);
   const parts = clips.map(([, { layer }]) => layer);
-  const free = clips.filter(([, { layer }]) => !isCarried(layer, t));
-  for (const [, { layer, anchor }] of free) moveAnchor(layer, anchor, t);
-  const wronglyAttached = free
+  const freeClips = clips.filter(([, { layer }]) => !isCarried(layer, t));
+  for (const [, { layer, anchor }] of freeClips) moveAnchor(layer, anchor, t);
+  const wronglyAttached = freeClips
     .map(([part, { layer }]) => ({ layer, parent: parentFor(part, plan) }))
     .filter(({ layer, parent }) => !hasRightParent(layer, parent, parts, t));
   const settle = wronglyAttached.map(({ layer }) =>

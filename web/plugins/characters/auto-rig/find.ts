@@ -93,9 +93,9 @@ export const finding = {
       const shown = shownBy(layer);
       if (shown) return shown;
     }
-    const hung = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);
+    const attachedRoot = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);
     const [first, ...others] = rootsIn(layers);
-    const root = hung ?? (first && others.every((one) => isPiece(one, first)) ? first : undefined);
+    const root = attachedRoot ?? (first && others.every((one) => isPiece(one, first)) ? first : undefined);
     return root ? handle(comp.id, null, root, layers) : null;
   },
 

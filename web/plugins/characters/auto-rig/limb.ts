@@ -74,8 +74,10 @@ function directionOf({ centre, axis, along, across }: Spread, body: Pair): Pair 
     if (Math.abs(away) > MIN_CENTRE_DISTANCE * along) return away > 0 ? axis : [-axis[0], -axis[1]];
     return DOWN;
   }
-  const far = Math.hypot(dx, dy);
-  return !far || (dy > 0 && Math.abs(dx) < MAX_HANGING_SLOPE * dy) ? DOWN : [dx / far, dy / far];
+  const distance = Math.hypot(dx, dy);
+  return !distance || (dy > 0 && Math.abs(dx) < MAX_HANGING_SLOPE * dy)
+    ? DOWN
+    : [dx / distance, dy / distance];
 }
 
 /**

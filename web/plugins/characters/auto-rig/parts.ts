@@ -50,7 +50,7 @@ export const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 
 /** Returns the nearest ancestor of a body part that the character has; null if there is none. */
 export function carrierOf(part: PartName, available: Partial<Record<PartName, unknown>>): PartName | null {
-  let at = vocabulary.PARENT[part];
-  while (at && !available[at]) at = vocabulary.PARENT[at];
-  return at;
+  let ancestor = vocabulary.PARENT[part];
+  while (ancestor && !available[ancestor]) ancestor = vocabulary.PARENT[ancestor];
+  return ancestor;
 }

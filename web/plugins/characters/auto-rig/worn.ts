@@ -84,8 +84,10 @@ export function wornOnParts(
     if (!isLoose(layer, t)) continue;
     const { box, places } = look(layer);
     if (box.w * box.h > maxArea) continue;
-    const there = known.filter((part) => overlapInTime(part.layer, layer) && overlap(part.bbox, box));
-    const name = there.length ? partOf(layer, places(), there) : undefined;
+    const overlappingParts = known.filter(
+      (part) => overlapInTime(part.layer, layer) && overlap(part.bbox, box),
+    );
+    const name = overlappingParts.length ? partOf(layer, places(), overlappingParts) : undefined;
     if (name) worn.set(layer, name);
   }
   return worn;

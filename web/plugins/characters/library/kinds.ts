@@ -50,9 +50,9 @@ function adoptComp(raw: unknown): object | null {
 function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | null {
   const comps = util.isRecord(payload["comps"]) ? payload["comps"] : {};
   const all = Object.entries(comps).map(([key, one]) => [key, adoptComp(one)] as const);
-  const whole = Object.fromEntries(all.filter(([, one]) => one));
-  const main = whole[String(payload["main"])] ? payload["main"] : Object.keys(whole)[0];
-  return main ? ({ ...payload, comps: whole, main } as unknown as CharPayload) : null;
+  const validComps = Object.fromEntries(all.filter(([, one]) => one));
+  const main = validComps[String(payload["main"])] ? payload["main"] : Object.keys(validComps)[0];
+  return main ? ({ ...payload, comps: validComps, main } as unknown as CharPayload) : null;
 }
 
 /**

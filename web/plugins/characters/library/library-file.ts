@@ -107,12 +107,12 @@ async function openLibraryFile(file: File): Promise<{ document: LibraryFile; zip
 
 /** Imports the data of other features. Data of features that don't exist here is ignored. */
 async function loadSections(document: LibraryFile): Promise<string[]> {
-  const said: string[] = [];
+  const descriptions: string[] = [];
   for (const { id, load } of CharLib.fileSections) {
     const text = document[id] === undefined ? null : await load(document[id]);
-    if (text) said.push(text);
+    if (text) descriptions.push(text);
   }
-  return said;
+  return descriptions;
 }
 
 async function importAll(file: File): Promise<number> {

@@ -108,8 +108,8 @@ function hasSkeleton(): boolean {
 /** Whether a part of the character is attached to a skeleton. */
 function hangsOnBones({ parts, layers }: CharHandle): boolean {
   const ids = new Set(Object.values(parts).map(({ id }) => id));
-  const own = layers.filter(({ id }) => ids.has(id));
-  return Project.withCompanions(own, layers).some(isSkeleton);
+  const partLayers = layers.filter(({ id }) => ids.has(id));
+  return Project.withCompanions(partLayers, layers).some(isSkeleton);
 }
 
 const savedWithBones = (item: LibraryItem): boolean => layersOf(item).some(isSkeleton);

@@ -102,8 +102,8 @@ function sortKeys(keys: readonly { l: Layer; p: string }[]): void {
 function withLanes(items: BlockRowItem[]): BlockRowItem[] {
   const ends: number[] = [];
   for (const item of items.sort((a, b) => a.t0 - b.t0)) {
-    const free = ends.findIndex((end) => end <= item.t0 + OVERLAP_TOLERANCE_S);
-    item.tier = free < 0 ? ends.length : free;
+    const freeLane = ends.findIndex((end) => end <= item.t0 + OVERLAP_TOLERANCE_S);
+    item.tier = freeLane < 0 ? ends.length : freeLane;
     ends[item.tier] = item.t1;
   }
   return items;
@@ -289,8 +289,9 @@ export const blocks = {
     // The total strength of each motion must stay the same, although the new owner's motions may have another common
     // strength.
     const ratio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
-    const own = ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));
-    if (own.length) to.mblk = [...(to.mblk ?? []), ...own];
+    const scaledBlocks =
+      ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));
+    if (scaledBlocks.length) to.mblk = [...(to.mblk ?? []), ...scaledBlocks];
     if (mstr?.tr?.length) to.mstr = { k: mstr.k, ...to.mstr, tr: [...(to.mstr?.tr ?? []), ...mstr.tr] };
     delete from.mblk;
     delete from.mstr;

@@ -23,8 +23,8 @@ export function withContinuations(id: string): BlockRef[] {
  * originals.
  */
 function tracksFor({ owner, blk }: BlockRef, copies: readonly Continued[], fields: Partial<StrengthTrack>) {
-  const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
-  return own.flatMap((track) => {
+  const blockTracks = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
+  return blockTracks.flatMap((track) => {
     const copiesOfTrack = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
     return [...new Set(copiesOfTrack.map(({ layer }) => layer.id))].map((layerId) => ({
       ...track,

@@ -65,8 +65,8 @@ refs.add({
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
     // After a limb is cut, its second piece still belongs to the motion. Keyframes of other copied layers don't,
     // unless their block was copied as well.
-    const own = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
-    for (const key of own) {
+    const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
+    for (const key of copiedKeys) {
       if (!key.mb || blocks.has(key.mb)) continue;
       delete key.mb;
       delete key.mo;

@@ -158,8 +158,8 @@ export const gathering = {
     if (chosen.length > 1) await untilLoaded(chosen);
     // While the pictures loaded, the user may have undone steps, deleted layers or changed the selection.
     const ids = new Set(chosen.map(({ id }) => id));
-    const here = App.project.openId === openId && App.project.mark === mark;
-    const sources = here ? App.project.layers.filter(({ id }) => ids.has(id)).reverse() : [];
+    const isSameComp = App.project.openId === openId && App.project.mark === mark;
+    const sources = isSameComp ? App.project.layers.filter(({ id }) => ids.has(id)).reverse() : [];
     if (sources.length < 2) {
       UI.toast(
         "Chọn từ 2 lớp ảnh / lớp vẽ / lớp hình trở lên (Ctrl/Shift để chọn nhiều) rồi chạy lại",

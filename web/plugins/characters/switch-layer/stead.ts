@@ -32,10 +32,10 @@ export const rememberLayer = (layer: Layer, t: number): ReplacedLayer => ({
  * character's body part, else the lowest layer that is attached to something outside the selection.
  */
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
-  const free = layers.filter((layer) => !layers.includes(Renderer.parentOf(layer, t)!));
-  const parts = free.filter(({ rig }) => rig?.part);
-  const hung = free.find((layer) => layer.inherited || Renderer.carriersOf(layer, t).length);
-  return (parts.length === 1 ? parts[0] : hung) ?? free[0] ?? layers[0]!;
+  const outermost = layers.filter((layer) => !layers.includes(Renderer.parentOf(layer, t)!));
+  const parts = outermost.filter(({ rig }) => rig?.part);
+  const attached = outermost.find((layer) => layer.inherited || Renderer.carriersOf(layer, t).length);
+  return (parts.length === 1 ? parts[0] : attached) ?? outermost[0] ?? layers[0]!;
 }
 
 export const isMovedItself = (layer: Layer): boolean =>
@@ -66,9 +66,9 @@ function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
   const taken = PLACE.flatMap((prop) => {
     const keys = was.keys[prop] ?? [];
     if (!keys.length) return [];
-    const own = convertedKeys(prop, keys, Anim.valueRaw(was, prop, t)!, layer[prop]);
-    layer.keys[prop] = own.map((key) => ({ ...key, id: newId("k") }));
-    return [{ from: was, prop, own: prop, keys: own }];
+    const convertedKeyframes = convertedKeys(prop, keys, Anim.valueRaw(was, prop, t)!, layer[prop]);
+    layer.keys[prop] = convertedKeyframes.map((key) => ({ ...key, id: newId("k") }));
+    return [{ from: was, prop, own: prop, keys: convertedKeyframes }];
   });
   reframed.each((one) => one.gotKeys?.(layer, taken));
 }

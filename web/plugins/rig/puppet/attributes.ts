@@ -15,9 +15,9 @@ declare module "../../../model/attributes" {
  * set. Other pictures would be torn.
  */
 function fits(layer: Layer, { type, size }: AttributeClip): boolean {
-  const own = App.layerType(layer)?.getSize?.(layer, App.state.time);
-  if (layer.type !== type || !own || !size) return false;
-  return Math.abs(own.w - size.w) <= 1 && Math.abs(own.h - size.h) <= 1;
+  const ownSize = App.layerType(layer)?.getSize?.(layer, App.state.time);
+  if (layer.type !== type || !ownSize || !size) return false;
+  return Math.abs(ownSize.w - size.w) <= 1 && Math.abs(ownSize.h - size.h) <= 1;
 }
 
 attributes.add({

@@ -52,8 +52,8 @@ function keptMesh(
 ): PuppetMesh {
   const { density = DEFAULTS.density, expand = DEFAULTS.expand, frame } = Puppet.ensure(layer);
   const key = [density, expand, w, h, ...Object.values(frame ?? {})].join("|");
-  const kept = cache.get(layer.rt);
-  if (kept?.key === key && kept.picture === picture) return kept.mesh;
+  const cached = cache.get(layer.rt);
+  if (cached?.key === key && cached.picture === picture) return cached.mesh;
   const mesh = buildMesh(w, h, { density, expand }, picture && opacityOf(picture, w, h), frame);
   cache.set(layer.rt, { key, picture, mesh });
   return mesh;

@@ -44,8 +44,8 @@ interface Linked {
 function removePinDrivers(layer: Layer & Linked, { id }: PuppetPin): void {
   delete layer.keys[propOf(id)];
   delete layer.expr?.[propOf(id)];
-  const own = [`pinX:${id}`, `pinY:${id}`];
-  if (layer.links) layer.links = layer.links.filter(({ prop }) => !own.includes(prop ?? ""));
+  const linkedProps = [`pinX:${id}`, `pinY:${id}`];
+  if (layer.links) layer.links = layer.links.filter(({ prop }) => !linkedProps.includes(prop ?? ""));
   if (layer.rt.pinSel === id) layer.rt.pinSel = null;
 }
 

@@ -12,10 +12,10 @@ interface Bound {
  * groups.
  */
 function boundParts(layer: Layer): Bound[] {
-  const own: Bound = layer as object;
-  if (!App.Shape?.isShape(layer)) return [own];
+  const boundLayer: Bound = layer as object;
+  if (!App.Shape?.isShape(layer)) return [boundLayer];
   const { groups } = layer.data as { groups?: Record<string, Bound> };
-  return [own, layer.data as Bound, ...Object.values(groups ?? {})];
+  return [boundLayer, layer.data as Bound, ...Object.values(groups ?? {})];
 }
 
 refs.add({

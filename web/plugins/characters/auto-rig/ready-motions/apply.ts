@@ -47,8 +47,11 @@ function figuresOf(character: CharHandle, course: Course): CharHandle[] {
   );
   const most = Math.max(1, ...parts.map(([, clips]) => clips.length));
   return Array.from({ length: most }, (_, i) => {
-    const there = parts.filter(([, clips]) => clips[i]);
-    return { ...character, parts: Object.fromEntries(there.map(([part, clips]) => [part, clips[i]!])) };
+    const partsWithClip = parts.filter(([, clips]) => clips[i]);
+    return {
+      ...character,
+      parts: Object.fromEntries(partsWithClip.map(([part, clips]) => [part, clips[i]!])),
+    };
   });
 }
 

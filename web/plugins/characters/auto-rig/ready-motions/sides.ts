@@ -106,9 +106,9 @@ export interface Flip {
 export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
   const [layer, figure] = [asLayer(part), asLayer(root)];
   if (!layer || !figure) return { turn: 1, x: 1 };
-  const own = flipOf(layer, t);
+  const ownFlip = flipOf(layer, t);
   // Mirroring by the parents only, without the layer's own mirroring.
-  const [x, y] = times(times(flipSeen(layer, layers, t), own), flipSeen(figure, layers, t));
+  const [x, y] = times(times(flipSeen(layer, layers, t), ownFlip), flipSeen(figure, layers, t));
   return { turn: x * y, x };
 }
 

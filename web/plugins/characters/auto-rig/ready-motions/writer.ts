@@ -95,10 +95,12 @@ export class MotionWriter {
     const { t0, t1, near } = this.course;
     const layer = target as unknown as Layer;
     const list = Anim.sorted(layer, prop);
-    const own = target[prop as "pos" | "scale" | "rotation"];
+    const staticValue = target[prop as "pos" | "scale" | "rotation"];
     // In the middle of another motion, the current value isn't a pose at rest. The character would keep that value
     // after the new motion.
-    const base = Anim._copy(list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : own);
+    const base = Anim._copy(
+      list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : staticValue,
+    );
     if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - near || t > t1 + near);
     this.#bases.set(id, base);
     return base;
@@ -110,10 +112,10 @@ export class MotionWriter {
    */
   #set(target: CharPart, prop: string, kind: string, t: number, value: PropValue): void {
     const layer = target as unknown as Layer;
-    const here = Anim.keyAt(layer, prop, t, this.course.near);
+    const present = Anim.keyAt(layer, prop, t, this.course.near);
     let next = value;
-    if (prop === "pos" && here && this.written.has(here)) {
-      const [x, y] = pair(here.v);
+    if (prop === "pos" && present && this.written.has(present)) {
+      const [x, y] = pair(present.v);
       next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
     }
     const key = Anim.setKey(layer, prop, t, next);

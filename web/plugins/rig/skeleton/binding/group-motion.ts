@@ -57,8 +57,8 @@ function keyField(values: GroupValues, field: Field, times: readonly number[], c
  * of this system at a time.
  */
 function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: (t: number) => Matrix): void {
-  const own = FIELDS.flatMap((field) => values.keys(field).map((key) => key.t));
-  const times = own.length ? framesAmong([...moved, ...own]) : moved;
+  const keyTimes = FIELDS.flatMap((field) => values.keys(field).map((key) => key.t));
+  const times = keyTimes.length ? framesAmong([...moved, ...keyTimes]) : moved;
   let turned: number | undefined;
   const places = times.map((time) => {
     const place = placeThrough(frameAt(time), placeOf(values, time));

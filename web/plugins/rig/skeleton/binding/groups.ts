@@ -46,8 +46,8 @@ function anchorOnBone(
   const values = new GroupValues(layer, group);
   if (values.turnsItself) return;
   const joint = Skeleton.jointWorld(Skeleton.solve(skeleton, t), BY[boneId]!.root)!;
-  const whole = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
-  const anchor = at(invMat(whole), joint);
+  const groupWorld = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
+  const anchor = at(invMat(groupWorld), joint);
   const movement = minus(anchor, [values.at("anchorX", t), values.at("anchorY", t)]);
   const size: Pair = [
     (movement[0] * values.at("scaleX", t)) / 100,

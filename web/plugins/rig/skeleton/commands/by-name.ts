@@ -30,9 +30,9 @@ function attach(layer: Layer, skeleton: Layer): string[] {
   const bone = boneOf(layer.name, skeleton);
   if (bone) return Skeleton.attachRigid(layer, skeleton, bone) ? [`${layer.name} → ${BY[bone]!.label}`] : [];
   return groupsOf(layer).flatMap(({ id, name, store }) => {
-    const own = store.bone ? null : boneOf(name, skeleton);
-    if (!own || !Skeleton.attachGroup(layer, id, skeleton, own)) return [];
-    return `${layer.name} › ${name} → ${BY[own]!.label}`;
+    const boneOfGroup = store.bone ? null : boneOf(name, skeleton);
+    if (!boneOfGroup || !Skeleton.attachGroup(layer, id, skeleton, boneOfGroup)) return [];
+    return `${layer.name} › ${name} → ${BY[boneOfGroup]!.label}`;
   });
 }
 

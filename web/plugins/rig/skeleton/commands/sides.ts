@@ -19,7 +19,7 @@ const MATRIX_TOLERANCE = 1e-6;
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const { time } = App.state;
-  const free = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
+  const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
   // A clip that isn't shown at the playhead is measured at its nearest visible frame. Movements inherited from former
   // parents are only defined while the clip is shown.
   const momentOf = (layer: Layer) =>
@@ -28,13 +28,13 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
     const t = momentOf(layer);
     return mulMat(Renderer.parentMatrix(layer, t, time), Renderer.localMatrix(layer, t));
   };
-  const places = free.map(placeOf);
+  const places = movableLayers.map(placeOf);
   const isAway = (layer: Layer, place: Matrix) =>
     placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > MATRIX_TOLERANCE);
-  const result = work(free);
+  const result = work(movableLayers);
   // Detaching one limb can change others, for example by ending a chain that reaches for a target. So all layers are
   // checked.
-  for (const [i, layer] of free.entries()) {
+  for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
       withoutAutoKey(() => placeAt(layer, place, momentOf(layer), time));

@@ -52,8 +52,8 @@ function snapStart(skeleton: Layer, bone: string, { sx, sy, viewer }: ToolEvent)
   ).bones) {
     if (shownBone.id === bone || !isShown(skeleton, shownBone.id)) continue;
     for (const [place, joint] of [[rootPoint, rootPlace] as const, [tipPoint, tipPlace] as const]) {
-      const far = distance(place, [sx, sy]);
-      if (far < nearest) [best, nearest] = [joint, far];
+      const pixels = distance(place, [sx, sy]);
+      if (pixels < nearest) [best, nearest] = [joint, pixels];
     }
   }
   return best;

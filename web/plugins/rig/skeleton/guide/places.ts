@@ -91,8 +91,8 @@ export const places = {
     for (const { b: bone, a: rootPoint, z: tipPoint } of Skeleton.screenBones(skeleton, viewer).bones) {
       if (!isPickable(skeleton, bone.id)) continue;
       for (const [joint, place] of [[bone.root, rootPoint] as const, [bone.tip, tipPoint] as const]) {
-        const far = distance(place, [x, y]);
-        if (far < nearest) [best, nearest] = [joint, far];
+        const pixels = distance(place, [x, y]);
+        if (pixels < nearest) [best, nearest] = [joint, pixels];
       }
     }
     return best;
