@@ -39,8 +39,8 @@ export interface AttributePaste {
   /** Returns the new id that replaces a copied one. */
   renew(id: string, prefix: string): string;
   /**
-   * Returns copies of the copied records with new ids, to replace the present ones. Keyframes are replaced too: their
-   * properties have names that consist of `owner` and the record's id.
+   * Returns copies of `copied` with new ids, which replace the records in `present`. Their keyframes are replaced
+   * too: the names of the animated properties consist of `owner` and the record's id.
    */
   exchange<T extends Marked>(
     owner: string,
@@ -57,7 +57,10 @@ export interface AttributeGroup extends Ordered {
   take(layer: Layer): Partial<AttributeClip> | undefined;
   /** Pastes the group. Returns false if it doesn't fit the clip, or a message for the user. */
   put(job: AttributePaste): boolean | string;
-  /** Whether expressions of this property are copied too. Expressions of replaced records always are. */
+  /**
+   * Whether expressions of this property are copied together with the group. Expressions of records that `exchange`
+   * copies are always included.
+   */
   drives?(prop: string): boolean;
 }
 

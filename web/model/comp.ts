@@ -43,14 +43,18 @@ declare module "../core/records" {
     nextRow?: number;
     /** Whether the timeline hides rows that contain only shy clips. */
     shyHide?: boolean;
-    /** Id of the switch layer whose pictures this composition contains. */
+    /**
+     * Set if this composition contains the pictures of a switch layer (a layer that shows one of several pictures,
+     * such as mouth shapes): the id of that layer.
+     */
     swOf?: string;
     aside?: LayerAside[];
   }
 }
 
 /**
- * Returns the composition's layers of unknown types. Their ids are taken, and media that they use are still needed.
+ * Returns the composition's layers of unknown types. New layers must not get their ids, and media that they use must
+ * not be deleted.
  */
 export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
 

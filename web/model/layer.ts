@@ -3,10 +3,7 @@ import type { Bitmap } from "../core/bitmap";
 import type { Keyframe, Layer } from "../core/records";
 import { mend } from "./mend";
 
-/**
- * Interpolation from a keyframe to the next one. This file defines the fields of layers, their defaults, and how
- * older files are read.
- */
+/** Interpolation from a keyframe to the next one. */
 export type Interpolation = "linear" | "ease" | "easeIn" | "easeOut" | "hold";
 
 export interface TrackMatte {
@@ -46,7 +43,7 @@ declare module "../core/records" {
     fadeOut: number;
     keys: Record<string, Keyframe[]>;
     row?: string;
-    /** Id of a layer in the same composition. This layer follows that one's transform. */
+    /** Id of the parent: a layer in the same composition whose movement, rotation and scale this layer follows. */
     parent?: string | null;
     matte?: TrackMatte | null;
     flipH?: boolean;
@@ -111,7 +108,10 @@ export const runsFilm = (layer: Layer): boolean => isFilm(layer) && !layer.data.
 export const canSound = (layer: Layer): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
 
-/** Whether the layer has a position in the picture, even if only the viewer shows it. Sounds have none. */
+/**
+ * Whether the layer has a position in the picture. Layers that only the viewer shows, as a guide for the user, have
+ * one too. Sounds have none.
+ */
 export function hasPlace(layer: Layer): boolean {
   return isVisual(layer) || Boolean(App.layerType(layer)?.drawGuide);
 }

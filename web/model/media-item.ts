@@ -38,7 +38,7 @@ interface MediaFacts {
   group?: string;
   srcKind?: string;
   psd?: PsdLayerMeta;
-  /** Id of the composition created from the imported project file that also brought the media of this group. */
+  /** Set for media that came with an imported project file: id of the composition that was created from this file. */
   svlComp?: string;
   aiSeed?: number;
   ai?: unknown;

@@ -50,9 +50,8 @@ export const isCounterpart = (one: Layer, other: Layer): boolean =>
   (one.origin ?? one.id) === (other.origin ?? other.id);
 
 /**
- * Updates lists of layers after layers were copied in the open composition. A list that contains the source then also
- * contains its copy; if the source no longer exists, the copy replaces it. Otherwise, for example, the copy would
- * miss the colour correction of its source.
+ * Adds copied layers to all lists of layer ids that contain their sources, such as the list of layers that a colour
+ * correction applies to. If the source no longer exists, the copy replaces it in the list.
  */
 export function extendLists(sources: readonly Layer[], copies: readonly Layer[]): void {
   const more = new Map(sources.map(({ id }, i) => [id, copies[i]!.id]));

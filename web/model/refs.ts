@@ -25,8 +25,8 @@ export interface RefDef extends Ordered {
   /** Calls `ref` for every id that the layer refers to, and stores the result. */
   visit(layer: Layer, ref: RefVisitor): void;
   /**
-   * Whether the media found here are not shown or played by the layer itself, so that it needn't be loaded again when
-   * they change.
+   * Whether the layer neither shows nor plays the media found here, so that it needn't be loaded again when these
+   * media change.
    */
   aside?: boolean;
   /** Like `visit`, for the settings of a composition. */
@@ -41,7 +41,10 @@ export interface RefDef extends Ordered {
    * the copies that are pieces of a cut clip; they remain part of everything to which their source belongs.
    */
   tidy?(copies: readonly Layer[], pieces: ReadonlySet<Layer>): void;
-  /** For lists of layers: adds the copies of listed layers. `more` returns the id of a layer's new copy. */
+  /**
+   * For features that store lists of layer ids: adds the copies of listed layers to the list. `more` returns the id
+   * of a layer's new copy; undefined if it wasn't copied.
+   */
   spread?(layer: Layer, more: (id: string) => string | undefined): void;
   /** Called after layers have moved into a nested composition. Must keep the picture unchanged. */
   nest?(move: NestedLayers): void;

@@ -14,8 +14,8 @@ export interface DropPlace {
   /** Point on the picture, in pixels of the edited composition. */
   point?: Point;
   /**
-   * Set when the drop was on a timeline: adds the items at the place that was marked during the drag. Works later
-   * too, after dropped files have been read.
+   * Set when the drop was on a timeline: adds the items at the place that was marked during the drag. May be called
+   * some time after the drop, when dropped files have been read.
    */
   place?(items: readonly DropItem[]): Layer[];
 }

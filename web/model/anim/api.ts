@@ -14,7 +14,9 @@ export interface PropDef {
   order?: number;
   /** Whether centring the layer in the frame resets this property to its default. */
   reset?: boolean;
-  /** Returns false to hide the property's row. `all` has the same meaning as for `listProps`. */
+  /**
+   * Returns false to hide the property's row. `all` is true if rows of unused and hidden properties are wanted too.
+   */
   show?(layer: Layer, all: boolean): boolean;
 }
 
@@ -32,7 +34,7 @@ export interface AccessorDef {
   set(layer: Layer, prop: string, value: PropValue): void;
   label(layer: Layer, prop: string): string;
   dim?: number;
-  /** `all` has the same meaning as for `listProps`. */
+  /** Returns the layer's rows. `all` is true if rows of unused and hidden properties are wanted too. */
   list(layer: Layer, all: boolean): PropRow[];
   /** Whether the property can only be animated with keyframes, not with expressions. */
   keysOnly?: boolean;
@@ -45,8 +47,8 @@ export interface LayerExpression {
 }
 
 /**
- * Stored in keyframes that a quick effect has created. Later effects need it to know the layer's values without the
- * effect.
+ * Stored in keyframes that a quick effect (a ready-made animation, such as a fade) has created. Later effects use
+ * this record to find the layer's values without the effect.
  */
 export interface EffectNote {
   /** Id that all keyframes of one effect share. */
@@ -58,7 +60,8 @@ export interface EffectNote {
   /** Whether the keyframe contains the layer's own value, as it is without the effect. */
   rest?: boolean;
   /**
-   * The user's keyframe that this one has replaced: the difference between the two values, and the old interpolation.
+   * Set if this keyframe has replaced one of the user's keyframes: the difference between the two values (`by`), and
+   * the interpolation of the user's keyframe.
    */
   own?: { by: PropValue; interp: Interpolation };
 }
@@ -109,7 +112,7 @@ export interface AnimApi {
   value(layer: Layer, prop: string, t: number): PropValue | undefined;
   /** Computes the expression of a property. Called only if the expression is turned on. */
   exprEval?(layer: Layer, prop: string, t: number, value: PropValue): PropValue;
-  /** Removes the rows that `rt.show` excludes. */
+  /** Removes the rows of properties that the user has filtered out in the timeline (see `layer.rt.show`). */
   revealFilter?(layer: Layer, rows: PropRow[]): PropRow[];
   /**
    * Returns the layers that an edit of this property applies to. These are all selected layers if `layerId` is one of

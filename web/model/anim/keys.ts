@@ -12,7 +12,10 @@ export const keys = {
     return Boolean(layer.keys?.[prop]?.length);
   },
 
-  /** Called for every value of every frame, so it first checks whether the list is already sorted. */
+  /**
+   * Returns the keyframes in order of time. Called for every value of every frame, so a list that is already sorted
+   * is not sorted again.
+   */
   sorted(layer: Layer, prop: string): Keyframe[] {
     const list = layer.keys?.[prop] ?? [];
     for (let i = 1; i < list.length; i++) {

@@ -23,8 +23,8 @@ const isHeld = (key: Keyframe | undefined): boolean => key !== undefined && Anim
 
 /**
  * Returns the allowed time nearest to `t` for a keyframe, usually a whole frame. Keyframes of motions with adjustable
- * speed may be between frames, since rounding would make even movements judder. Only held values are always on
- * frames; otherwise they would begin a frame late.
+ * speed (those with `mo`) may lie between frames, since rounding would make steady movements judder. Among them, only
+ * keyframes with "hold" interpolation are rounded; otherwise their value would appear a frame late.
  */
 export const allowedTime = (key: Keyframe, t: number, fps?: number): number =>
   key.mo === undefined || isHeld(key) ? util.snapTime(t, fps) : util.exactTime(t, fps);
@@ -45,10 +45,10 @@ function reversesAt(before: PropValue, here: PropValue, after: PropValue): boole
 }
 
 /**
- * Returns the value for a keyframe that is moved to a nearby frame at `t`: the interpolated value there, so that even
- * movements don't judder. Poses, jumps, and the first and last keyframe keep their own value.
+ * Returns the value for a keyframe that is moved to a nearby frame at `t`: the interpolated value at `t`, so that
+ * steady movements don't judder. Poses, jumps, and the first and last keyframe keep their own value.
  *
- * `t` and `frame` (the length of a frame) are in the time of the list.
+ * `t`, the length of a frame (`frame`) and the times of the keyframes have the same unit.
  */
 export function valueOnFrame(keys: readonly Keyframe[], index: number, t: number, frame: number): PropValue {
   const [before, key, after] = [keys[index - 1], keys[index]!, keys[index + 1]];

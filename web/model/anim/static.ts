@@ -2,7 +2,10 @@ import type { Layer, PropValue } from "../../core/records";
 import { canSound } from "../../model/layer";
 import { type AccessorDef, Anim, type AnimApi, accessors, type PropDef, type PropRow } from "./api";
 
-/** The accessor of each property. Cached because it is needed for every value of every frame. */
+/**
+ * The accessor that reads and writes each property; null for properties without one. Cached because accessors are
+ * needed for every value of every frame.
+ */
 const serving = new Map<string, AccessorDef | null>();
 
 export function accessorOf(prop: string): AccessorDef | null {

@@ -9,7 +9,10 @@ const SHAPES: Record<Exclude<Interpolation, "hold">, (u: number) => number> = {
   easeOut: (u) => 1 - (1 - u) * (1 - u),
 };
 
-/** Seconds before a keyframe from which on its value counts. Clips use the same tolerance for their start. */
+/**
+ * Tolerance for rounding errors in seconds: a keyframe's value already applies this long before the keyframe. Clips
+ * use the same tolerance for their start.
+ */
 const TOLERANCE = 1e-6;
 
 /** Returns the index of the last keyframe at or before `t`. The list must not be empty. */

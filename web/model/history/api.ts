@@ -43,7 +43,7 @@ export interface HistoryEntry {
   kind?: string;
   /** Layer whose pixels the step has changed, and the changed rectangle in the layer's bitmap. */
   pixLayer?: string;
-  /** Shared object: changing it changes where the step restores pixels. */
+  /** Not a copy: a feature that modifies this object also changes where the step restores the pixels. */
   rect?: Rect;
   /** Memory in bytes used by pictures and other large data of the step. `History.maxBytes` limits the total. */
   _bytes?: number;

@@ -20,8 +20,8 @@ export interface Tile {
 const runs = new Int32Array(TILE_SIZE * TILE_SIZE);
 
 /**
- * Compresses pixels. Painted areas often consist of equal pixels, which makes them many times smaller. The given
- * array may be changed afterwards.
+ * Compresses pixels by storing runs of equal pixels only once, which saves most of the memory for painted areas. The
+ * given array may be changed afterwards.
  */
 export function packPixels(words: Int32Array): PackedPixels | null {
   const { length } = words;

@@ -91,7 +91,8 @@ class Change {
   play(pen: Pen, done: boolean, left: number, top: number): void {
     this.#isDone = done;
     if (this.#whole) {
-      // The tiles compressed so far contain the pixels that are now in the bitmap, so start again.
+      // The bitmap now gets exactly the pixels that the finished tiles contain, so compression starts again with the
+      // other side.
       this.#tiles = [];
       this.#row = 0;
       put(pen, done ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);
@@ -130,7 +131,10 @@ export class PixelPatch {
     return this.#packed < this.#changes.length;
   }
 
-  /** Writes the old or new (`done`) pixels into the bitmap. The last argument is the patch's position there. */
+  /**
+   * Writes the new pixels (if `done` is true) or the old ones into the bitmap. The last argument is the patch's
+   * position in the bitmap.
+   */
   play(canvas: Bitmap, done: boolean, { x, y }: { x: number; y: number }): void {
     if (done === this.#isDone) return;
     this.#isDone = done;

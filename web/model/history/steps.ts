@@ -3,7 +3,10 @@ import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { commitWorks, History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
 
-/** The original `undo` function of each document step. If a step has another one now, a feature has replaced it. */
+/**
+ * The original `undo` function of each undo step that restores the whole document. If a step has a different function
+ * now, a feature has replaced the original.
+ */
 const plainUndo = new WeakMap<HistoryEntry, () => void>();
 
 export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(step) === step.undo;
@@ -40,7 +43,9 @@ let pushed = 0;
 const bytesOf = (steps: readonly HistoryEntry[]): number =>
   steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
 
-/** Deletes the oldest steps until both limits are met. The newest step always stays. */
+/**
+ * Deletes the oldest steps until their number and their memory are within the limits. The newest step always stays.
+ */
 function forgetOld(): void {
   const { undoStack, limit, maxBytes } = History;
   // Compress all steps first: deleting one is wrong if compression could have made it fit.

@@ -14,8 +14,8 @@ import {
 import { changed, documentStep, finishDragStep, isDocumentStep, setDragStep } from "./steps";
 
 /**
- * Edits with the same key become one step if less than this many milliseconds lie between them. Edits of the same
- * drag always do.
+ * Edits with the same key become one undo step if less than this many milliseconds lie between them. Edits of the
+ * same drag are always merged.
  */
 const MERGE_MS = 1000;
 
@@ -50,7 +50,7 @@ function tellLater<T>(work: () => T): T {
   }
 }
 
-/** Whether an edit with the option `whole` is running. */
+/** Whether an edit with the option `whole` is running. Edits inside it take no snapshots of their own. */
 let isWhole = false;
 
 /** Calls `begin` of all commit works and returns their results by id. */
@@ -64,8 +64,8 @@ const runWorks = (noted: ReadonlyMap<string, unknown>) =>
   commitWorks.each((work) => work.run?.(noted.get(work.id)));
 
 /**
- * Runs an edit inside another one with the option `whole`. It takes no snapshots, which often take longer than the
- * edit.
+ * Runs an edit inside an outer edit that has the option `whole`. The inner edit takes no snapshots, since they often
+ * take longer than the edit.
  */
 function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   commitWorks.each((work) => work.finish?.());
@@ -76,7 +76,7 @@ function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOp
   return result;
 }
 
-/** Runs an edit with the option `whole`. */
+/** Runs an edit with the option `whole`: edits inside it take no snapshots of their own. */
 function runWhole<T>(fn: () => T): T {
   isWhole = true;
   try {
@@ -172,7 +172,10 @@ class Transaction implements HistoryTx {
     App.emit("history:changed");
   };
 
-  /** If another feature has added steps meanwhile, undoing this one would also undo those, so no step is added. */
+  /**
+   * Ends the transaction early. If another feature has added steps meanwhile, no step is added, because undoing this
+   * transaction would also undo their changes.
+   */
   interrupt(): void {
     if (History.undoStack.at(-1) === this.#top) this.commit();
     else this.cancel();

@@ -48,15 +48,18 @@ export interface InplaceApi {
   isOpen(layer: Layer): boolean;
   toggle(layer: Layer): void;
   /**
-   * Finds the layers of a chain. Returns null if a layer or composition no longer exists, or if the chain contains a
-   * loop.
+   * Finds the layers whose ids are in `chain`. Returns null if a layer or composition no longer exists, or if the
+   * chain contains a loop.
    */
   resolve(hostId: string, chain: readonly string[] | undefined): InplaceChain | null;
-  /** Returns the difference between the time at the start of the chain and the time at its end. */
+  /**
+   * Returns the time of the outermost composition minus the time of the innermost one, in seconds. `links` lead from
+   * one to the other.
+   */
   offOf(links: readonly InplaceLink[]): number;
   /** Whether the user is editing in place. */
   active(): boolean;
-  /** Returns the difference between the displayed composition's time and the edited composition's time. */
+  /** Returns the displayed composition's time minus the edited composition's time, in seconds. */
   off(): number;
   /** Converts a time of the edited composition (default: the playhead) to a time of the displayed one. */
   hostTime(t?: number): number;
@@ -67,11 +70,11 @@ export interface InplaceApi {
   ctxKey(): string;
   /** Whether a timeline row belongs to the edited composition. */
   rowInCtx(row: HTMLElement): boolean;
-  /** Returns the transform between both compositions; null if the displayed one is edited directly. */
+  /** Returns the transform from the edited to the displayed composition; null if the user isn't editing in place. */
   matrix(): InplaceMatrix | null;
   toHost(x: number, y: number): Point;
   toChild(x: number, y: number): Point;
-  /** Call this after a change that may affect the transform. */
+  /** Marks the cached transform (see `matrix`) as outdated. Call this after a change that may affect it. */
   bump(): void;
   /**
    * Runs `work` with another composition open at a given time. Emits no events and always restores the previous

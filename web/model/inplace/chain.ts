@@ -9,7 +9,7 @@ import { Inplace, type InplaceApi, type InplaceLink, type InplaceMatrix } from "
 
 const EPS = 1e-6;
 
-/** Increases with every change of the document or the time. Used to detect an outdated `last`. */
+/** Increases with every change of the document or the time, so that an outdated cached transform is detected. */
 let changes = 0;
 let last: InplaceMatrix | null = null;
 

@@ -115,9 +115,9 @@ export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
 }
 
 export interface PathSplit {
-  /** The new vertex between the other two. */
+  /** The new vertex, between the vertices `a` and `b`. */
   v: PathVertex;
-  /** New handles of the two neighbours, with which the curve keeps its shape. */
+  /** New outgoing handle of `a` and new incoming handle of `b`, with which the curve keeps its shape. */
   a2: Pick<PathVertex, "ox" | "oy">;
   b2: Pick<PathVertex, "ix" | "iy">;
 }

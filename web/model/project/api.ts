@@ -135,8 +135,8 @@ export interface AddLayerOptions {
   /** Id of the row above which the layer is inserted, or "__bottom". */
   aboveRow?: string | null;
   /**
-   * Whether the layer must end within the composition, even if it then gets very short. Otherwise a layer near the
-   * end makes the composition longer.
+   * Whether the layer must end before the composition does, even if the layer then gets very short. Otherwise, a
+   * layer near the end makes the composition longer.
    */
   within?: boolean;
   /** Whether to put the layer below all others, from the start to the end of the composition. */
@@ -163,7 +163,10 @@ export interface Incoming {
   layers?: readonly SavedLayer[];
   /** Maps media ids of the source to ids in the project, as returned by `Media.bringIn`. */
   media?: ReadonlyMap<string, string>;
-  /** Maps references to anything that isn't imported too. Without it, such references are removed. */
+  /**
+   * Maps references from imported layers to anything that isn't imported with them. Without this option, such
+   * references are removed.
+   */
   outside?: RefMaps;
 }
 
@@ -180,9 +183,12 @@ export interface Arrivals {
 export interface CopyOptions {
   /** Ids of compositions to be copied too. Copied layers that show one of them then show its copy. */
   comps?: readonly string[];
-  /** Maps references to anything that isn't copied too. Without it, such references stay. */
+  /**
+   * Maps references from copied layers to anything that isn't copied with them. Without this option, such references
+   * stay.
+   */
   outside?: RefMaps;
-  /** Whether the copies count as further pieces of their sources, as after a cut. */
+  /** Whether the copies count as the same clips as their sources, like the two parts of a clip that was cut. */
   piece?: boolean;
 }
 
@@ -322,8 +328,8 @@ export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp d�
 /** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
   /**
-   * Whether it moves this layer at the moment. False for a copied layer in a composition that lacks, for example, the
-   * path.
+   * Whether this source moves the layer at the moment. Returns false, for example, if the layer was copied to a
+   * composition that doesn't contain its path.
    */
   holds(layer: Layer): boolean;
   /**

@@ -16,7 +16,10 @@ interface IncomingComp extends CompData {
   ids: Ids;
 }
 
-/** Adds an id unless it exists already. Older files may contain an id twice; references then mean the first one. */
+/**
+ * Maps a layer's or composition's old id to the new one, unless the old id is already in the table. Older files may
+ * contain an id twice; references then mean the first one.
+ */
 function addId(ids: Ids, from: string, to: string): void {
   if (!ids.has(from)) ids.set(from, to);
 }

@@ -82,9 +82,9 @@ export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void
 }
 
 /**
- * Remembers where layers are shown that are attached to something other than a parent, such as a bone, whose owner
- * will be deleted (`gone`). Their positions are relative to the bone. The returned function moves them back to where
- * they were visible.
+ * Remembers where layers are shown that are attached to a bone (or anything else besides a parent) whose owner will
+ * be deleted. `gone` contains the ids of deleted layers. The positions of attached layers are relative to the bone,
+ * so the returned function converts them to keep the layers in place.
  */
 export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<string>, t: number): () => void {
   const carried = layers
@@ -110,8 +110,8 @@ function visibleOn(carrier: Layer): Layer[] {
 
 /**
  * Returns the time at which the picture must stay exactly the same when the layer's parent changes: the playhead, or
- * the nearest time at which the clip or something attached to it is visible. While the parent is scaled to zero, no position can be computed, so
- * the next possible time is used.
+ * the nearest time at which the clip or something attached to it is visible. While the parent is scaled to zero, no
+ * position can be computed, so the next possible time is used.
  */
 export function exactTimeFor(child: Layer, parent: Layer | null): number {
   const { parentMatrix, childMatrix } = App.Renderer;
@@ -158,8 +158,9 @@ interface LeaveOptions {
 }
 
 /**
- * Detaches layers from their carriers, one after the other. They keep moving as before. The parents of their timeline
- * rows are removed too; otherwise they would move later clips of the row a second time.
+ * Detaches layers, one after the other, from whatever moves them: parents, bones or paths. The layers keep moving as
+ * before. The parents of their timeline rows are removed too; otherwise they would move later clips of the row a
+ * second time.
  */
 export function leaveCarriers(
   layers: readonly Layer[],

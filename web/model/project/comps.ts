@@ -77,8 +77,8 @@ export const comps = {
     comp.fps = util.clamp(whole(comp.fps), 1, 120);
     comp.duration = Math.max(Project.minDuration(comp), comp.duration || 0);
     if ("autoFit" in patch) comp.autoFit = Boolean(patch.autoFit);
-    // Round all clips to frames of the new frame rate. Otherwise a clip that was moved away would no longer fit into
-    // its old place.
+    // Round all clips to frames of the new frame rate. Otherwise, a clip that the user moves away would no longer fit
+    // back between its neighbours.
     if (comp.fps !== fps) snapClips({ comp, layers });
     App.emit("comp:changed");
     History.announce({ comp: true });

@@ -12,8 +12,8 @@ import { changedStructure } from "./layers";
 type Sources = Map<Layer, Layer>;
 
 /**
- * Copies the layers' records without starting them. References are not updated yet. With `same`, the copies store the
- * id of their source as `origin`, because they replace it elsewhere.
+ * Copies the layers' records without starting them. References are not updated yet. `same` means that the copies take
+ * the place of their sources, for example after a cut. They then store the id of their source as `origin`.
  */
 function copyRecords(layers: readonly Layer[], sources: Sources, same: boolean): Layer[] {
   return layers.map((layer) => {

@@ -17,7 +17,7 @@ export interface Continued {
   from: Layer;
   prop: string;
   source: Keyframe;
-  /** The later clip: `layer` itself, or the clip that shows it. */
+  /** The later clip: `layer` itself, or the clip whose nested composition contains `layer`. */
   clip: Layer;
 }
 
@@ -52,12 +52,12 @@ interface Span {
   /** Time (in the original movement) at which the difference between the resting poses of both layers is measured. */
   rest: number;
   fps: number;
-  /** Whether to copy the values unchanged, without adding that difference. */
+  /** Whether to copy the values unchanged, without adding the difference between the resting poses. */
   fixed?: boolean;
   restOf?: GoOnOptions["restOf"];
 }
 
-/** Copies the movement to another layer and replaces the keyframes that it has during that time. */
+/** Copies a movement to another layer. Keyframes that this layer already has during the movement are replaced. */
 function copyOnto(
   layer: Layer,
   { layer: from, prop, keys }: MovedProperty,
@@ -143,7 +143,7 @@ export function continueMovement(
     made.push(...copyToLaterClip(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
-  // The movement isn't visible in the first piece at all.
+  // The movement isn't visible in the first piece of the cut clip at all, so delete its keyframes there.
   if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
     drop(parts, keys);
   return made;

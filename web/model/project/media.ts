@@ -9,8 +9,8 @@ declare module "../../core/events" {
     /** The project was closed, so all its media can be freed, even those of layers in undo steps. */
     "media:released": undefined;
     /**
-     * A layer was removed from the document some seconds ago; the payload is its runtime part. Listeners free what they
-     * keep there and can make again. An undo may bring the layer back with the same runtime part.
+     * A layer was removed from the document some seconds ago. The payload is the layer's runtime part. Listeners free
+     * the data in it that they can create again. An undo may bring the layer back with the same runtime part.
      */
     "layer:left": LayerRuntime;
   }

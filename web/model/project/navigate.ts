@@ -23,8 +23,8 @@ function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
 }
 
 /**
- * Ends editing in place. If the user opens a layer of the edited composition, the path leads through that
- * composition; otherwise through the displayed one.
+ * Ends the editing of a nested composition inside its outer one. If the user opens a layer of the nested composition,
+ * the path leads through that composition; otherwise through the outer one, which is displayed.
  */
 function endInplace(fromLayer: Layer | undefined): void {
   const { st } = Inplace;

@@ -20,7 +20,10 @@ export function hostedComp(layer: Layer): string | null {
   return id && App.layerType(layer)?.hostsComp ? id : null;
 }
 
-/** Like `hostedComp`, but null for switch layers, whose pictures can only be edited in place. */
+/**
+ * Like `hostedComp`, but null for switch layers (layers that show one of several pictures, such as mouth shapes).
+ * Their pictures can't be opened as a composition, only edited inside the outer one.
+ */
 export function openableComp(layer: Layer | null | undefined): string | null {
   const id = layer ? hostedComp(layer) : null;
   return Project.getCompData(id)?.comp.swOf ? null : id;
@@ -32,8 +35,8 @@ function hostedBy(compId: string): string[] {
 }
 
 /**
- * Returns the ids of all compositions that the user can still reach. The hidden composition of a deleted switch layer
- * is only needed for undo, so files don't contain it.
+ * Returns the ids of all compositions that the user can still reach. Files don't contain the others: hidden
+ * compositions with the pictures of deleted layers, which only undo needs.
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;

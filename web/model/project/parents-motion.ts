@@ -45,8 +45,8 @@ interface Carrier {
 }
 
 /**
- * Returns the layers with all pieces of the same clips and all clips of the same rows, because these take over at
- * other times.
+ * Returns all clips that may take the place of these layers at other times: the other pieces of cut clips, and the
+ * other clips of the same timeline rows. The layers themselves are included.
  */
 const clipsOf = (layers: Iterable<Layer>): Layer[] => {
   const all = App.Renderer.curLayers();
@@ -95,8 +95,8 @@ function isShownElsewhere(layer: Layer, t: number): boolean {
 }
 
 /**
- * Returns the time span in which the layer's movement matters. For a parent of other layers, that is longer than its
- * own clip.
+ * Returns the time span in which the layer's movement matters. A parent also matters while its children are visible,
+ * which may be longer than its own clip.
  */
 function spanOf(layer: Layer): [start: number, end: number] {
   const { layers } = App.project;
@@ -122,8 +122,8 @@ export const framesPerLayer = (layers: number): number =>
   Math.ceil(MAX_RECORDED_FRAMES / Math.max(1, layers));
 
 /**
- * Returns the times around each change from one clip to another that replaces it as carrier, since the place may jump
- * there.
+ * Returns the times just before and at which one clip replaces another as the layer's parent, for example the second
+ * piece of a cut clip. The layer's place may jump at these times.
  */
 function changesOfClip(carriers: readonly Carrier[]): number[] {
   const clips = carriers.map(({ clip }) => clip);
@@ -317,9 +317,9 @@ export function recordMotion(layer: Layer, t: number, most: number, whole: boole
 }
 
 /**
- * For layers that had the same movement separately and will now become parents of each other: they would move twice.
- * The returned function removes the parents' movement from this layer. If the layer didn't move before, it then
- * follows its parents; with `still`, it stays in place.
+ * Prevents a double movement when layers that have the same movement become parents of each other. The returned
+ * function removes the parents' movement from this layer. If the layer didn't move before, it then follows its
+ * parents; with `still`, it stays in place.
  */
 export function withoutParentsMovement(
   layer: Layer,

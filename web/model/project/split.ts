@@ -32,8 +32,8 @@ function carryMarks(first: Layer, second: Layer): void {
 }
 
 /**
- * Returns the id of the nested composition to be cut together with the layer. Switch layers have none, because their
- * pictures aren't a film.
+ * Returns the id of the nested composition to be cut together with the layer; null if there is none. Switch layers
+ * (which show one of several pictures) are not cut inside, because their pictures don't follow each other in time.
  */
 function cutInside(layer: Layer): string | null {
   const id = hostedComp(layer);
@@ -62,13 +62,13 @@ function ownComp(layer: Layer): CompData | null {
   return Project.getCompData(hostedComp(layer));
 }
 
-/** Returns the compositions that contain this one through the layer. */
+/** Returns the compositions from which one gets to the composition `id` through this layer. */
 const seenThrough = (layer: Layer, id: string): CompData[] =>
   Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
 
 /**
- * Like `ownComp`, for the part that keeps the clip's id. References from outside into the composition that go through
- * this clip are changed to the copy.
+ * Like `ownComp`, but for the part of a cut clip that keeps the clip's id. References that lead through this clip
+ * into its composition are changed to lead into the copy.
  */
 function ownCompLeading(layer: Layer): CompData | null {
   const before = Project.getCompData(cutInside(layer));

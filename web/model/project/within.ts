@@ -20,7 +20,7 @@ export interface NestingStep {
 export interface Place {
   layers: readonly Layer[];
   t: number;
-  /** The layer through which it was reached; null for the first composition. */
+  /** The nested layer through which the walk has reached this composition; null for the first composition. */
   above: NestingStep | null;
   depth: number;
 }
@@ -42,7 +42,10 @@ export function timeInside(through: readonly Layer[], t: number): number {
   return util.exactTime(inside, compIn(last)?.comp.fps);
 }
 
-/** Converts a time back from the innermost composition. `fps` is the frame rate of the first layer's composition. */
+/**
+ * Reverses `timeInside`: converts a time of the innermost composition to a time of the first layer's composition,
+ * whose frame rate is `fps`.
+ */
 export function timeAround(through: readonly Layer[], t: number, fps: number): number {
   if (!through.length) return t;
   return util.exactTime(
@@ -52,8 +55,8 @@ export function timeAround(through: readonly Layer[], t: number, fps: number): n
 }
 
 /**
- * Visits all layers of a composition and of nested compositions, including switch layers. The result of `visit` is
- * passed to the visits inside that layer; null skips its content.
+ * Visits all layers of a composition and of nested compositions. The result of `visit` is passed on to the visits
+ * inside that layer; null skips the layer's content.
  */
 export function walkWithin<T>(
   place: Pick<Place, "layers" | "t"> & Partial<Place>,

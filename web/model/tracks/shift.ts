@@ -11,7 +11,7 @@ export interface Shift {
   spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: KeyBefore[] }[] }[];
   /** The most negative shift (in seconds) at which no clips overlap. */
   minDelta: number;
-  /** Id of the row that causes this limit; null if there is none. */
+  /** Id of the row whose clips limit the shift to `minDelta`; null if there is none. */
   heldBy: string | null;
   /** Whether the edited row can move, which means that none of its clips is locked. */
   ownRow: boolean;

@@ -82,7 +82,8 @@ export function refreshFacts(list: HTMLElement): void {
 }
 
 export function compList({ rows }: ListState): HTMLElement[] {
-  // Pictures of a switch layer are compositions too, but they are edited from the timeline.
+  // Hidden compositions contain the pictures of switch layers (layers that show one of several pictures, such as
+  // mouth shapes). Users edit them from the timeline, so leave them out.
   const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
   const uses = countUses();
   const create = () => void App.runCommand("comp.new");

@@ -57,7 +57,7 @@ function create(body: HTMLElement): void {
 
   function render(): void {
     showEdited();
-    // `asHost` lists the uses in the outer composition, also while a nested composition is edited in place.
+    // While a nested composition is edited inside an outer one, the list still describes the outer one.
     setChildren(list, [...Inplace.asHost(() => compList(state)), ...mediaList(state)]);
     state.rows.end();
   }

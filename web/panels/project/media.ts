@@ -72,8 +72,8 @@ function openMenu(event: MouseEvent, item: MediaItem): void {
 }
 
 /**
- * Shortens the name of an item in a group. All items of a group share the name of their source file, which would hide
- * the rest.
+ * Shortens the name of an item in a group. The names of all items in a group begin with the name of their source
+ * file, which would leave no space for the rest.
  */
 function shortName({ name, group }: MediaItem): string {
   if (!group) return name;

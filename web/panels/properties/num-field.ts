@@ -38,8 +38,8 @@ export function numField(state: NumState, prop: string, index: number | null, op
   const places = TRANSFORM_PROPS.includes(prop);
 
   /**
-   * Returns the value with one component replaced by `v`. If the scale is linked, the other component keeps its
-   * proportion, which `from` defines.
+   * Returns the value with one component replaced by `v`. If width and height of the scale are linked, the other
+   * component changes too, so that the proportion in `from` is kept.
    */
   const replaced = (value: PropValue, from: PropValue, v: number): PropValue => {
     if (index === null || !Array.isArray(value)) return v;

@@ -49,7 +49,10 @@ export interface MediaDropTarget {
   y?: number;
 }
 
-/** Values that the ruler was last drawn with. Ticks and steps are in frames. */
+/**
+ * Values that the ruler was last drawn with: `nom` is the rounded frame rate, `pps` are pixels per second, and `pf`
+ * are pixels per frame. Ticks and steps are in frames.
+ */
 export interface RulerInfo {
   fps: number;
   nom: number;

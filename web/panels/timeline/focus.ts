@@ -24,7 +24,8 @@ function warnLocked(): void {
 }
 
 /**
- * Moves the playhead of the locked composition when the user drags on the ruler of another composition's timeline.
+ * Used while the viewer is locked to one composition: dragging on the ruler of another composition's timeline moves
+ * the playhead of the locked composition.
  */
 function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
   const move = ({ clientX }: { clientX: number }) => {

@@ -10,8 +10,8 @@ import { type InputKind, Viewer } from "./api";
 import { fitIfDelayed } from "./view";
 
 /**
- * Tolerance in pixels. Some screens report the earlier samples of a move at an offset; samples that are off by more
- * are corrected.
+ * A pointer move contains intermediate samples, which some screens report at an offset. Offsets of more than this
+ * many pixels are corrected.
  */
 const MAX_OFFSET = 0.75;
 

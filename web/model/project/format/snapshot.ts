@@ -104,7 +104,7 @@ const without = (record: object, aside: ReadonlySet<string>): object =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !aside.has(name)));
 
 /**
- * Creates the document of a snapshot. Unchanged compositions and layers of the present document are kept; all others
+ * Restores the document of a snapshot. Unchanged compositions and layers of the present document are kept; all others
  * become new objects.
  */
 class Exchange {

@@ -31,7 +31,8 @@ function show(tl: TimelineView, target: MediaDropTarget | null): void {
 const isEdited = (tl: TimelineView): boolean => App.Timeline === tl.api;
 
 /**
- * Whether media can be dropped here. The viewer's lock also blocks drops on timelines that it protects from editing.
+ * Whether media can be dropped here. While the viewer is locked to the edited composition, timelines of other
+ * compositions accept no drops.
  */
 const takesDrops = (tl: TimelineView): boolean => isEdited(tl) || !App.state.viewerLock;
 

@@ -47,8 +47,9 @@ function tracksOf(held: readonly Held[]): Track[] {
 }
 
 /**
- * Returns a function that converts times after a drag to the times before it, and the length of one frame in those
- * old times.
+ * Compares the times of keyframes before a drag (`times`) and after it (`to`). `back` converts a time after the drag
+ * to the matching time before it. `frame` is the length of one frame before the drag, which differs if the drag has
+ * stretched the timing.
  */
 function timesBefore(
   times: readonly number[],
