@@ -11,14 +11,14 @@ const MIN_SHIFT = 1e-9;
  * are corrected for the layer's rotation and scale at their times, so that the layer keeps its path.
  */
 export function moveAnchor(layer: Layer, anchor: Pair, t: number): void {
-  const by = minus(anchor, Anim.valueRaw(layer, "anchor", t) as Pair);
-  if (by.every((value) => Math.abs(value) < MIN_SHIFT)) return;
-  const movedAt = (time: number) => along(App.Renderer.localMatrix(layer, time), by);
+  const shift = minus(anchor, Anim.valueRaw(layer, "anchor", t) as Pair);
+  if (shift.every((value) => Math.abs(value) < MIN_SHIFT)) return;
+  const movedAt = (time: number) => along(App.Renderer.localMatrix(layer, time), shift);
   const now = movedAt(t);
   const { anchor: anchors = [], pos: places = [] } = layer.keys;
   const moves = places.map((key) => movedAt(key.t));
-  layer.anchor = plus(layer.anchor, by);
-  for (const key of anchors) key.v = plus(key.v as Pair, by);
+  layer.anchor = plus(layer.anchor, shift);
+  for (const key of anchors) key.v = plus(key.v as Pair, shift);
   layer.pos = plus(layer.pos, now);
   for (const [i, key] of places.entries()) key.v = plus(key.v as Pair, moves[i]!);
   reframed.each((one) => one.moved?.(layer, now));

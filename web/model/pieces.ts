@@ -54,12 +54,12 @@ export const isCounterpart = (one: Layer, other: Layer): boolean =>
  * correction applies to. If the source no longer exists, the copy replaces it in the list.
  */
 export function extendLists(sources: readonly Layer[], copies: readonly Layer[]): void {
-  const more = new Map(sources.map(({ id }, i) => [id, copies[i]!.id]));
-  const along = new Set([...more.keys(), ...more.values()]);
-  const others = App.project.layers.filter(({ id }) => !along.has(id));
-  for (const layer of others) refs.each((def) => def.spread?.(layer, (id) => more.get(id)));
-  for (const { id } of App.project.layers) more.delete(id);
-  if (more.size) remapRefs(others, { layer: (id) => more.get(id) ?? id });
+  const copyIdBySource = new Map(sources.map(({ id }, i) => [id, copies[i]!.id]));
+  const involvedIds = new Set([...copyIdBySource.keys(), ...copyIdBySource.values()]);
+  const others = App.project.layers.filter(({ id }) => !involvedIds.has(id));
+  for (const layer of others) refs.each((def) => def.spread?.(layer, (id) => copyIdBySource.get(id)));
+  for (const { id } of App.project.layers) copyIdBySource.delete(id);
+  if (copyIdBySource.size) remapRefs(others, { layer: (id) => copyIdBySource.get(id) ?? id });
 }
 
 /** Marks two clips as pieces of the same clip. References to it then mean whichever piece is active. */
@@ -71,12 +71,12 @@ export function markPieces(clip: Layer, piece: Layer): void {
 
 /** Redirects references to deleted clips to the remaining pieces of those clips. */
 export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): void {
-  const heirs = new Map<string, string>();
+  const remainingPieceIds = new Map<string, string>();
   for (const layer of gone) {
     const left = layer.pieceOf ? kept.filter((one) => one.pieceOf === layer.pieceOf) : [];
-    if (left.length) heirs.set(layer.id, pieceAt(left[0]!, layer.start, left).id);
+    if (left.length) remainingPieceIds.set(layer.id, pieceAt(left[0]!, layer.start, left).id);
   }
-  if (heirs.size) remapRefs(kept, { layer: (id) => heirs.get(id) ?? id });
+  if (remainingPieceIds.size) remapRefs(kept, { layer: (id) => remainingPieceIds.get(id) ?? id });
 }
 
 refs.add({

@@ -6,20 +6,20 @@ import { type AccessorDef, Anim, type AnimApi, accessors, type PropDef, type Pro
  * The accessor that reads and writes each property; null for properties without one. Cached because accessors are
  * needed for every value of every frame.
  */
-const serving = new Map<string, AccessorDef | null>();
+const accessorsByProp = new Map<string, AccessorDef | null>();
 
 export function accessorOf(prop: string): AccessorDef | null {
-  let found = serving.get(prop);
+  let found = accessorsByProp.get(prop);
   if (found === undefined) {
     found = accessors.sorted().find((def) => def.match(prop)) ?? null;
-    serving.set(prop, found);
+    accessorsByProp.set(prop, found);
   }
   return found;
 }
 
 accessors.joined = () => {
   Anim.accessors = accessors.sorted();
-  serving.clear();
+  accessorsByProp.clear();
 };
 
 const field = (layer: Layer) => layer as unknown as Record<string, PropValue | undefined>;

@@ -17,7 +17,7 @@ export interface Tile {
   held: PackedPixels | null;
 }
 
-const runs = new Int32Array(TILE_SIZE * TILE_SIZE);
+const runBuffer = new Int32Array(TILE_SIZE * TILE_SIZE);
 
 /**
  * Compresses pixels by storing runs of equal pixels only once, which saves most of the memory for painted areas. The
@@ -25,16 +25,16 @@ const runs = new Int32Array(TILE_SIZE * TILE_SIZE);
  */
 export function packPixels(words: Int32Array): PackedPixels | null {
   const { length } = words;
-  let end = 0;
+  let used = 0;
   for (let i = 0; i < length; ) {
     const from = i;
     const word = words[from]!;
     while (i < length && words[i] === word) i++;
-    if (end + 2 >= length) return { words: words.slice(), runs: false };
-    runs[end++] = i - from;
-    runs[end++] = word;
+    if (used + 2 >= length) return { words: words.slice(), runs: false };
+    runBuffer[used++] = i - from;
+    runBuffer[used++] = word;
   }
-  return end === 2 && !runs[1] ? null : { words: runs.slice(0, end), runs: true };
+  return used === 2 && !runBuffer[1] ? null : { words: runBuffer.slice(0, used), runs: true };
 }
 
 export function unpack(held: PackedPixels | null, into: Int32Array): void {
@@ -48,16 +48,16 @@ export function unpack(held: PackedPixels | null, into: Int32Array): void {
   for (let i = 0; i < words.length; i += 2) into.fill(words[i + 1]!, at, (at += words[i]!));
 }
 
-const cells = new Int32Array(TILE_SIZE * TILE_SIZE);
+const tileBuffer = new Int32Array(TILE_SIZE * TILE_SIZE);
 
 /** Returns a rectangle of pixels, row by row. The result is only valid until the next call. */
 function cut({ data, width }: ImageData, x: number, y: number, w: number, h: number): Int32Array {
   const all = new Int32Array(data.buffer, data.byteOffset, data.length / 4);
   for (let row = 0; row < h; row++) {
     const from = (y + row) * width + x;
-    cells.set(all.subarray(from, from + w), row * w);
+    tileBuffer.set(all.subarray(from, from + w), row * w);
   }
-  return cells.subarray(0, w * h);
+  return tileBuffer.subarray(0, w * h);
 }
 
 /**

@@ -11,7 +11,7 @@ const EPS = 1e-6;
 
 /** Increases with every change of the document or the time, so that an outdated cached transform is detected. */
 let changes = 0;
-let last: InplaceMatrix | null = null;
+let cachedMatrix: InplaceMatrix | null = null;
 
 /** Returns the layers that lead to the composition at the end of a chain. */
 export const layersOf = (links: readonly InplaceLink[]): Layer[] => links.map(({ layer }) => layer);
@@ -67,7 +67,7 @@ export const chains = {
     const { st } = Inplace;
     if (!st) return null;
     const key = `${changes}|${App.state.time}|${st.hostId}|${st.chain}`;
-    if (last?.key === key) return last;
+    if (cachedMatrix?.key === key) return cachedMatrix;
     const chain = Inplace.resolve(st.hostId, st.chain);
     if (!chain) return null;
     let t = Inplace.hostTime();
@@ -76,8 +76,8 @@ export const chains = {
       m = mulMat(m, toOuterComp(link, t));
       t = timeInside([link.layer], t);
     }
-    last = { key, m, inv: invMat(m) };
-    return last;
+    cachedMatrix = { key, m, inv: invMat(m) };
+    return cachedMatrix;
   },
 
   toHost(x, y) {
@@ -92,6 +92,6 @@ export const chains = {
 
   bump() {
     changes++;
-    last = null;
+    cachedMatrix = null;
   },
 } satisfies Partial<InplaceApi>;

@@ -30,10 +30,10 @@ function open(compId: string, time: number, selection: readonly string[]): void 
 
 /** Starts editing the composition at the end of the chain, if it exists. */
 function edit(hostId: string, chain: readonly string[], time: number, selection: readonly string[]): void {
-  const way = Inplace.resolve(hostId, chain);
-  if (!way) return;
-  open(way.childId, timeInside(layersOf(way.links), time), selection);
-  Inplace.st = { hostId, chain: [...chain], childId: way.childId };
+  const resolved = Inplace.resolve(hostId, chain);
+  if (!resolved) return;
+  open(resolved.childId, timeInside(layersOf(resolved.links), time), selection);
+  Inplace.st = { hostId, chain: [...chain], childId: resolved.childId };
 }
 
 /** Starts and ends editing in place. */

@@ -9,7 +9,7 @@ const MAX_SEGMENTS = 80;
 
 const isStraight = (a: PathVertex, b: PathVertex) => !a.ox && !a.oy && !b.ix && !b.iy;
 
-function piecesOf(a: PathVertex, b: PathVertex): number {
+function segmentCount(a: PathVertex, b: PathVertex): number {
   if (isStraight(a, b)) return 1;
   const length = Math.hypot(b.x - a.x, b.y - a.y) + Math.hypot(a.ox, a.oy) + Math.hypot(b.ix, b.iy);
   return Math.max(MIN_SEGMENTS, Math.min(MAX_SEGMENTS, Math.ceil(length / SEGMENT_LENGTH)));
@@ -24,7 +24,7 @@ function computed(path: FlatPath, closed: boolean): PathPoint[] {
   for (let i = 0; i < segments; i++) {
     const a = vertices[i]!;
     const b = vertices[i + 1] ?? first;
-    const pieces = piecesOf(a, b);
+    const pieces = segmentCount(a, b);
     for (let k = 1; k < pieces; k++) points.push(bez(a, b, k / pieces));
     points.push([b.x, b.y]);
   }

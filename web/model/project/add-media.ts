@@ -8,11 +8,12 @@ import { Tracks } from "../tracks/api";
 import { type PlaceOptions, Project, type ProjectApi } from "./api";
 import { mayEnter } from "./nesting";
 
-const MAX_SIDE = 3840;
-const MAX_DURATION = 3600;
-const DEFAULT_DURATION = 10;
+const MAX_FRAME_SIDE = 3840;
+const MAX_DURATION_SECONDS = 3600;
+const DEFAULT_DURATION_SECONDS = 10;
 
-const length = (seconds: number): number => util.clamp(seconds || DEFAULT_DURATION, 1, MAX_DURATION);
+const length = (seconds: number): number =>
+  util.clamp(seconds || DEFAULT_DURATION_SECONDS, 1, MAX_DURATION_SECONDS);
 
 type Adapted = Partial<Pick<Composition, "width" | "height" | "fps" | "duration">>;
 
@@ -26,10 +27,10 @@ function adaptComp({ width, height, ...rest }: Adapted): void {
 
 function adaptTo(item: MediaItem): void {
   if (item.kind === "audio") {
-    adaptComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION)) });
+    adaptComp({ duration: Math.max(1, Math.ceil(item.duration || DEFAULT_DURATION_SECONDS)) });
   } else if (item.width && item.height) {
-    const duration = item.kind === "image" ? DEFAULT_DURATION : length(shownLength(item));
-    const [width, height] = filmSize(item.width & ~1, item.height & ~1, MAX_SIDE);
+    const duration = item.kind === "image" ? DEFAULT_DURATION_SECONDS : length(shownLength(item));
+    const [width, height] = filmSize(item.width & ~1, item.height & ~1, MAX_FRAME_SIDE);
     adaptComp({ width, height, duration });
   }
 }

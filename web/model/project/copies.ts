@@ -12,14 +12,14 @@ import { changedStructure } from "./layers";
 type Sources = Map<Layer, Layer>;
 
 /**
- * Copies the layers' records without starting them. References are not updated yet. `same` means that the copies take
+ * Copies the layers' records without starting them. References are not updated yet. `replacesSources` means that the copies take
  * the place of their sources, for example after a cut. They then store the id of their source as `origin`.
  */
-function copyRecords(layers: readonly Layer[], sources: Sources, same: boolean): Layer[] {
+function copyRecords(layers: readonly Layer[], sources: Sources, replacesSources: boolean): Layer[] {
   return layers.map((layer) => {
     const { rt: _, ...fields } = layer;
     const copy: Layer = { ...util.clone(fields), id: Project.allocLayerId(), rt: {} };
-    if (same) copy.origin ??= layer.id;
+    if (replacesSources) copy.origin ??= layer.id;
     else delete copy.origin;
     sources.set(copy, layer);
     return copy;

@@ -65,8 +65,8 @@ function copyOnto(
 ): Omit<Continued, "clip">[] {
   const half = 0.5 / util.fpsOf(fps);
   const pose = Anim.valueRaw(from, prop, rest);
-  const stands = restOf?.(Anim.sorted(layer, prop), rest + by) ?? Anim.valueRaw(layer, prop, rest + by);
-  const other = fixed ? pose : stands;
+  const targetPose = restOf?.(Anim.sorted(layer, prop), rest + by) ?? Anim.valueRaw(layer, prop, rest + by);
+  const other = fixed ? pose : targetPose;
   const copies = keys.map((key) => ({ ...util.clone(key), id: newId("k"), v: fromPose(key.v, pose, other) }));
   moveKeys(heldKeys(copies), by, fps);
   const kept = (layer.keys[prop] ?? []).filter(
@@ -76,7 +76,7 @@ function copyOnto(
   return copies.map((key, i) => ({ layer, key, from, prop, source: keys[i]! }));
 }
 
-function drop(parts: readonly MovedProperty[], keys: ReadonlySet<Keyframe>): void {
+function deleteKeys(parts: readonly MovedProperty[], keys: ReadonlySet<Keyframe>): void {
   for (const { layer, prop } of parts) layer.keys[prop] = layer.keys[prop]!.filter((key) => !keys.has(key));
 }
 
@@ -110,8 +110,10 @@ function copyToLaterClip(
   spanOf: (prop: string) => Span,
 ): Continued[] {
   return parts.flatMap((part) => {
-    const same = layers.filter((one) => isCounterpart(one, part.layer));
-    return same.flatMap((layer) => copyOnto(layer, part, spanOf(part.prop)).map((one) => ({ ...one, clip })));
+    const counterparts = layers.filter((one) => isCounterpart(one, part.layer));
+    return counterparts.flatMap((layer) =>
+      copyOnto(layer, part, spanOf(part.prop)).map((one) => ({ ...one, clip })),
+    );
   });
 }
 
@@ -145,7 +147,7 @@ export function continueMovement(
   }
   // The movement isn't visible in the first piece of the cut clip at all, so delete its keyframes there.
   if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
-    drop(parts, keys);
+    deleteKeys(parts, keys);
   return made;
 }
 

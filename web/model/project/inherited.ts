@@ -37,7 +37,7 @@ declare module "../../core/records" {
   }
 }
 
-const WHOLE: Partial<InheritedMove> = {
+const DEFAULT_MOVE: Partial<InheritedMove> = {
   id: "",
   name: "",
   anchor: [0, 0],
@@ -97,7 +97,7 @@ documentUpgrades.add({
       const isWhole =
         Array.isArray(moves) && moves.every((one) => util.isRecord(one) && isMatrix(one.before));
       if (!isWhole || !isMatrix(after)) delete layer.inherited;
-      else for (const move of moves) mend(move, WHOLE);
+      else for (const move of moves) mend(move, DEFAULT_MOVE);
     }
   },
 });

@@ -16,7 +16,7 @@ import { emptyRt, mediaAddresses } from "./media";
 /** Default duration of a new layer in seconds. */
 export const DEFAULT_DURATION = 5;
 /** If less than this many seconds remain until the end of the composition, a new clip keeps its full length. */
-const MIN_ROOM = 0.5;
+const MIN_REMAINING_SECONDS = 0.5;
 
 export const changedStructure = (): void => History.announce({ structure: true });
 
@@ -28,7 +28,7 @@ function usualDuration(
   const { comp, layers } = App.project;
   const room = comp.duration - start;
   const keeps = lastsToEnd || !(mediaKind || layers.length);
-  return keeps && room >= MIN_ROOM ? room : defaultDuration;
+  return keeps && room >= MIN_REMAINING_SECONDS ? room : defaultDuration;
 }
 
 /** Shortens the layer so that it ends with the composition. Media keep their length unless `within` is set. */
@@ -36,7 +36,7 @@ function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   const { duration } = App.project.comp;
   if (within) layer.start = Math.min(layer.start, util.snapTime(duration - util.timeOfFrame(1)));
   const room = duration - layer.start;
-  if (within || (!type.mediaKind && room >= MIN_ROOM)) layer.dur = Math.min(layer.dur, room);
+  if (within || (!type.mediaKind && room >= MIN_REMAINING_SECONDS)) layer.dur = Math.min(layer.dur, room);
 }
 
 function build(type: LayerTypeDef, options: AddLayerOptions): Layer {

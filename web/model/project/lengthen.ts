@@ -37,10 +37,10 @@ interface LengthenOptions {
 
 /** Lengthens all layers that lasted until the old end of the composition, or until the end of its visible part. */
 function stretch(layers: readonly Layer[], host: Layer, before: number, end: number): void {
-  const seen = timeInside([host], Project.layerEnd(host));
+  const visibleEnd = timeInside([host], Project.layerEnd(host));
   for (const layer of layers) {
     const last = Project.layerEnd(layer);
-    const wasFull = last >= before - END_TOLERANCE || Math.abs(last - seen) <= END_TOLERANCE;
+    const wasFull = last >= before - END_TOLERANCE || Math.abs(last - visibleEnd) <= END_TOLERANCE;
     if (wasFull && last < end && layer.start <= host.srcOffset + START_TOLERANCE)
       layer.dur = end - layer.start;
   }

@@ -26,15 +26,15 @@ export function settleInParent(layer: Layer, t: number): void {
  * Runs `work` while the parent of the layer's row is ignored. That parent would otherwise take precedence over the
  * layer's own.
  */
-function besideRow<T>(layer: Layer, work: () => T): T {
+function withoutRowParent<T>(layer: Layer, work: () => T): T {
   const meta = Tracks.metaOf(layer);
-  const row = meta?.parent;
-  if (!row) return work();
+  const rowParent = meta?.parent;
+  if (!rowParent) return work();
   delete meta.parent;
   try {
     return work();
   } finally {
-    meta.parent = row;
+    meta.parent = rowParent;
   }
 }
 
@@ -61,7 +61,7 @@ export const parenting = {
     const settle = compensate && keepInPlace(child, exactTimeFor(child, parent));
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
-    if (settle) besideRow(child, settle);
+    if (settle) withoutRowParent(child, settle);
     return true;
   },
 

@@ -135,23 +135,23 @@ function changesOfClip(carriers: readonly Carrier[]): number[] {
 
 /**
  * Returns the frames in which the layer may move because of its carriers, plus its own keyframes; empty if nothing
- * moves it. If there are more than `most`, only every few frames are returned, always including those with keyframes
+ * moves it. If there are more than `maxFrames`, only every few frames are returned, always including those with keyframes
  * and the one at `now`.
  */
-function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, now: number): number[] {
+function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: number, now: number): number[] {
   const driven = isDriven(layer, MOVING_PROPS) || carriers.some(({ clip, props }) => isDriven(clip, props));
   const keys = carriers.flatMap(({ clip, props }) => keysOf(clip, props));
-  const turns = changesOfClip(carriers);
-  if (!driven && !keys.length && !turns.length) return [];
+  const clipChanges = changesOfClip(carriers);
+  if (!driven && !keys.length && !clipChanges.length) return [];
   const own = keysOf(layer);
-  const times = [...[...keys, ...own].map(({ t }) => t), ...turns].sort((a, b) => a - b);
+  const times = [...[...keys, ...own].map(({ t }) => t), ...clipChanges].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
   // The movement may have ended before a later piece of the clip begins, or start after an earlier piece has ended.
   const from = driven ? start : util.clamp(times[0]!, start, end);
   const to = driven ? end : util.clamp(times.at(-1)!, start, end);
   const isInside = (t: number) => t >= from && t <= to;
   const [first, last] = [util.frameOf(from), util.frameOf(to)];
-  const step = Math.max(1, Math.ceil((last - first + 1) / most));
+  const step = Math.max(1, Math.ceil((last - first + 1) / maxFrames));
   const frames = new Set([...times, to, now].filter(isInside).map((t) => util.frameOf(t)));
   for (let frame = first; frame <= last; frame += step) frames.add(frame);
   const all = [...frames].map((frame) => util.timeOfFrame(frame));
@@ -159,11 +159,16 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], most: number, n
 }
 
 /**
- * Returns the frames in which the layer moves, by itself or because of its carriers: at most `most`, plus the one at
+ * Returns the frames in which the layer moves, by itself or because of its carriers: at most `maxFrames`, plus the one at
  * time `t`.
  */
-export function movedTimes(layer: Layer, t: number, most: number): number[] {
-  return movingTimes(layer, [{ clip: layer, props: movingPropsOf(layer) }, ...carriersOf(layer, t)], most, t);
+export function movedTimes(layer: Layer, t: number, maxFrames: number): number[] {
+  return movingTimes(
+    layer,
+    [{ clip: layer, props: movingPropsOf(layer) }, ...carriersOf(layer, t)],
+    maxFrames,
+    t,
+  );
 }
 
 /**
@@ -197,11 +202,11 @@ export function indicesForKeyframes(
 
 /** Whether the value at `i` can be interpolated exactly, so that it needs no keyframe. */
 function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[], values: readonly Pair[]) {
-  const a = times.findLastIndex((_, k) => k < i && kept.has(k));
-  const b = times.findIndex((_, k) => k > i && kept.has(k));
-  if (a < 0 || b < 0) return false;
-  const u = (times[i]! - times[a]!) / (times[b]! - times[a]!);
-  return distance(interpolate(values[a]!, values[b]!, u), values[i]!) <= ROUNDING;
+  const before = times.findLastIndex((_, k) => k < i && kept.has(k));
+  const after = times.findIndex((_, k) => k > i && kept.has(k));
+  if (before < 0 || after < 0) return false;
+  const u = (times[i]! - times[before]!) / (times[after]! - times[before]!);
+  return distance(interpolate(values[before]!, values[after]!, u), values[i]!) <= ROUNDING;
 }
 
 /**
@@ -244,19 +249,19 @@ function setFewKeyframes(
 
 /** Adds keyframes to a property so that the layer reaches its goal at all times. */
 function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
-  let isOff = false;
+  let isMissed = false;
   let before: number | undefined;
   const values = course.times.map((t, i): Pair => {
-    const by = correctionBetween(prop, course.places[i]![prop], course.goals[i]![prop]);
+    const correction = correctionBetween(prop, course.places[i]![prop], course.goals[i]![prop]);
     const own = [Anim.valueRaw(layer, prop, t)!].flat();
-    const [x, y = 0] = by ? applyCorrection(prop, own, by) : own;
-    isOff ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
+    const [x, y = 0] = correction ? applyCorrection(prop, own, correction) : own;
+    isMissed ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
     // Add full turns, because a parent may have rotated several times.
     const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;
     before = x! + turns;
     return [before, y];
   });
-  return isOff ? setFewKeyframes(layer, prop, course, values) : [];
+  return isMissed ? setFewKeyframes(layer, prop, course, values) : [];
 }
 
 /**
@@ -284,10 +289,15 @@ function repeatMovement(
  * keyframes with the same movement. Movements of skeletons and paths are only included with `whole`: normally the new
  * bone moves the layer in its own way.
  */
-export function recordMotion(layer: Layer, t: number, most: number, whole: boolean): (one: Layer) => void {
+export function recordMotion(
+  layer: Layer,
+  t: number,
+  maxFrames: number,
+  whole: boolean,
+): (one: Layer) => void {
   const carriers = whole ? carriersOf(layer, t) : parentsOf(layer, t);
   const { parentMatrix } = App.Renderer;
-  const times = movingTimes(layer, carriers, most, t);
+  const times = movingTimes(layer, carriers, maxFrames, t);
   const carriedAt = (time: number) => (whole ? time : t);
   const samples = times.map(
     (time): Sample => ({
@@ -328,10 +338,10 @@ export function withoutParentsMovement(
   { still = false } = {},
 ): () => void {
   const { parentMatrix } = App.Renderer;
-  const beside = others.map((clip) => ({ clip, props: movingPropsOf(clip) }));
-  const carriers = [...parentsOf(layer, t), ...beside];
-  const counts = still || keysOf(layer).length > 0;
-  const times = counts ? movingTimes(layer, carriers, framesPerLayer(others.length), t) : [];
+  const futureParents = others.map((clip) => ({ clip, props: movingPropsOf(clip) }));
+  const carriers = [...parentsOf(layer, t), ...futureParents];
+  const keepsMoving = still || keysOf(layer).length > 0;
+  const times = keepsMoving ? movingTimes(layer, carriers, framesPerLayer(others.length), t) : [];
   const samples = times.map(
     (time): Sample => ({ t: time, frame: parentMatrix(layer, time), place: shownPlace(layer, time) }),
   );

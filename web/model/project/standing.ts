@@ -34,12 +34,12 @@ export function shownPlace(layer: Layer, t: number): Place {
 export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }: Place): Place {
   const turn = rotation[0]! / DEGREES;
   const x = along(matrix, [Math.cos(turn), Math.sin(turn)]);
-  const wide = Math.hypot(...x);
-  const turned = angle(x) * DEGREES;
+  const widthFactor = Math.hypot(...x);
+  const newAngle = angle(x) * DEGREES;
   return {
     pos: at(matrix, pos as Pair),
-    scale: [scale[0]! * wide, wide && (scale[1]! * areaFactor(matrix)) / wide],
-    rotation: [turned + 360 * Math.round((rotation[0]! - turned) / 360)],
+    scale: [scale[0]! * widthFactor, widthFactor && (scale[1]! * areaFactor(matrix)) / widthFactor],
+    rotation: [newAngle + 360 * Math.round((rotation[0]! - newAngle) / 360)],
   };
 }
 
@@ -118,17 +118,17 @@ export function changeAll(layer: Layer, prop: PlaceProp, change: (value: number[
  */
 export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t: number): void {
   // Count whole turns as well: the layer may have turned several times.
-  const way = prop === "rotation" ? distance : corrections[prop];
-  const { none, from, undo } = way;
+  const method = prop === "rotation" ? distance : corrections[prop];
+  const { none, from, undo } = method;
   const start = shownPlace(layer, t)[prop];
-  const first = correctionBetween(prop, start, goal, way);
-  if (!first) return;
-  changeAll(layer, prop, (value) => applyCorrection(prop, value, first));
-  const then = shownPlace(layer, t)[prop];
-  if (!correctionBetween(prop, then, goal, way)) return;
-  const more = first.map((by, i) => {
-    const arrived = (from(start[i]!, then[i]!) - none) / (by - none);
+  const firstChange = correctionBetween(prop, start, goal, method);
+  if (!firstChange) return;
+  changeAll(layer, prop, (value) => applyCorrection(prop, value, firstChange));
+  const reached = shownPlace(layer, t)[prop];
+  if (!correctionBetween(prop, reached, goal, method)) return;
+  const rest = firstChange.map((by, i) => {
+    const arrived = (from(start[i]!, reached[i]!) - none) / (by - none);
     return undo(Math.abs(arrived) > MIN_EFFECT ? none + (by - none) / arrived : none, by);
   });
-  changeAll(layer, prop, (value) => applyCorrection(prop, value, more));
+  changeAll(layer, prop, (value) => applyCorrection(prop, value, rest));
 }

@@ -40,8 +40,8 @@ export function longestClip(layer: Layer, speed = App.clipSpeed(layer)): number 
  */
 export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean {
   const [before, after] = [t - layer.start, Project.layerEnd(layer) - t];
-  const [gone, left] = side === "in" ? [before, after] : [after, before];
-  return gone > FRAME_TOLERANCE && left > frameFrom(MIN_CUT_SECONDS) - FRAME_TOLERANCE;
+  const [removed, remaining] = side === "in" ? [before, after] : [after, before];
+  return removed > FRAME_TOLERANCE && remaining > frameFrom(MIN_CUT_SECONDS) - FRAME_TOLERANCE;
 }
 
 /**
@@ -53,8 +53,8 @@ export function offsetAt(layer: Layer, start: number, fps?: number): number {
   const offset = number(layer.srcOffset);
   const speed = App.clipSpeed(layer);
   const exact = exactTime(offset + (start - number(layer.start)) * speed, fps);
-  const inStep = speed === 1 && Math.abs(snapTime(offset, fps) - offset) < 1e-9;
-  return inStep ? snapTime(exact, fps) : exact;
+  const isAligned = speed === 1 && Math.abs(snapTime(offset, fps) - offset) < 1e-9;
+  return isAligned ? snapTime(exact, fps) : exact;
 }
 
 function moveStart(layer: Layer, start: number, fps: number): void {

@@ -48,7 +48,7 @@ function dropDead(id: string, meta: RowMeta, alive: ReadonlySet<string | undefin
 }
 
 /** Applies the parents and mattes of rows to the clips of one composition. */
-class Push {
+class RowLinkUpdate {
   changed = false;
   readonly #byId: Map<string, Layer>;
 
@@ -129,7 +129,7 @@ export const links = {
 
   applyRowLinks(layers: Layer[], comp: Composition): boolean {
     if (!comp.rows) return false;
-    const push = new Push(layers, comp);
+    const push = new RowLinkUpdate(layers, comp);
     const alive = rowsInUse(layers, comp);
     for (const [id, meta] of Object.entries(comp.rows)) {
       if (dropDead(id, meta, alive)) push.changed = true;

@@ -35,7 +35,7 @@ const shownOffset = (layer: Layer, prop: string, index: number | null): number =
 
 export function numField(state: NumState, prop: string, index: number | null, options: NumOptions): Field {
   const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = options;
-  const places = TRANSFORM_PROPS.includes(prop);
+  const isTransform = TRANSFORM_PROPS.includes(prop);
 
   /**
    * Returns the value with one component replaced by `v`. If width and height of the scale are linked, the other
@@ -74,9 +74,9 @@ export function numField(state: NumState, prop: string, index: number | null, op
     const ids = targets.map((layer) => layer.id).join();
     App.edit(many ? `${label} (${targets.length} lớp)` : label, () => targets.forEach(change), {
       coalesce: many ? `${prop}:${index}:${ids}` : `${ids}:${prop}`,
-      change: { source: "prop", places },
+      change: { source: "prop", places: isTransform },
     });
-    Renderer.request(places ? MOVED : undefined);
+    Renderer.request(isTransform ? MOVED : undefined);
   };
 
   const get = () => {

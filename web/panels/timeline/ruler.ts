@@ -32,27 +32,30 @@ function readLook(canvas: HTMLElement): Look {
 }
 
 /** Resizes the canvas to a whole number of device pixels, so that its lines are sharp at every display scale. */
-function size(canvas: HTMLCanvasElement, wanted: number): { ctx: CanvasRenderingContext2D; width: number } {
+function resizeCanvas(
+  canvas: HTMLCanvasElement,
+  wantedWidth: number,
+): { ctx: CanvasRenderingContext2D; width: number } {
   const ratio = devicePixelRatio || 1;
-  const pixels = Math.max(1, Math.floor(wanted * ratio));
-  const tall = Math.round(RULER_HEIGHT * ratio);
-  if (canvas.width !== pixels || canvas.height !== tall) {
-    canvas.width = pixels;
-    canvas.height = tall;
-    canvas.style.width = `${pixels / ratio}px`;
-    canvas.style.height = `${tall / ratio}px`;
+  const pixelWidth = Math.max(1, Math.floor(wantedWidth * ratio));
+  const pixelHeight = Math.round(RULER_HEIGHT * ratio);
+  if (canvas.width !== pixelWidth || canvas.height !== pixelHeight) {
+    canvas.width = pixelWidth;
+    canvas.height = pixelHeight;
+    canvas.style.width = `${pixelWidth / ratio}px`;
+    canvas.style.height = `${pixelHeight / ratio}px`;
   }
   const ctx = canvas.getContext("2d")!;
   ctx.setTransform(ratio, 0, 0, ratio, 0, 0);
-  ctx.clearRect(0, 0, wanted + 1, RULER_HEIGHT);
-  return { ctx, width: pixels / ratio };
+  ctx.clearRect(0, 0, wantedWidth + 1, RULER_HEIGHT);
+  return { ctx, width: pixelWidth / ratio };
 }
 
 /** Returns a function that draws vertical lines, one device pixel wide, down to the lower edge. */
-function liner(ctx: CanvasRenderingContext2D, hair: number) {
+function lineDrawer(ctx: CanvasRenderingContext2D, lineWidth: number) {
   return (x: number, top: number, color: string) => {
     ctx.fillStyle = color;
-    ctx.fillRect(x - hair / 2, top, hair, RULER_HEIGHT - top);
+    ctx.fillRect(x - lineWidth / 2, top, lineWidth, RULER_HEIGHT - top);
   };
 }
 
@@ -63,21 +66,21 @@ export function drawRuler(tl: Timeline): void {
   const { left } = tl.seen;
   const mode = util.timeMode();
   // Most renders don't change the ruler, so skip drawing it if nothing has changed.
-  const shows = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
-  if (shows === tl.rulerShows) return;
-  tl.rulerShows = shows;
+  const state = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
+  if (state === tl.rulerShows) return;
+  tl.rulerShows = state;
   look ??= readLook(canvas);
   const colors = look;
-  const { ctx, width } = size(canvas, Math.max(MIN_WIDTH, tl.seen.width));
+  const { ctx, width } = resizeCanvas(canvas, Math.max(MIN_WIDTH, tl.seen.width));
   ctx.font = colors.font;
   ctx.textBaseline = "top";
   const nom = Math.max(1, Math.round(fps));
   const pf = pps / fps;
   const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE_LABELS[mode]).width + LABEL_GAP);
   const ticks = ticksIn(left, left + width, pf, minor || label);
-  const hair = 1 / (devicePixelRatio || 1);
-  const xOf = (t: number) => snapPx(t * pps - left) + hair / 2;
-  const line = liner(ctx, hair);
+  const lineWidth = 1 / (devicePixelRatio || 1);
+  const xOf = (t: number) => snapPx(t * pps - left) + lineWidth / 2;
+  const line = lineDrawer(ctx, lineWidth);
 
   for (const f of ticks) {
     if (f % label === 0) line(xOf(f / fps), 12, colors.major);

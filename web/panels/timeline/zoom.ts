@@ -24,12 +24,12 @@ export const toSlider = (pps: number): number =>
   Math.round((Math.log(pps / MIN_PPS) / Math.log(MAX_PPS / MIN_PPS)) * 100);
 export const fromSlider = (value: number): number => MIN_PPS * (MAX_PPS / MIN_PPS) ** (value / 100);
 
-export function setPps(tl: Timeline, value: number, anchorX?: number | null, least = MIN_PPS): void {
+export function setPps(tl: Timeline, value: number, anchorX?: number | null, minPps = MIN_PPS): void {
   const { scroll, ruler } = tl;
   const { left } = scroll.getBoundingClientRect();
   const anchor = anchorX ?? left + headW(tl) + SLIDER_ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
-  tl.pps = util.clamp(value, least, MAX_PPS) || tl.pps;
+  tl.pps = util.clamp(value, minPps, MAX_PPS) || tl.pps;
   tl.slider.value = String(toSlider(tl.pps));
   tl.goTo = left + headW(tl) + t * tl.pps - anchor;
   tl.api.render();

@@ -45,8 +45,8 @@ function earlierSamples(event: PointerEvent): ToolEvent[] {
 
 /** Returns the first module that wants to handle the press. The current tool is asked last. */
 function ownerOf(press: ToolEvent): PressOwner {
-  const asked = (def: PressDef) => !def.tools || def.tools.includes(App.state.tool);
-  return presses.first((def) => asked(def) && def.press(press)) || pressTool(press);
+  const isForTool = (def: PressDef) => !def.tools || def.tools.includes(App.state.tool);
+  return presses.first((def) => isForTool(def) && def.press(press)) || pressTool(press);
 }
 
 function pressTool(press: ToolEvent): PressOwner {

@@ -28,7 +28,7 @@ const isHurried = () => Engine.exporting || ((Engine.playing || Viewer.toolActiv
 
 const retryLater = util.debounce(() => fitReduced(), RETRY_MS);
 
-function show(isReduced: boolean): void {
+function showCopy(isReduced: boolean): void {
   if (isReduced !== canvas.hidden) return;
   canvas.hidden = !isReduced;
   // Hidden canvases cost the browser no time, however large they are.
@@ -36,7 +36,7 @@ function show(isReduced: boolean): void {
 }
 
 /** Resizes the copy so that each of its pixels is one device pixel. */
-function size(width: number, height: number, scale: number): void {
+function resizeCopy(width: number, height: number, scale: number): void {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   Object.assign(canvas.style, { width: `${w / scale}px`, height: `${h / scale}px` });
   if (canvas.width === w && canvas.height === h) return;
@@ -53,11 +53,11 @@ export function fitReduced(): void {
   const waits = isSmall && isHurried();
   if (waits) retryLater();
   if (isSmall && !waits) {
-    size(width, height, scale);
+    resizeCopy(width, height, scale);
     if (!isFresh) ctx.drawImage(Engine.canvas, 0, 0, canvas.width, canvas.height);
     isFresh = true;
   }
-  show(isSmall && !waits);
+  showCopy(isSmall && !waits);
 }
 
 /** Call this after a new frame was drawn. */

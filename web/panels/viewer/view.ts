@@ -23,8 +23,8 @@ const MIN_VISIBLE = 40;
 
 /** Returns by how much a picture from `low` to `high` must move to be visible on a stage of the given size. */
 function shiftIntoView(low: number, high: number, size: number): number {
-  const part = Math.min(MIN_VISIBLE, high - low, size);
-  return Math.max(0, part - high) - Math.max(0, low - (size - part));
+  const mustShow = Math.min(MIN_VISIBLE, high - low, size);
+  return Math.max(0, mustShow - high) - Math.max(0, low - (size - mustShow));
 }
 
 function keepInSight(): void {

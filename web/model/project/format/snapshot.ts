@@ -30,23 +30,23 @@ type DisplaySettings = ReadonlyMap<string, object>;
 
 const compKey = (comp: Composition): string => `comp ${comp.id}`;
 
-const PLAIN: Partial<Layer> = {};
+const NO_DISPLAY_SETTINGS: Partial<Layer> = {};
 
 /** Returns the layer's display settings. Most layers have none and share the same empty object. */
 function displaySettingsOf(layer: Layer): Partial<Layer> {
-  let looks = PLAIN;
-  for (const field of displaySwitches) if (layer[field]) looks = { ...looks, [field]: true };
-  return looks;
+  let settings = NO_DISPLAY_SETTINGS;
+  for (const field of displaySwitches) if (layer[field]) settings = { ...settings, [field]: true };
+  return settings;
 }
 
 function currentDisplaySettings(): DisplaySettings {
   const all = [...App.project.comps.values()];
-  const looks = new Map<string, object>();
+  const settings = new Map<string, object>();
   for (const { comp, layers } of all) {
-    looks.set(compKey(comp), comp.shyHide ? { shyHide: true } : {});
-    for (const layer of layers) looks.set(layer.id, displaySettingsOf(layer));
+    settings.set(compKey(comp), comp.shyHide ? { shyHide: true } : {});
+    for (const layer of layers) settings.set(layer.id, displaySettingsOf(layer));
   }
-  return looks;
+  return settings;
 }
 
 class Snapshot implements ProjectSnapshot {
@@ -97,17 +97,17 @@ export function startLayers(layers: readonly Layer[]): void {
 }
 
 /** Fields that snapshots don't contain. */
-const COMP_ASIDE: ReadonlySet<string> = new Set(["shyHide"]);
-const LAYER_ASIDE: ReadonlySet<string> = new Set(["rt", ...displaySwitches]);
+const OMITTED_COMP_FIELDS: ReadonlySet<string> = new Set(["shyHide"]);
+const OMITTED_LAYER_FIELDS: ReadonlySet<string> = new Set(["rt", ...displaySwitches]);
 
-const without = (record: object, aside: ReadonlySet<string>): object =>
-  Object.fromEntries(Object.entries(record).filter(([name]) => !aside.has(name)));
+const without = (record: object, omitted: ReadonlySet<string>): object =>
+  Object.fromEntries(Object.entries(record).filter(([name]) => !omitted.has(name)));
 
 /**
  * Restores the document of a snapshot. Unchanged compositions and layers of the present document are kept; all others
  * become new objects.
  */
-class Exchange {
+class SnapshotRestorer {
   /** Layers that were created as new objects. */
   readonly fresh: Layer[] = [];
   #looks: DisplaySettings | undefined;
@@ -120,7 +120,7 @@ class Exchange {
   }
 
   #layer(saved: SavedLayer, rt: LayerRuntime, present: Layer | undefined): Layer {
-    if (present?.rt === rt && sameRecord(present, saved, LAYER_ASIDE)) return present;
+    if (present?.rt === rt && sameRecord(present, saved, OMITTED_LAYER_FIELDS)) return present;
     const layer = { ...copyShared(saved), expanded: false, ...this.#lookOf(saved.id), rt };
     this.fresh.push(layer);
     return layer;
@@ -135,7 +135,7 @@ class Exchange {
       known.delete(layer.id);
       return this.#layer(layer, rt, now);
     });
-    const isSame = present && sameRecord(present.comp, saved, COMP_ASIDE);
+    const isSame = present && sameRecord(present.comp, saved, OMITTED_COMP_FIELDS);
     const comp = isSame ? present.comp : { ...copyShared(saved), ...this.#lookOf(compKey(saved)) };
     const isWhole = isSame && layers.length === present.layers.length;
     return isWhole && layers.every((layer, i) => layer === present.layers[i]) ? present : { comp, layers };
@@ -144,7 +144,7 @@ class Exchange {
 
 function replaceBy(snapshot: Snapshot): void {
   const { openId, comps, ...head } = snapshot.kept;
-  const exchange = new Exchange(snapshot);
+  const exchange = new SnapshotRestorer(snapshot);
   const back = comps.map((data) => exchange.comp(data));
   Project._disposeAll();
   App.project.replace(back, openId);
@@ -174,12 +174,12 @@ export const snapshots = {
       return kept as T;
     };
     const takeComp = ({ comp, layers }: CompData) => ({
-      comp: take(compKey(comp), comp, COMP_ASIDE),
+      comp: take(compKey(comp), comp, OMITTED_COMP_FIELDS),
       layers: layers.map((layer) => {
         const isTwin = rts.has(layer.id);
         hasTwins ||= isTwin;
         rts.set(isTwin ? layerKey(comp, layer) : layer.id, layer.rt);
-        return take(layer.id, layer, LAYER_ASIDE) as unknown as SavedLayer;
+        return take(layer.id, layer, OMITTED_LAYER_FIELDS) as unknown as SavedLayer;
       }),
     });
     const written = [...comps.values()].map(takeComp);

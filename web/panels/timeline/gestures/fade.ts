@@ -8,14 +8,14 @@ import { putBack, stateOf } from "./held";
 export function dragFade(tl: TimelineView, layer: Layer, side: "in" | "out"): DragPlan {
   const clip = stateOf(layer);
   const field = side === "in" ? "fadeIn" : "fadeOut";
-  const most = clip.dur - (side === "in" ? clip.fadeOut : clip.fadeIn);
+  const maxLength = clip.dur - (side === "in" ? clip.fadeOut : clip.fadeIn);
   return {
     label: side === "in" ? "Fade in" : "Fade out",
     layer,
     step(event) {
       const t = tl.api.xToTime(event.clientX);
       const length = side === "in" ? t - clip.start : clip.end - t;
-      layer[field] = util.clamp(util.snapTime(length), 0, Math.max(0, most));
+      layer[field] = util.clamp(util.snapTime(length), 0, Math.max(0, maxLength));
       return { guide: null };
     },
     note: () => util.fmtT(layer[field]),

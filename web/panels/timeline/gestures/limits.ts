@@ -30,7 +30,7 @@ export function gapsAround(clips: readonly ClipBefore[], ignoreHeld: boolean): G
 
 /** Limits `delta` so that no clip touches a neighbour. */
 export function withinGaps(clips: readonly ClipBefore[], gaps: readonly Gap[], delta: number): number {
-  const least = Math.max(...clips.map(({ start }, i) => gaps[i]!.lo - start));
-  const most = Math.min(...clips.map(({ end }, i) => gaps[i]!.hi - end));
-  return least > most ? 0 : util.clamp(delta, least, most);
+  const minDelta = Math.max(...clips.map(({ start }, i) => gaps[i]!.lo - start));
+  const maxDelta = Math.min(...clips.map(({ end }, i) => gaps[i]!.hi - end));
+  return minDelta > maxDelta ? 0 : util.clamp(delta, minDelta, maxDelta);
 }

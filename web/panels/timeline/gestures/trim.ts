@@ -19,8 +19,8 @@ const { clamp } = util;
  */
 export function earliestStart({ start, srcOffset, speed, length }: ClipBefore, { lo }: Gap): number {
   const fps = util.fpsOf();
-  const opened = Math.ceil((start - srcOffset / speed) * fps - 1e-6) / fps;
-  return Math.max(lo, length ? Math.min(start, opened) : 0, 0);
+  const mediaStart = Math.ceil((start - srcOffset / speed) * fps - 1e-6) / fps;
+  return Math.max(lo, length ? Math.min(start, mediaStart) : 0, 0);
 }
 
 /** Returns the latest possible end of a clip. Its neighbour limits it, and so does the end of the media file. */
@@ -65,9 +65,9 @@ function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): 
  * (positive).
  */
 function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [number, number] {
-  const content = clip.length ? clip.srcOffset / clip.speed : clip.start;
-  const room = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
-  return [-Math.min(content, room), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
+  const hiddenStart = clip.length ? clip.srcOffset / clip.speed : clip.start;
+  const spaceAfter = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
+  return [-Math.min(hiddenStart, spaceAfter), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
 }
 
 export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, side: "in" | "out"): DragPlan {
@@ -79,19 +79,19 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
   const since = pointerTime(tl, press);
 
   /** Returns the new time of an edge within its limits, and the guide if the edge has snapped. */
-  const place = (event: PointerEvent, edge: number, least: number, most: number) => {
+  const place = (event: PointerEvent, edge: number, earliest: number, latest: number) => {
     const wanted = edge + since(event);
     const hit = snapsNow(event) ? snap([wanted], tl.pps) : null;
-    const to = clamp(util.snapTime(wanted + (hit?.delta ?? 0)), least, most);
+    const to = clamp(util.snapTime(wanted + (hit?.delta ?? 0)), earliest, latest);
     return { to, guide: hit && Math.abs(to - hit.t) < 1e-6 ? hit.t : null };
   };
 
   const trimIn = (event: PointerEvent): StepGuides => {
     const opens = since(event) < 0;
     if (ripple && !(ripple.closeOnly && opens)) {
-      const [least, most] = rippleRange(clip, gap, ripple);
+      const [minCut, maxCut] = rippleRange(clip, gap, ripple);
       const cut = util.snapTime(clip.start + since(event)) - clip.start;
-      rippleTrimStart(clip, least > most ? 0 : clamp(cut, least, most), ripple);
+      rippleTrimStart(clip, minCut > maxCut ? 0 : clamp(cut, minCut, maxCut), ripple);
       return { guide: null };
     }
     ripple?.apply(0);
@@ -103,9 +103,9 @@ export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, si
 
   const trimOut = (event: PointerEvent): StepGuides => {
     const pushes = ripple?.ownRow && !ripple.closeOnly;
-    const most = latestEnd(clip, pushes ? { ...gap, hi: Number.POSITIVE_INFINITY } : gap);
-    const least = Math.max(earliestEnd(clip), ripple ? clip.end + ripple.minDelta : 0);
-    const { to, guide } = place(event, clip.end, least, most);
+    const latest = latestEnd(clip, pushes ? { ...gap, hi: Number.POSITIVE_INFINITY } : gap);
+    const earliest = Math.max(earliestEnd(clip), ripple ? clip.end + ripple.minDelta : 0);
+    const { to, guide } = place(event, clip.end, earliest, latest);
     setEnd(clip, to);
     const moved = util.exactTime(to - clip.end);
     ripple?.apply(ripple.closeOnly ? Math.min(0, moved) : moved);

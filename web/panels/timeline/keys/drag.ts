@@ -51,14 +51,14 @@ function tracksOf(held: readonly Held[]): Track[] {
  * to the matching time before it. `frame` is the length of one frame before the drag, which differs if the drag has
  * stretched the timing.
  */
-function timesBefore(
+function undoStretch(
   times: readonly number[],
   to: readonly number[],
 ): { back(t: number): number; frame: number } {
-  const [first, begins] = [Math.min(...times), Math.min(...to)];
-  const length = Math.max(...to) - begins;
-  const factor = length && (Math.max(...times) - first) / length;
-  return { back: (t) => first + (t - begins) * factor, frame: util.timeOfFrame(1) * factor };
+  const [oldStart, newStart] = [Math.min(...times), Math.min(...to)];
+  const newLength = Math.max(...to) - newStart;
+  const factor = newLength && (Math.max(...times) - oldStart) / newLength;
+  return { back: (t) => oldStart + (t - newStart) * factor, frame: util.timeOfFrame(1) * factor };
 }
 
 function planFor(
@@ -75,7 +75,7 @@ function planFor(
   const tracks = tracksOf(held);
 
   const moveKeysTo = (to: readonly number[]) => {
-    const { back, frame } = timesBefore(times, to);
+    const { back, frame } = undoStretch(times, to);
     for (const { layer, prop, places, before } of tracks) {
       for (const [n, i] of places.entries()) {
         const v = to === times ? before[n]!.v : valueOnFrame(before, n, back(to[i]!), frame);

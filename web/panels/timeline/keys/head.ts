@@ -81,7 +81,7 @@ function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
   return hint?.many ? util.h("span", { class: "tl-propidx" }, `#${hint.idx}`) : null;
 }
 
-const looks = new WeakMap<HTMLElement, string>();
+const shownStates = new WeakMap<HTMLElement, string>();
 
 /** Updates the header of a lane. The buttons are only built again if something about them has changed. */
 export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: ClipHint | null): void {
@@ -89,9 +89,9 @@ export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: Cl
   const here = Anim.hasKeys(layer, prop) && Boolean(Anim.keyAt(layer, prop, App.state.time));
   const { Expr } = App;
   const expr = Expr?.has(layer, prop) && [Expr.isOn(layer, prop), Expr.error(layer, prop)];
-  const look = JSON.stringify([label, layer.name, hint, Anim.hasKeys(layer, prop), expr]);
-  if (looks.get(head) !== look) {
-    looks.set(head, look);
+  const state = JSON.stringify([label, layer.name, hint, Anim.hasKeys(layer, prop), expr]);
+  if (shownStates.get(head) !== state) {
+    shownStates.set(head, state);
     const name = util.h("span", { class: "tl-proplabel" }, label);
     const title = hint ? `${layer.name} › ${label}` : label;
     head.replaceChildren(

@@ -12,23 +12,23 @@ const NAMES: Record<Interpolation, string> = {
   hold: "giữ nguyên",
 };
 
-const HOW =
+const USAGE_TIP =
   "kéo để dời (Shift: thêm/bớt, Alt+kéo ở đầu/cuối: co giãn) • quét chọn nhiều • chuột phải: kiểu nội suy • Delete: xóa";
 
 /** Half the width of a keyframe mark in pixels. The mark's centre is at the time of the keyframe. */
 const HALF_WIDTH = 6;
 
-const shown = new WeakMap<HTMLElement, string>();
+const shownStates = new WeakMap<HTMLElement, string>();
 
 function updateMark(mark: HTMLElement, key: Keyframe, left: number, selected: boolean): void {
   const mode = Anim.interpOf(key);
-  const look = `${key.id} ${left} ${mode} ${selected}`;
-  if (shown.get(mark) === look) return;
-  shown.set(mark, look);
+  const state = `${key.id} ${left} ${mode} ${selected}`;
+  if (shownStates.get(mark) === state) return;
+  shownStates.set(mark, state);
   mark.className = `kf ip-${mode}${selected ? " sel" : ""}`;
   mark.dataset["kid"] = key.id;
   mark.style.left = `${left}px`;
-  mark.title = `Keyframe @${key.t.toFixed(2)}s (${NAMES[mode]}) • ${HOW}`;
+  mark.title = `Keyframe @${key.t.toFixed(2)}s (${NAMES[mode]}) • ${USAGE_TIP}`;
 }
 
 /** Shows one mark for each keyframe. Existing elements are reused, so only changed marks cost time. */

@@ -98,11 +98,11 @@ clipLanes.add({
  */
 function markKeysHere(tl: TimelineView): void {
   const { time } = App.state;
-  for (const star of tl.rows.querySelectorAll(`.${KEY_HERE}`)) {
-    const { layer: id, prop = "", iphost, ipchain } = star.closest<HTMLElement>(".tl-row")!.dataset;
+  for (const keyButton of tl.rows.querySelectorAll(`.${KEY_HERE}`)) {
+    const { layer: id, prop = "", iphost, ipchain } = keyButton.closest<HTMLElement>(".tl-row")!.dataset;
     const mark = () => {
       const layer = App.getLayer(id);
-      if (layer) star.classList.toggle("on", Boolean(Anim.keyAt(layer, prop, App.state.time)));
+      if (layer) keyButton.classList.toggle("on", Boolean(Anim.keyAt(layer, prop, App.state.time)));
     };
     if (iphost && ipchain) Inplace.inChild(iphost, ipchain.split(","), time, mark);
     else mark();

@@ -9,7 +9,7 @@ import type { Shared } from "./shared";
 
 const { h } = util;
 const MIN_WIDTH = 3;
-const FADE_KNOB = 4;
+const FADE_KNOB_RADIUS = 4;
 const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mattesrc"] as const;
 
 /** The drawn part of a bar begins and ends at multiples of this many pixels, so most movements need no redrawing. */
@@ -115,22 +115,24 @@ export class Bar {
     const { fps, pps, ratio, tl } = this.#shared;
     const layer = this.#layer;
     if (!tl.near(layer.start * pps + this.#shared.shift, layer.dur * pps)) return;
-    const spots = keyMarks(layer, this.#shared);
+    const keyPositions = keyMarks(layer, this.#shared);
     const time = (t: number) => util.fmtT(t, fps);
     const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
     const part = visiblePart(layer, this.#shared);
     const extras = barDecorators.sorted().map((one) => one.shows?.(layer, part) ?? tl.renders);
-    const content = [title, pps, ratio, layer.dur, layer.fadeIn, layer.fadeOut, spots, extras].join("|");
+    const content = [title, pps, ratio, layer.dur, layer.fadeIn, layer.fadeOut, keyPositions, extras].join(
+      "|",
+    );
     if (content === this.#content || this.el.querySelector(".tl-rename-bar")) return;
     this.#content = content;
-    this.#fill(title, spots, part);
+    this.#fill(title, keyPositions, part);
   }
 
-  #fill(title: string, spots: readonly number[], part: BarPart): void {
+  #fill(title: string, keyPositions: readonly number[], part: BarPart): void {
     const { el } = this;
     const layer = this.#layer;
     const { pps } = this.#shared;
-    const knob = (seconds: number) => px(Math.max(0, seconds * pps - FADE_KNOB));
+    const knob = (seconds: number) => px(Math.max(0, seconds * pps - FADE_KNOB_RADIUS));
     // The last decorator may have added classes, so set all classes again.
     el.className = ["tl-bar", ...this.#states.split(",")].join(" ").trim();
     el.title = title;
@@ -138,7 +140,7 @@ export class Bar {
     const { label, trimIn, fadeIn, fadeOut } = this.#touched;
     setChildren(el, Object.values(this.#touched));
     label.textContent = layer.name;
-    label.after(...spots.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })));
+    label.after(...keyPositions.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })));
     barDecorators.each((one) => one.decorate(el, layer, pps, part));
     fadeIn.style.left = knob(layer.fadeIn);
     fadeOut.style.right = knob(layer.fadeOut);
