@@ -71,7 +71,10 @@ export interface NestedLayers {
  */
 export const refs = new OrderedList<RefDef>("Tham chiếu");
 
-/** Maps the ids of each kind to new ones. Ids of missing kinds stay. */
+/**
+ * Functions that return the new id for an old one, or null to remove the reference. Ids of kinds without a function
+ * stay unchanged.
+ */
 export type RefMaps = Partial<Record<RefKind, (id: string, tie?: RefTie) => string | null>>;
 
 const visitorOf =

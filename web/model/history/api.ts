@@ -142,7 +142,7 @@ export interface HistoryApi {
   trim(keep: number): void;
 }
 
-/** Work that is part of every recorded edit. The rules for timeline rows run with order 90. */
+/** Work that is part of every recorded edit. One example, with order 90, applies the rules for timeline rows. */
 export const commitWorks = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 
 declare module "../../core/app" {

@@ -21,7 +21,7 @@ export interface InplaceLink {
 
 export interface InplaceChain {
   links: InplaceLink[];
-  /** Id of the composition at the end of the chain. */
+  /** Id of the innermost composition, which the last of these layers shows. */
   childId: string;
 }
 
@@ -84,12 +84,13 @@ export interface InplaceApi {
   /** Runs `work` with the displayed composition open at its own time. */
   asHost<T>(work: () => T): T;
   /**
-   * Runs `work` with the composition at the end of the chain open. Does nothing if that composition doesn't exist.
+   * Runs `work` with a nested composition open: the one to which the layers in `chain` lead from the composition
+   * `hostId`. Does nothing if that composition doesn't exist.
    */
   inChild<T>(hostId: string, chain: readonly string[], hostTime: number, work: () => T): T | undefined;
   /**
-   * Starts editing the composition at the end of the chain. Returns false if it no longer exists or `hostId` isn't
-   * displayed.
+   * Starts editing a nested composition: the one to which the layers in `chain` lead from the composition `hostId`.
+   * Returns false if the nested composition no longer exists or `hostId` isn't displayed.
    */
   enter(hostId: string, chain: readonly string[]): boolean;
   /** Ends editing in place and opens the displayed composition. With `silent`, the caller emits the events. */

@@ -28,7 +28,7 @@ function open(compId: string, time: number, selection: readonly string[]): void 
   state.selectedProp = null;
 }
 
-/** Starts editing the composition at the end of the chain, if it exists. */
+/** Starts editing the nested composition to which the layers in `chain` lead, if it exists. */
 function edit(hostId: string, chain: readonly string[], time: number, selection: readonly string[]): void {
   const resolved = Inplace.resolve(hostId, chain);
   if (!resolved) return;

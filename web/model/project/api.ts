@@ -62,7 +62,7 @@ export interface ProjectSnapshot {
   readonly sel: readonly string[];
   /** Returns the objects that the snapshot may share with others, so that their memory can be counted once. */
   parts(): Iterable<object>;
-  /** Whether the other snapshot contains the same document. */
+  /** Whether both snapshots contain the same document. */
   equals(other: ProjectSnapshot): boolean;
 }
 
@@ -349,7 +349,10 @@ export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
 export interface FrameSource extends PlaceSource {
   /** Returns the transform that applies before the layer's own one; null if the layer isn't attached. */
   matrix(layer: Layer, t: number): Matrix | null;
-  /** Returns the layer that owns, for example, the bone to which this layer is attached. */
+  /**
+   * Returns the layer to which this one is attached, for example the skeleton that owns the bone; null if there is
+   * none.
+   */
   carrier(layer: Layer): Layer | null;
 }
 
@@ -368,10 +371,7 @@ export interface Inheritance {
   keys: Keyframe[];
 }
 
-/**
- * Updates other data of a layer that is relative to what the layer is attached to (parent, bone …), when that
- * changes.
- */
+/** Updates data of a layer that is relative to its parent or bone, whenever the layer gets another parent or bone. */
 export interface Reframed extends Ordered {
   /**
    * Called after the layer was attached to something else and its keyframes were converted. `frame` is the transform
@@ -381,8 +381,8 @@ export interface Reframed extends Ordered {
   /** Called after the anchor point and the positions have moved by `by`, while the picture stayed in place. */
   moved?(layer: Layer, by: Pair): void;
   /**
-   * Whether the movements of these parents can be kept separate when a layer leaves them. If no entry returns true,
-   * they are converted to keyframes of the layer's own position, scale and rotation.
+   * Whether the layer can store the movements of these parents separately when it leaves them. If no registered entry
+   * returns true, the movements are converted to keyframes of the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
   /** Called after the layer has taken over keyframes of other layers. */

@@ -12,8 +12,8 @@ import { changedStructure } from "./layers";
 type Sources = Map<Layer, Layer>;
 
 /**
- * Copies the layers' records without starting them. References are not updated yet. `replacesSources` means that the copies take
- * the place of their sources, for example after a cut. They then store the id of their source as `origin`.
+ * Copies the layers' records without starting them. References are not updated yet. If `replacesSources` is true, the
+ * copies take the place of their sources, for example after a cut, and store the id of their source as `origin`.
  */
 function copyRecords(layers: readonly Layer[], sources: Sources, replacesSources: boolean): Layer[] {
   return layers.map((layer) => {

@@ -11,8 +11,8 @@ export const VALUES = ["anchor", "pos", "scale", "rotation"] as const;
 type Value = (typeof VALUES)[number];
 
 /**
- * A copy of a former parent's movement, which the layer keeps although it has left the parent. Some of the values
- * have keyframes.
+ * A copy of a former parent's movement, which the layer keeps although it has left the parent. Position, scale,
+ * rotation and anchor point can have keyframes.
  */
 export interface InheritedMove extends Pick<Layer, Value> {
   id: string;

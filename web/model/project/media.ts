@@ -52,7 +52,10 @@ function release(rt: LayerRuntime | undefined): void {
   delete rt.src;
 }
 
-/** Milliseconds for which a deleted clip keeps its player, so that an undo right afterwards shows and plays it at once. */
+/**
+ * Milliseconds for which a deleted clip keeps its player. An undo soon after the deletion then shows and plays the
+ * clip at once.
+ */
 const KEEP_PLAYER_MS = 10_000;
 /** The runtime parts of all layers that were in the document after its last change of structure. */
 let presentRuntimes = new Set<LayerRuntime>();

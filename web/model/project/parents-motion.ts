@@ -117,7 +117,7 @@ function spanOf(layer: Layer): [start: number, end: number] {
  */
 const MAX_RECORDED_FRAMES = 60_000;
 
-/** Returns how many frames each of `layers` layers may use. */
+/** Returns the maximum number of recorded frames for each layer when this many layers are edited at once. */
 export const framesPerLayer = (layers: number): number =>
   Math.ceil(MAX_RECORDED_FRAMES / Math.max(1, layers));
 
@@ -134,9 +134,9 @@ function changesOfClip(carriers: readonly Carrier[]): number[] {
 }
 
 /**
- * Returns the frames in which the layer may move because of its carriers, plus its own keyframes; empty if nothing
- * moves it. If there are more than `maxFrames`, only every few frames are returned, always including those with keyframes
- * and the one at `now`.
+ * Returns the frames in which the layer may move because of its carriers (parents, bones or paths), plus its own
+ * keyframes; empty if nothing moves it. If there are more than `maxFrames`, only every few frames are returned,
+ * always including those with keyframes and the one at `now`.
  */
 function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: number, now: number): number[] {
   const driven = isDriven(layer, MOVING_PROPS) || carriers.some(({ clip, props }) => isDriven(clip, props));
@@ -159,8 +159,8 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: numb
 }
 
 /**
- * Returns the frames in which the layer moves, by itself or because of its carriers: at most `maxFrames`, plus the one at
- * time `t`.
+ * Returns the frames in which the layer moves, by itself or because of its parents, bones or paths: at most
+ * `maxFrames`, plus the one at time `t`.
  */
 export function movedTimes(layer: Layer, t: number, maxFrames: number): number[] {
   return movingTimes(

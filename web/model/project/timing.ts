@@ -90,7 +90,7 @@ export function snapClips({ comp, layers }: CompData): void {
   Project.snapAdjacentCuts(layers, comp.fps);
 }
 
-/** Rounds clips to frames and fits them into the picture. */
+/** Rounds the times of clips to frames, and adapts the size of layers to the picture. */
 export const timing = {
   snapLayerTiming(layer: Layer, fps?: number): Layer {
     if (!layer) return layer;

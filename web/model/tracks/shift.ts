@@ -15,7 +15,7 @@ export interface Shift {
   heldBy: string | null;
   /** Whether the edited row can move, which means that none of its clips is locked. */
   ownRow: boolean;
-  /** Moves everything by `delta` seconds from its original place. */
+  /** Moves all these clips and keyframes by `delta` seconds from their original times. */
   apply(delta: number): void;
 }
 
@@ -30,7 +30,7 @@ export interface ShiftOptions {
   withLocked?: boolean;
 }
 
-/** Limit in seconds of a row that has no clips to move. */
+/** Stands for "no limit" as a shift in seconds, for rows that have no clips to move. */
 const NO_LIMIT = -1e9;
 
 type Spanner = Shift["spanners"][number];

@@ -220,7 +220,7 @@ export interface Lane {
 export interface LaneContext {
   tl: TimelineView;
   row: Row;
-  /** In pixels. */
+  /** Width of the clips' area beside the row header, in pixels. */
   trackWidth: number;
   pps: number;
   /** Pixels between the start of the timeline and the start of an unfolded nested composition. */

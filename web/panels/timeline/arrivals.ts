@@ -59,7 +59,7 @@ timelineParts.add({
       }
       opened = false;
     };
-    /** Checks once after the rows were drawn, even if several changes follow each other. */
+    /** Makes new clips visible after the rows were drawn. Runs only once if several changes follow each other. */
     const schedule = () => {
       if (!due) requestAnimationFrame(() => setTimeout(check));
       due = true;

@@ -8,11 +8,11 @@ const MAX_ZOOM = 16;
 export const clampZoom = (zoom: number): number => util.clamp(zoom, MIN_ZOOM, MAX_ZOOM);
 
 const MARGIN = 36;
-/** On small stages the margin shrinks, but the layer's handles still need this many pixels. */
+/** Minimum margin around the picture in pixels. The handles of layers need this space even if the viewer is small. */
 const MIN_MARGIN = 8;
-/** Stages up to this size in pixels get the smallest margin. */
+/** If the viewer's width or height is at most this many pixels, the picture gets the smallest margin. */
 const SMALL_STAGE = 200;
-/** Panels over the stage take at most this share of its width or height from the picture. */
+/** Floating panels take at most this share of the viewer's width or height from the picture. */
 const MAX_COVERED_SHARE = 1 / 3;
 
 /** Returns the view in which the picture fills `room` (a part of the stage) and is centred in it. */

@@ -21,7 +21,10 @@ export interface BoxFollower {
 
 const SCROLL_INTERVAL_MS = 30;
 const SCROLL_ZONE = 28;
-/** Height in pixels of the upper scroll zone. The ruler covers a part of it. */
+/**
+ * Height in pixels of the zone at the upper edge in which the pointer scrolls the view. The ruler covers a part of
+ * this zone.
+ */
 const TOP_SCROLL_ZONE = 54;
 const MAX_SCROLL_STEP = 24;
 /** If the pointer is this many pixels left of the view, the user isn't trying to scroll. */

@@ -40,8 +40,8 @@ export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
 }
 
 /**
- * Returns the client y where the last row of the edited composition ends. The element around the rows is no use,
- * since it fills the whole panel.
+ * Returns the client y where the last row of the edited composition ends. Measures the row itself, because the
+ * element around the rows always fills the whole panel.
  */
 export function rowsEnd(tl: TimelineView): number {
   const chain = Inplace.ctxKey();

@@ -23,12 +23,15 @@ interface Listed extends TimelineView {
 const MARGIN = 112;
 
 /**
- * CSS class of lines far from the visible part. They keep their size, but the browser doesn't lay out or paint their
- * content.
+ * CSS class of rows and lanes far from the visible part. They keep their size, but the browser doesn't lay out or
+ * paint their content.
  */
 const FAR_CLASS = "far";
 
-/** Keeps the lines of a timeline from one render to the next. */
+/**
+ * Keeps the rows and lanes of a timeline ("lines") from one render to the next, so that only changed ones are built
+ * again.
+ */
 export class RowList {
   #lines = new Map<string, Line>();
   #next = new Map<string, Line>();
@@ -86,7 +89,7 @@ export class RowList {
   }
 }
 
-/** Returns the index of the first line whose top is at or below y. */
+/** Returns the index of the first timeline row whose top edge is at or below `y`. */
 function firstBelow(lines: readonly Line[], y: number): number {
   let low = 0;
   let high = lines.length;
