@@ -19,14 +19,16 @@ import { framesPerLayer, MOVING_PROPS } from "./parents-motion";
 import { isFlat } from "./standing";
 
 /**
- * Attaches `to` to the same parent or bone as `from`, which it replaces. Both have the same property values. `from`
- * may be a copy of the layer's record from before it was detached.
+ * Attaches `to` to the same parent or bone as `from`, which it replaces, and gives it the same track matte. Both have
+ * the same property values. `from` may be a copy of the layer's record from before it was detached.
  */
 export function attachAlike(from: Readonly<Layer>, to: Layer): void {
   to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;
   copyInherited(from, to);
   frameSources.each((source) => source.handOn(from, to));
   if (showsFigure()) to.figurePart = true;
+  // The matte may have gone into another composition together with the replaced layer.
+  if (from.matte && App.getLayer(from.matte.src)) to.matte = util.clone(from.matte);
 }
 
 /**

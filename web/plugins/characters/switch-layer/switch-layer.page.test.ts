@@ -192,6 +192,16 @@ describe("made of selected layers", () => {
     expect([layer.parent, layer.keys.pos]).toEqual([head.id, []]);
   });
 
+  test("pictures that a track matte cuts out stay cut out as one layer", async () => {
+    const matte = drawing("Khuôn", "#ffffff", [20, 10, 10, 20], { visible: false });
+    const pictures = [red(), lime()];
+    for (const picture of pictures) picture.matte = { src: matte.id, mode: "alpha" };
+    const places: [number, number][] = [RED, [45, 15]];
+    expect(seen(0, ...places)).toBe("r-");
+    await gathered(...pictures);
+    expect(seen(0, ...places)).toBe("r-");
+  });
+
   test("one picture is not enough", async () => {
     App.setSelection([red().id]);
     expect(await Switch.fromSelection()).toBeNull();

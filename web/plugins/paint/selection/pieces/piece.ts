@@ -83,8 +83,6 @@ function pieceOf(extraction: PixelExtraction): Layer {
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
   }
   attachAndMoveAlike(layer, piece);
-  // Masks and effects stay with the source. The track matte is another layer and must cut out the new layer as well.
-  if (layer.matte) piece.matte = util.clone(layer.matte);
   if (Draw.bentPoints(layer, new Float64Array(2))) deformLikeSource(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, timing(layer));
