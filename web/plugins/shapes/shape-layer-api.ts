@@ -54,8 +54,7 @@ export interface ShapePath extends EditablePath {
 }
 
 /**
- * Fields of all groups. Those of the root group are stored in the layer's data, those of other groups in their own
- * records.
+ * Fields that every group has. The root group stores them in the layer's data, and other groups in their own records.
  */
 export interface GroupStore {
   tf?: GroupTransform;
@@ -129,8 +128,8 @@ export interface ShapeToolStyle {
 export type ShapeMode = "auto" | "shape" | "mask";
 
 /**
- * Returns an additional transform for a group, which is applied before the group's own. Used by features that move
- * groups, such as bones.
+ * Returns an additional transform for a group, or nothing. It is applied before the group's own transform. Features
+ * such as bones use this to move groups.
  */
 export type GroupHook = (
   layer: Layer,
@@ -157,7 +156,7 @@ export interface ShapeApi {
   pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix;
   flatten(path: FlatPath, closed: boolean): readonly PathPoint[];
   trimRanges(start: number, end: number, offset: number, closed: boolean): [number, number][];
-  /** Returns the look of a group, by default that of the root group. */
+  /** Returns the look of a group, by default of the root group. */
   styleAt(layer: Layer, t: number, group?: ShapeGroupEntry): ShapeStyle;
   bounds(layer: Layer, t: number): LayerSize;
   /** Returns the id of the topmost group at a point in layer coordinates. */

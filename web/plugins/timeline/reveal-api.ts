@@ -10,9 +10,12 @@ export type RevealMode = "set" | "keyed" | "modified";
 export interface RevealApi {
   /** The properties that have a shortcut. */
   DEFS: readonly { prop: string; name: string; key: KeySpec }[];
-  /** Shows only this property of the selected clips. With `add`, adds it to the visible ones or removes it. */
+  /**
+   * Shows only this property of the selected clips. With `add`, the other visible properties stay, and this one is
+   * shown or hidden.
+   */
   prop(prop: string, add: boolean): void;
-  /** Shows the properties of this mode. If a clip shows them already, it is folded. */
+  /** Shows only the properties that match the mode. If a clip already shows exactly these, it is folded. */
   mode(mode: RevealMode): void;
   /** Shows all properties of the selected clips again. */
   clear(): void;

@@ -48,7 +48,7 @@ export function change(layerId: string, prop: string, to: LayerExpression, typed
   const layer = App.getLayer(layerId);
   if (!layer) return;
   const coalesce = typed ? `expr:${keyOf(layerId, prop)}` : undefined;
-  // This kind of change makes panels keep their rows, so the user's cursor stays in the text.
+  // Without `structure: true`, panels keep their rows, so the user's cursor stays in the text field.
   App.edit("Biểu thức", () => put(layer, prop, to), { coalesce, change: { source: "expr" } });
   // Evaluate the expression now, so that the editor shows errors even if the layer isn't visible.
   Anim.value(layer, prop, App.state.time);

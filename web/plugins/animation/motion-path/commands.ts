@@ -97,7 +97,8 @@ command({
   when: () => Motion.clip !== null && App.clipKind === "path",
   run() {
     const layer = positionLayer();
-    // The position's row stays selected for long. If the user copied the same layer, pasting the layer is meant.
+    // The user often leaves the row of the position selected. If this row belongs to the copied layer, the user wants
+    // to paste the layer and not its path.
     const isOther = layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
     const meant = layer && (!layersToo || isOther);
     if (meant) Motion.pastePath(layer);

@@ -35,7 +35,10 @@ function indexAt(cum: readonly number[], d: number): number {
 
 const step = (a: Point, b: Point): [number, number] => [b.x - a.x, b.y - a.y];
 
-/** Returns the direction of a segment. If its points coincide, returns that of the next longer segment. */
+/**
+ * Returns the direction of the segment that begins at the point `from`. If the segment has no length, returns the
+ * direction of the next one that has.
+ */
 function directionFrom(pts: readonly Point[], from: number): [number, number] {
   for (let i = from; i < pts.length - 1; i++) {
     const [dx, dy] = step(pts[i]!, pts[i + 1]!);

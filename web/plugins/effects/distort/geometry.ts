@@ -131,7 +131,7 @@ const MAX_STEPS = 20;
 const GOOD_ERROR = 1e-6;
 const MAX_ERROR = 1e-4;
 
-/** Finds the point of the frame that is moved to the given point, by approximation. Returns null if there is none. */
+/** Finds the point (u, v) that the deformation moves to (x, y), by approximation. Returns null if there is none. */
 export function origin(distort: Offsets, warp: Offsets, [x, y]: UV): UV | null {
   const map = mapping(distort, warp);
   const back = inverse(homography(distortCorners(distort)));

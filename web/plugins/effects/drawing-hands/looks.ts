@@ -2,7 +2,10 @@
 export interface HandLook {
   label: string;
   skin: Skin;
-  /** Colours of the sleeve from light to dark, followed by those of its outline and its button. */
+  /**
+   * Colours of the sleeve from light to dark. `seam` is the colour of its outline, and `button` the colour of its
+   * button.
+   */
   sleeve: [light: string, middle: string, dark: string];
   seam: string;
   button?: string;

@@ -2,8 +2,8 @@ import type { PropValue } from "../../../core/records";
 import type { ValueSpec } from "../quick-fx-api";
 
 /**
- * Returns component `i` of a value. A single number applies to every component, and the first component replaces
- * missing ones.
+ * Returns component `i` of a value. A single number applies to every component. If a component is missing, the first
+ * one is returned.
  */
 export const entry = (value: PropValue, i: number): number =>
   Array.isArray(value) ? (value[i] ?? value[0] ?? 0) : value;

@@ -126,8 +126,8 @@ function write(layer: Layer, track: Track, note: EffectNote): void {
 }
 
 /**
- * Adds an effect to the layer. During its time, it replaces all other effects on the same properties, but not the
- * user's keyframes.
+ * Adds an effect to the layer. Keyframes of older effects are removed from the time span and the properties that the
+ * new effect uses. The user's own keyframes stay.
  */
 export function writeTracks(layer: Layer, tracks: readonly Track[], atPlayhead: boolean): void {
   if (!tracks.length) return;

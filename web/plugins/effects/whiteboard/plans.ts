@@ -119,7 +119,7 @@ export const plans = {
       return Object.assign(known, { at, sheet });
     }
     const lines = source.lines();
-    // While new lines are being searched, the old ones are drawn.
+    // While the lines of a changed picture are being searched, the previous lines are drawn.
     if (!lines) return known?.w === size.w && known.h === size.h ? known : null;
     const plan = Whiteboard.buildPlan(lines, size.w, size.h, { style, fillPct });
     return (layer.rt.wb = { ...plan, key, at, sheet, replay: Boolean(lines.styles) });

@@ -62,7 +62,8 @@ function drawColoured(
   picture: CanvasImageSource,
   { w, h }: WhiteboardPlan,
 ): void {
-  // Areas may overlap, and transparent pixels must not be drawn twice there.
+  // If coloured areas overlap, half-transparent pixels must not be drawn twice. With several areas, their shapes are
+  // first combined on a separate canvas.
   const target = fills.length > 1 ? Renderer.canvasLike(ctx) : ctx;
   for (const fill of fills) {
     target.save();

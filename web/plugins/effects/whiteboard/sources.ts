@@ -9,7 +9,9 @@ import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/
 import { boundsOf } from "../../../model/path/polyline";
 import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../whiteboard-api";
 
-/** Provides lines that needn't be searched: those of shape layers, and painted strokes. */
+/**
+ * Provides lines that needn't be detected in pixels: the paths of shape layers, and the recorded strokes of drawings.
+ */
 
 const MAX_SIDE_PX = 400;
 /** Margin in pixels around painted areas, and the minimum alpha of a pixel that counts as painted. */

@@ -72,7 +72,7 @@ function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): H
   return soft.canvas;
 }
 
-/** Combines a mask with the canvas, using the given operator. */
+/** Draws a mask on the canvas. The operator determines how both are combined. */
 function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: Area): void {
   plain(ctx, operator, mask.opacity);
   const sigma = mask.feather > MIN_LENGTH ? (mask.feather * area.scale) / 2 : 0;

@@ -32,7 +32,9 @@ function put(layer: Layer, { fill, stroke, prop }: ShapeGroupEntry, look: Partia
   if (look.width) Anim.setValue(layer, prop("strokeWidth"), look.width, App.state.time);
 }
 
-/** Applies a choice in the toolbar to the selected shapes and to new ones. */
+/**
+ * Applies a colour or width that the user has chosen in the toolbar to the selected shapes and to shapes drawn later.
+ */
 export function pickLook<K extends keyof ShapeToolStyle>(field: K, value: ShapeToolStyle[K]): void {
   Shape.setToolStyle({ [field]: value });
   const selected = () => App.getSelectedLayers().filter(({ type, locked }) => type === "shape" && !locked);

@@ -18,8 +18,9 @@ interface Fit {
 }
 
 /**
- * Compositions whose content ended together with them before the present edit. Only in these are background layers
- * shortened. Elsewhere, the user has chosen the length of the background.
+ * Ids of the compositions that ended together with their content before the present edit. Only in these compositions,
+ * background layers become shorter when the content does. Elsewhere, the user has chosen the length of the
+ * background.
  */
 let endedWithContent: ReadonlySet<string> = new Set();
 

@@ -37,6 +37,6 @@ attributes.add({
   label: "Biểu thức",
   order: 50,
   take: ({ expr }) => (Object.keys(expr ?? {}).length ? { expr } : undefined),
-  // Expressions belong to properties of other groups, so they are pasted at the end.
+  // Nothing is pasted here. Expressions need the properties of the other groups, so they are pasted after all groups.
   put: () => false,
 });

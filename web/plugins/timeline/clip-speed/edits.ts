@@ -45,7 +45,8 @@ export const edits: VideoSpeedApi = {
     if (!isFilm(layer) || Boolean(layer.reverse) === on) return;
     const media = mediaLength(layer);
     if (media) {
-      // The offset is measured from the point where playback begins. In reverse, that is the other end of the file.
+      // `srcOffset` is measured from the point of the file where playback begins. In reverse, playback begins at the
+      // file's other end.
       const used = layer.srcOffset + layer.dur * App.clipSpeed(layer);
       layer.srcOffset = util.clamp(media - used, 0, media);
     }

@@ -31,8 +31,8 @@ export function copyKeys(): boolean {
 }
 
 /**
- * Returns the layers to paste into. Keyframes of a single layer are pasted into all selected layers, and those of
- * several layers into their original ones.
+ * Returns the layers into which keyframes are pasted. Keyframes of a single layer are pasted into all selected
+ * layers. Keyframes of several layers are pasted into the layers from which they were copied.
  */
 function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[] }[] {
   const sources = [...new Set(items.map(({ layerId }) => layerId))];

@@ -73,7 +73,7 @@ command({
 });
 command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
 
-/** Whether the user's last press was on a keyframe lane. Then "select all" selects keyframes. */
+/** Whether the user's last press was on a row of keyframes. If so, "select all" selects keyframes and not layers. */
 let onKeys = false;
 
 selectAllSteps.add({
@@ -104,7 +104,8 @@ plugins.add({
   init() {
     firstInput.add({ id: "keyframe-tools", events: ["pointerdown"], see: notePress });
     App.on("project:changed", dropLostKeys);
-    // After selecting other layers, commands such as delete and copy apply to these and not to keyframes.
+    // After the user selects layers, commands such as delete and copy must apply to these layers and not to
+    // keyframes.
     App.on("selection:changed", () => {
       App.state.selectedKeys = [];
     });

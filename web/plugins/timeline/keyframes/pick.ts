@@ -8,7 +8,10 @@ import { selectKeys } from "../../../panels/timeline/keys/select";
 const MARGIN_PX = 4;
 
 export interface PickOptions {
-  /** Whether keyframes of all layers are added to `base`. Otherwise only those of one layer are selected. */
+  /**
+   * Whether the keyframes are added to those selected before (`base`). Otherwise only keyframes of one layer are
+   * selected.
+   */
   adds: boolean;
   base: readonly string[];
   /** Id of the layer that is preferred if only one layer counts. */
@@ -29,7 +32,7 @@ export function pickIds(inside: readonly PlacedKey[], { adds, base, anchor }: Pi
   return [...new Set([...base, ...counted.map(({ id }) => id)])];
 }
 
-/** Converts a rectangle from window coordinates to those of the timeline's content. */
+/** Converts a rectangle from window coordinates to coordinates of the timeline's content. */
 export function onContent(tl: TimelineView, { left, top, right, bottom }: Box): Box {
   const content = tl.inner.getBoundingClientRect();
   return {

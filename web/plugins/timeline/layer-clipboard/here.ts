@@ -1,6 +1,6 @@
 /**
- * Finds the media, compositions and layers of the open project that correspond to those of copied layers. Ids can't
- * be compared between projects, because each project numbers its objects from the beginning.
+ * Finds the media, compositions and layers of the open project that correspond to the ones that copied layers use.
+ * Ids can't be compared between projects, because each project numbers its objects from the beginning.
  */
 
 import { App } from "../../../core/app";
@@ -66,7 +66,7 @@ interface Lacking {
   media: IncomingMedium[];
 }
 
-/** Returns the media and compositions that the layers need and the open project lacks. */
+/** Returns the media and compositions that the copied layers need, but that don't exist in the open project. */
 export function lacking(clip: LayerClipboard, layers: readonly Layer[] = clip.layers): Lacking {
   const { shown } = clip;
   const saved = new Map(shown.comps.map((one) => [one.comp.id, one]));

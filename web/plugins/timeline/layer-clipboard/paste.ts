@@ -50,7 +50,7 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
 
-/** Creates the new layers, and those compositions that the project lacks. */
+/** Creates the pasted layers, and the compositions that they need and that don't exist in the open project. */
 function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
   const outside = outsideOf(clip);
   const place = mappingFor(clip);

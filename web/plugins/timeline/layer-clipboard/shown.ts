@@ -1,5 +1,6 @@
 /**
- * Finds everything that copied layers show, including nested compositions. It is copied into projects that lack it.
+ * Finds the media and nested compositions that copied layers show. They are copied too, so that the layers can be
+ * pasted into another project.
  */
 
 import { App } from "../../../core/app";
@@ -37,7 +38,10 @@ export function compsShown<T extends { layers: readonly object[] }>(
   return found;
 }
 
-/** Copies a composition. The layers remember their original ids, so that random movements stay the same. */
+/**
+ * Copies a composition for the clipboard. Random movements are computed from a layer's id, so each copied layer
+ * stores its original id in `origin`.
+ */
 function packed(data: CompData): SavedComp {
   const saved = savedComp(data);
   for (const layer of saved.layers) {

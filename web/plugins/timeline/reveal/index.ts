@@ -10,7 +10,10 @@ import { revealed } from "./filter";
 
 const changed = () => History.announce({ structure: true });
 
-/** Unfolds a clip with the given rows, or folds it. This only changes the view, so it is no undo step. */
+/**
+ * Unfolds a clip in the timeline and shows the rows `what`. Without rows, folds the clip. This only changes the view,
+ * so it is no undo step.
+ */
 function show(layer: Layer, what: LayerRuntime["show"]): void {
   layer.rt.show = what;
   layer.rt.reveal = null;
@@ -62,7 +65,10 @@ const members: RevealApi = {
 Object.assign(Reveal, members);
 Anim.revealFilter = revealed;
 
-/** Handles the U key. The first press shows animated properties. A quick second press shows changed ones instead. */
+/**
+ * Handles the U key. The first press shows animated properties. A quick second press shows the properties that the
+ * user has changed.
+ */
 function pressU(): void {
   Reveal.mode(util.isDouble("U") ? "modified" : "keyed");
 }

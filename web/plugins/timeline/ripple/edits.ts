@@ -50,7 +50,8 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   let closed = 0;
   let heldBy: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Later clips must not overlap a layer that loses less time.
+    // The following clips move only by the smallest of the remaining cuts. Otherwise they would overlap a layer that
+    // is cut less.
     const wanted = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const context = Ripple.prepare(layer, end - closed, { exclude })!;
     const shift = Math.max(closed - wanted, context.minDelta);

@@ -19,7 +19,10 @@ const called =
   (place) =>
     new ScriptFunction("", (args) => run(place, args));
 
-/** Creates a function that doesn't depend on the evaluated property. It is created only once. */
+/**
+ * Registers a script function that works in the same way for every property, so that all scripts share one function
+ * object.
+ */
 const fixed = (run: Run): Names[string] => {
   const func = new ScriptFunction("", run);
   return () => func;
@@ -75,7 +78,7 @@ function posterizeTime(place: EvaluatedProperty, [fps]: Value[]): Value {
 const rateOf = ({ home }: EvaluatedProperty, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
 const timeOr = ({ time }: EvaluatedProperty, t: Value): number => (t === undefined ? time : numberOf(t));
 
-/** Members of the property itself. The script's top level has the same names. */
+/** Members of `thisProperty`. A script can also use these names directly. */
 const PROPERTY: Names = {
   value: ({ value }) => value,
   valueAtTime: called((place, [t]) => rawAt(place, numberOf(t))),

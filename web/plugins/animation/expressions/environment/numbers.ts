@@ -58,8 +58,8 @@ export const SHAPES: Record<string, (u: number) => number> = {
 };
 
 /**
- * Interpolates between two values while `t` goes from one limit to the other. If the limits are omitted, they are 0
- * and 1.
+ * Interpolates between two values while `t` goes from one limit (`from`) to the other (`to`). If the limits are
+ * omitted, they are 0 and 1.
  */
 export function interpolate(shape: (u: number) => number, args: Value[]): Value {
   const [t, from, to, first, second] = args.length < 5 ? [args[0], 0, 1, args[1], args[2]] : args;

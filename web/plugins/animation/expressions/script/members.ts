@@ -17,7 +17,7 @@ import {
 
 /** Returns the array index that a key stands for, or −1. */
 function placeOf(of: Value): number {
-  // Numbers read from other layers are objects.
+  // Numbers that a script reads from other layers are objects with members, not plain numbers.
   const key = isObject(of) ? textOf(of) : of;
   const place = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
   return typeof place === "number" && place >= 0 && Number.isInteger(place) ? place : -1;

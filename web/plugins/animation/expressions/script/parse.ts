@@ -1,7 +1,7 @@
 import { type AnyNode, type Program, parse } from "acorn";
 import { inside, isFunction } from "./walk";
 
-/** Maximum depth of a syntax tree. Deeper ones may not fit on the browser's stack. */
+/** Maximum depth of a syntax tree. The browser's stack may be too small for deeper trees. */
 const MAX_TREE_DEPTH = 250;
 
 const REFUSED: Partial<Record<AnyNode["type"], string>> = {

@@ -18,9 +18,7 @@ export interface World {
   random(): number;
 }
 
-/**
- * The names that are declared in no function or block: those that the script assigns and those that it only reads.
- */
+/** The global names of a script, which are declared in no function or block. */
 export class FreeNames {
   readonly names: string[] = [];
 

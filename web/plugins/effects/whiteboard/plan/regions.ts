@@ -28,7 +28,10 @@ interface Cut {
 /** Minimum size of a region that is divided, and of the resulting parts, as fractions of the picture. */
 const MIN_DIVIDED_SHARE = 0.3;
 const MIN_PART_SHARE = 0.1;
-/** Maximum overlap of two regions. Colouring one region covers the overlapping lines of the other. */
+/**
+ * Maximum overlap of two regions, as a fraction. Colouring one region covers the lines of the other region in the
+ * overlap.
+ */
 const MAX_OVERLAP = 0.25;
 /** Number of cuts that are tried in each direction, and the additional cost of a cut far from the middle. */
 const CUTS_PER_DIRECTION = 16;
