@@ -3,8 +3,8 @@ import { scheduleTimelines } from "../../../panels/timeline/api";
 import { allErrors } from "./errors";
 
 /** The errors that the timeline shows at present. */
-let shown: ReadonlyMap<string, string> = new Map();
-let due = false;
+let shownErrors: ReadonlyMap<string, string> = new Map();
+let isUpdateScheduled = false;
 
 /**
  * Updates the error marks of the timeline, but only if the final set of errors has changed. Drawing a frame can
@@ -12,20 +12,21 @@ let due = false;
  * evaluates expressions too.
  */
 function showMarks(): void {
-  due = false;
+  isUpdateScheduled = false;
   const errors = allErrors();
-  if (shown.size === errors.size && [...errors].every(([key, msg]) => shown.get(key) === msg)) return;
-  shown = new Map(errors);
+  if (shownErrors.size === errors.size && [...errors].every(([key, msg]) => shownErrors.get(key) === msg))
+    return;
+  shownErrors = new Map(errors);
   if (App.Timeline) scheduleTimelines();
 }
 
 App.on("expr:error", () => {
-  if (!due) queueMicrotask(showMarks);
-  due = true;
+  if (!isUpdateScheduled) queueMicrotask(showMarks);
+  isUpdateScheduled = true;
 });
 
 // After undo or after opening another project, the timeline is redrawn without error marks. The errors are found
 // again when the next frame is drawn.
 App.on("project:changed", ({ reset, restored }) => {
-  if (reset || restored) shown = new Map();
+  if (reset || restored) shownErrors = new Map();
 });

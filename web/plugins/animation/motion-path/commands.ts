@@ -99,9 +99,10 @@ command({
     const layer = positionLayer();
     // The user often leaves the row of the position selected. If this row belongs to the copied layer, the user wants
     // to paste the layer and not its path.
-    const isOther = layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
-    const meant = layer && (!layersToo || isOther);
-    if (meant) Motion.pastePath(layer);
+    const isAnotherLayer =
+      layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
+    const pastesPath = layer && (!layersToo || isAnotherLayer);
+    if (pastesPath) Motion.pastePath(layer);
     else if (layersToo) App.runCommand("layer.paste");
     else UI.toast(NO_ROW, "warn");
   },

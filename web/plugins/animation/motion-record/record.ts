@@ -50,7 +50,7 @@ function reduced({ layerId, prop, ts, vs }: Take["items"][number], fps: number):
 }
 
 /** Creates the keyframes and returns their ids. */
-function write({ layerId, prop, ts, vs, span: [from, to] }: Recorded): string[] {
+function createKeys({ layerId, prop, ts, vs, span: [from, to] }: Recorded): string[] {
   const layer = App.getLayer(layerId);
   if (!layer) return [];
   const isInside = (t: number) => t >= from - MAX_TIME_ERROR && t <= to + MAX_TIME_ERROR;
@@ -122,7 +122,7 @@ export const recording = {
       return null;
     }
     const samples = items.reduce((sum, { ts }) => sum + ts.length, 0);
-    const keys = App.edit("Ghi chuyển động", () => found.flatMap(write));
+    const keys = App.edit("Ghi chuyển động", () => found.flatMap(createKeys));
     App.state.selectedKeys = [...new Set(keys)];
     lastTrail = { trail: ended.trail, time: performance.now() };
     setTimeout(() => Viewer.drawOverlay(), TRAIL_DURATION_MS);

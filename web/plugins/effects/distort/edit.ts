@@ -12,7 +12,7 @@ import { UI } from "../../../ui/api";
 import type { DistortWarpApi } from "../distort-api";
 import { type DistortMode, DistortWarp } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
-import { gridLines, type Handle, handleAt, handlesOf, pulledTo } from "./handles";
+import { gridLines, type Handle, handleAt, handlesOf, offsetsTowards } from "./handles";
 
 const CYAN = "#3ad0e8";
 const BLUE = "#4aa3ff";
@@ -80,7 +80,7 @@ function drag(layer: Layer, prop: DistortMode, handle: Handle): PressOwner {
     move({ x, y }) {
       const value = Anim.valueRaw(layer, prop, now());
       const offsets = Array.isArray(value) && value.length ? [...value] : NO_OFFSETS[prop]();
-      [offsets[handle.at], offsets[handle.at + 1]] = pulledTo(layer, prop, handle, x, y);
+      [offsets[handle.at], offsets[handle.at + 1]] = offsetsTowards(layer, prop, handle, x, y);
       Anim.setValue(layer, prop, offsets);
       changedOnCanvas();
     },

@@ -9,8 +9,8 @@ import {
   inverse,
   mapping,
   nearZero,
-  origin,
   project,
+  unmapped,
 } from "./geometry";
 
 const close = ([u, v]: UV, [a, b]: UV) => {
@@ -67,11 +67,11 @@ test("each point of the picture knows where it comes from", () => {
     [0.7, 0.4],
     [1.1, -0.1],
   ] as UV[]) {
-    close(mapping(DISTORT, WARP)(origin(DISTORT, WARP, point)!), point);
+    close(mapping(DISTORT, WARP)(unmapped(DISTORT, WARP, point)!), point);
   }
   // All points of the warp grid lie in one place, so the distortion can't be inverted.
   const collapsed = ident18().map((_, i) => (i % 2 ? -Math.floor(i / 6) / 2 : -((i / 2) % 3) / 2));
-  expect(origin([], collapsed, [0.5, 0.5])).toBeNull();
+  expect(unmapped([], collapsed, [0.5, 0.5])).toBeNull();
 });
 
 test("corners in a line leave the frame as it is; the way back undoes a distortion", () => {

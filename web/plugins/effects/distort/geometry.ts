@@ -132,7 +132,7 @@ const GOOD_ERROR = 1e-6;
 const MAX_ERROR = 1e-4;
 
 /** Finds the point (u, v) that the deformation moves to (x, y), by approximation. Returns null if there is none. */
-export function origin(distort: Offsets, warp: Offsets, [x, y]: UV): UV | null {
+export function unmapped(distort: Offsets, warp: Offsets, [x, y]: UV): UV | null {
   const map = mapping(distort, warp);
   const back = inverse(homography(distortCorners(distort)));
   let [u, v] = back ? project(back, [x, y]) : [x, y];

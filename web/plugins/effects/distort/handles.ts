@@ -67,7 +67,7 @@ export function handleAt(handles: readonly Handle[], x: number, y: number): Hand
 }
 
 /** Returns the offsets that move a handle to a point of the composition. */
-export function pulledTo(layer: Layer, mode: DistortMode, { home }: Handle, x: number, y: number): UV {
+export function offsetsTowards(layer: Layer, mode: DistortMode, { home }: Handle, x: number, y: number): UV {
   let point = toFrame(layer, x, y);
   const map = mode === "warp" ? perspective(layer) : null;
   const back = map && inverse(map);

@@ -2,7 +2,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { DistortWarp } from "../distort-api";
-import { mapping, nearZero, origin } from "./geometry";
+import { mapping, nearZero, unmapped } from "./geometry";
 
 /** Converts the pen's position on a deformed drawing, so that strokes appear under the pen. */
 pointSteps.add({
@@ -12,7 +12,7 @@ pointSteps.add({
     const { w, h } = Renderer.layerSize(layer, t);
     if (!DistortWarp.needed(layer, t, { w, h })) return null;
     const [distort, warp] = [DistortWarp.value(layer, "distort", t), DistortWarp.value(layer, "warp", t)];
-    const from = origin(distort, warp, [x / w + 0.5, y / h + 0.5]);
+    const from = unmapped(distort, warp, [x / w + 0.5, y / h + 0.5]);
     return from && { x: (from[0] - 0.5) * w, y: (from[1] - 0.5) * h };
   },
   fromRest(layer, points, t) {

@@ -7,9 +7,9 @@ import { DistortWarp, type WarpPreset } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
 
 /** Returns the offsets of a grid point for the strength `a`. */
-type Moves = (a: number, column: number, row: number) => [du: number, dv: number];
+type OffsetsOfPoint = (a: number, column: number, row: number) => [du: number, dv: number];
 
-function preset(id: string, label: string, factor: number, moves: Moves): WarpPreset {
+function preset(id: string, label: string, factor: number, moves: OffsetsOfPoint): WarpPreset {
   const points = Array.from({ length: 9 }, (_, i) => [i % 3, Math.floor(i / 3)] as const);
   return {
     id,
@@ -20,7 +20,7 @@ function preset(id: string, label: string, factor: number, moves: Moves): WarpPr
 
 /** Moves the middle of each side away from the centre, and the corners a little in both directions. */
 const outward =
-  (side: number, corner: number): Moves =>
+  (side: number, corner: number): OffsetsOfPoint =>
   (a, column, row) => {
     const part = column !== 1 && row !== 1 ? corner : side;
     return [(column - 1) * part * a, (row - 1) * part * a];

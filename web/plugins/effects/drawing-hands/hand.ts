@@ -1,6 +1,6 @@
 import type { HandPart } from "../drawing-hands-api";
 import type { HandLook, Skin } from "./looks";
-import { blob, curve, finger, type PenPoint } from "./outline";
+import { closedCurve, finger, openCurve, type PenPoint } from "./outline";
 import { area, line, linear, radial } from "./paint";
 import { penParts } from "./pen";
 
@@ -10,7 +10,7 @@ const CLEAR_WHITE = "rgba(255,255,255,0)";
 const shadow = (): HandPart =>
   area(
     // biome-ignore format: points read better in a row
-    blob([[40, 30], [140, 10], [240, 40], [270, 180], [300, 460], [150, 480], [110, 260], [60, 110]]),
+    closedCurve([[40, 30], [140, 10], [240, 40], [270, 180], [300, 460], [150, 480], [110, 260], [60, 110]]),
     radial([175, 170], 240, [0, "rgba(0,0,0,0.22)"], [0.55, "rgba(0,0,0,0.09)"], [1, CLEAR_BLACK]),
   );
 
@@ -27,7 +27,7 @@ function lowerFingers({ light, middle, dark, line: outline }: Skin): HandPart[] 
     ];
     return area(d, linear(left[1]!, right[1]!, ...shades), outline, lw);
   };
-  const crease = (...points: PenPoint[]) => line(curve(points), outline, 1.2, 0.45);
+  const crease = (...points: PenPoint[]) => line(openCurve(points), outline, 1.2, 0.45);
   // biome-ignore format: points read better in a row
   return [
     tube([[196, 70], [160, 82], [130, 76], [116, 62]], [26, 24, 22, 20], 1.5),
@@ -39,7 +39,7 @@ function lowerFingers({ light, middle, dark, line: outline }: Skin): HandPart[] 
 }
 
 // biome-ignore format: points read better in a row
-const BACK = blob([
+const BACK_OF_HAND = closedCurve([
   [128, 18], [146, 6], [166, 2], [190, 10], [212, 26], [226, 52], [230, 96], [226, 136], [222, 180],
   [228, 240], [246, 330], [130, 340], [138, 250], [140, 190], [130, 150], [120, 116], [116, 80], [118, 44],
 ]);
@@ -82,12 +82,12 @@ function light(): HandPart[] {
   // biome-ignore format: points read better in a row
   const knuckles = [[152, 12, 15], [178, 10, 14], [202, 24, 13], [220, 46, 11]] as const;
   return [
-    area(BACK, warmth),
-    area(BACK, radial([176, 50], 80, [0, "rgba(255,255,255,0.30)"], [1, CLEAR_WHITE])),
+    area(BACK_OF_HAND, warmth),
+    area(BACK_OF_HAND, radial([176, 50], 80, [0, "rgba(255,255,255,0.30)"], [1, CLEAR_WHITE])),
     ...knuckles.map(([k, m, r]) =>
       area(
         // biome-ignore format: points read better in a row
-        blob([[k - r, m + 2], [k, m - 0.5 * r], [k + r, m + 2], [k, m + 0.7 * r]]),
+        closedCurve([[k - r, m + 2], [k, m - 0.5 * r], [k + r, m + 2], [k, m + 0.7 * r]]),
         radial([k, m + 2], r, [0, "rgba(255,255,255,0.32)"], [1, CLEAR_WHITE]),
       ),
     ),
@@ -103,16 +103,16 @@ function sleeveParts({ sleeve, seam, button }: HandLook): HandPart[] {
   // biome-ignore format: points read better in a row
   const parts = [
     area(
-      blob([[104, 286], [180, 262], [262, 276], [300, 340], [330, 800], [360, ARM_LENGTH], [40, ARM_LENGTH], [70, 820], [80, 400]]),
+      closedCurve([[104, 286], [180, 262], [262, 276], [300, 340], [330, 800], [360, ARM_LENGTH], [40, ARM_LENGTH], [70, 820], [80, 400]]),
       shades, seam, 2,
     ),
-    line(curve([[108, 300], [180, 278], [262, 292], [296, 340]]), seam, 2.2, 0.75),
-    line(curve([[140, 350], [150, 430], [146, 520]]), seam, 1.6, 0.4),
-    line(curve([[236, 340], [252, 420], [270, 500]]), seam, 1.6, 0.4),
+    line(openCurve([[108, 300], [180, 278], [262, 292], [296, 340]]), seam, 2.2, 0.75),
+    line(openCurve([[140, 350], [150, 430], [146, 520]]), seam, 1.6, 0.4),
+    line(openCurve([[236, 340], [252, 420], [270, 500]]), seam, 1.6, 0.4),
   ];
   if (!button) return parts;
   // biome-ignore format: points read better in a row
-  const round = blob([[214, 312], [224, 308], [228, 318], [218, 322]]);
+  const round = closedCurve([[214, 312], [224, 308], [228, 318], [218, 322]]);
   return [...parts, area(round, radial([221, 315], 6, [0, "#ffffff"], [1, button]), seam, 1)];
 }
 
@@ -121,16 +121,16 @@ function details({ middle, line: outline, nail }: Skin): HandPart[] {
   // biome-ignore format: points read better in a row
   return [
     area(
-      blob([[70, 12], [82, 8], [90, 16], [88, 28], [76, 30]]),
+      closedCurve([[70, 12], [82, 8], [90, 16], [88, 28], [76, 30]]),
       linear([70, 10], [90, 30], [0, "#ffffff"], [0.3, nail], [1, middle]), outline, 1.1, 0.95,
     ),
-    line(curve([[94, 60], [102, 54], [110, 54]]), outline, 1.4, 0.55),
+    line(openCurve([[94, 60], [102, 54], [110, 54]]), outline, 1.4, 0.55),
     area(
-      blob([[50, -12], [63, -15], [70, -7], [64, 1], [50, 0]]),
+      closedCurve([[50, -12], [63, -15], [70, -7], [64, 1], [50, 0]]),
       linear([48, -14], [70, 2], [0, "#ffffff"], [0.35, nail], [1, middle]), outline, 1.1, 0.95,
     ),
-    line(curve([[106, -20], [110, -8], [108, 6]]), outline, 1.4, 0.5),
-    line(curve([[82, -22], [84, -12], [82, -1]]), outline, 1.2, 0.45),
+    line(openCurve([[106, -20], [110, -8], [108, 6]]), outline, 1.4, 0.5),
+    line(openCurve([[82, -22], [84, -12], [82, -1]]), outline, 1.2, 0.45),
   ];
 }
 
@@ -144,16 +144,16 @@ export function handParts(look: HandLook): HandPart[] {
     shadow(),
     ...lowerFingers(skin),
     ...penParts(pen),
-    area(BACK, back, skin.line, 2),
-    line(curve([[178, 214], [184, 252], [186, 290]]), dark, 2, 0.3),
+    area(BACK_OF_HAND, back, skin.line, 2),
+    line(openCurve([[178, 214], [184, 252], [186, 290]]), dark, 2, 0.3),
     ...holdingFingers(skin),
     // Covers the outlines where the fingers join the hand.
-    area(BACK, back),
+    area(BACK_OF_HAND, back),
     ...light(),
-    line(curve([[156, 30], [166, 80], [176, 140]]), dark, 2.4, 0.3),
-    line(curve([[182, 28], [190, 80], [194, 140]]), dark, 2.2, 0.28),
-    line(curve([[204, 40], [210, 84], [208, 130]]), dark, 2, 0.22),
-    line(curve([[122, 92], [132, 104], [146, 110]]), skin.line, 1.3, 0.35),
+    line(openCurve([[156, 30], [166, 80], [176, 140]]), dark, 2.4, 0.3),
+    line(openCurve([[182, 28], [190, 80], [194, 140]]), dark, 2.2, 0.28),
+    line(openCurve([[204, 40], [210, 84], [208, 130]]), dark, 2, 0.22),
+    line(openCurve([[122, 92], [132, 104], [146, 110]]), skin.line, 1.3, 0.35),
     ...sleeveParts(look),
     ...details(skin),
   ];

@@ -9,10 +9,10 @@ const REPLACED_IDS: Record<string, string> = { "hoat-hinh": "but-chi" };
 /** `viewBox` of a hand's SVG picture. The pen's tip is at the left. */
 const VIEW = "-10 -160 330 330";
 
-const known = new Map<string, readonly HandPart[]>();
-const paths = new WeakMap<HandPart, Path2D>();
+const cachedParts = new Map<string, readonly HandPart[]>();
+const cachedPaths = new WeakMap<HandPart, Path2D>();
 
-const current = (id: string): string => REPLACED_IDS[id] ?? id;
+const currentIdOf = (id: string): string => REPLACED_IDS[id] ?? id;
 
 const stopTag = ([offset, color]: HandGradient["stops"][number]) =>
   `<stop offset="${offset}" stop-color="${color}"/>`;
@@ -41,8 +41,8 @@ function canvasGradient(ctx: CanvasRenderingContext2D, { lin, rad, stops }: Hand
 }
 
 function pathOf(part: HandPart): Path2D {
-  let path = paths.get(part);
-  if (!path) paths.set(part, (path = new Path2D(part.d)));
+  let path = cachedPaths.get(part);
+  if (!path) cachedPaths.set(part, (path = new Path2D(part.d)));
   return path;
 }
 
@@ -52,13 +52,13 @@ const members: WBHandsApi = {
     { id: "khong", label: "Không có tay (chỉ nét vẽ)" },
   ],
 
-  has: (id) => Object.hasOwn(LOOKS, current(id)),
+  has: (id) => Object.hasOwn(LOOKS, currentIdOf(id)),
 
   get(id) {
-    const name = current(id);
+    const name = currentIdOf(id);
     if (!WBHands.has(name)) return undefined;
-    const parts = known.get(name) ?? handParts(LOOKS[name]!);
-    known.set(name, parts);
+    const parts = cachedParts.get(name) ?? handParts(LOOKS[name]!);
+    cachedParts.set(name, parts);
     return parts;
   },
 
@@ -68,7 +68,7 @@ const members: WBHandsApi = {
     const gradients: string[] = [];
     const fillOf = ({ fill }: HandPart): string => {
       if (!fill || typeof fill === "string") return fill ?? "none";
-      const name = `wbg-${current(id)}-${gradients.length}`;
+      const name = `wbg-${currentIdOf(id)}-${gradients.length}`;
       gradients.push(gradientTag(fill, name));
       return `url(#${name})`;
     };

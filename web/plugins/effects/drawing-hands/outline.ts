@@ -4,12 +4,12 @@
  */
 export type PenPoint = readonly [k: number, m: number];
 
-const tenth = (v: number) => Math.round(v * 10) / 10 + 0;
+const roundedToTenth = (v: number) => Math.round(v * 10) / 10 + 0;
 
 /** Converts a point into coordinates of the hand, in which the pen rises to the right. */
 export const toHand = ([k, m]: PenPoint): [number, number] => [
-  tenth(0.8 * k + 0.6 * m),
-  tenth(-0.6 * k + 0.8 * m),
+  roundedToTenth(0.8 * k + 0.6 * m),
+  roundedToTenth(-0.6 * k + 0.8 * m),
 ];
 
 /** Returns a command of SVG path data with its points. */
@@ -20,7 +20,7 @@ export const polygon = ([first, ...others]: readonly PenPoint[]): string =>
   `${pathCommand("M", first!)}${others.map((point) => pathCommand("L", point)).join("")}Z`;
 
 /** Returns a curve from `p` to `q`. The neighbouring points determine its direction at both ends. */
-function bend(before: PenPoint, p: PenPoint, q: PenPoint, after: PenPoint): string {
+function curveCommand(before: PenPoint, p: PenPoint, q: PenPoint, after: PenPoint): string {
   const control = (at: PenPoint, from: PenPoint, towards: PenPoint): PenPoint => [
     at[0] + (towards[0] - from[0]) / 6,
     at[1] + (towards[1] - from[1]) / 6,
@@ -29,16 +29,16 @@ function bend(before: PenPoint, p: PenPoint, q: PenPoint, after: PenPoint): stri
 }
 
 /** Returns a smooth closed outline through the points. */
-export function blob(points: readonly PenPoint[]): string {
+export function closedCurve(points: readonly PenPoint[]): string {
   const at = (i: number) => points[(i + points.length) % points.length]!;
-  const bends = points.map((p, i) => bend(at(i - 1), p, at(i + 1), at(i + 2)));
+  const bends = points.map((p, i) => curveCommand(at(i - 1), p, at(i + 1), at(i + 2)));
   return `${pathCommand("M", at(0))}${bends.join("")}Z`;
 }
 
 /** Returns a smooth open line through the points. */
-export function curve(points: readonly PenPoint[]): string {
+export function openCurve(points: readonly PenPoint[]): string {
   const at = (i: number) => points[Math.max(0, Math.min(points.length - 1, i))]!;
-  const bends = points.slice(1).map((q, i) => bend(at(i - 1), at(i), q, at(i + 2)));
+  const bends = points.slice(1).map((q, i) => curveCommand(at(i - 1), at(i), q, at(i + 2)));
   return `${pathCommand("M", at(0))}${bends.join("")}`;
 }
 
@@ -75,5 +75,5 @@ export function finger(joints: readonly PenPoint[], widths: readonly number[]): 
     const along = (widths[last]! / 2) * Math.sin(angle) * FINGERTIP_FACTOR;
     return [k - dm * across + dk * along, m + dk * across + dm * along];
   });
-  return { d: blob([...left, ...tip, ...right.toReversed()]), left, right };
+  return { d: closedCurve([...left, ...tip, ...right.toReversed()]), left, right };
 }

@@ -59,7 +59,7 @@ const effective = (layer: Layer, t: number): boolean =>
  * Finds the adjustment layers for each layer that was chosen as their target. The nearest adjustment layer above it
  * comes first.
  */
-function targeted({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<Layer, Layer[]> {
+function adjustmentsByTarget({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<Layer, Layer[]> {
   const found = new Map<Layer, Layer[]>();
   for (const one of adjustments) {
     const targets = new Set(AdjLayer.targets(one));
@@ -85,7 +85,7 @@ planners.add({
       }
     }
     const selective = active.filter((layer) => AdjLayer.mode(layer) === "sel");
-    for (const [layer, adjustments] of targeted(plan, selective)) {
+    for (const [layer, adjustments] of adjustmentsByTarget(plan, selective)) {
       plan.around(layer, (ctx, draw) => {
         const own = gradedCanvas(ctx);
         draw(own);

@@ -59,7 +59,7 @@ export function matrixOf(grade: Grade): GradeMatrix {
 }
 
 /** Rounds to a byte. */
-const byte = (x: number): number => (x <= 0 ? 0 : x >= 255 ? 255 : (x + 0.5) | 0);
+const toByte = (x: number): number => (x <= 0 ? 0 : x >= 255 ? 255 : (x + 0.5) | 0);
 
 /**
  * Corrects the colours of an image whose alpha isn't premultiplied. The alpha of `mask` is the strength for each
@@ -92,7 +92,7 @@ export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8C
         green = g * (1 - m) + clamped(green / 255) * 255 * m;
         blue = b * (1 - m) + clamped(blue / 255) * 255 * m;
       }
-      result = byte(red) | (byte(green) << 8) | (byte(blue) << 16);
+      result = toByte(red) | (toByte(green) << 8) | (toByte(blue) << 16);
       last = pixel;
       known = weight === 255;
     }

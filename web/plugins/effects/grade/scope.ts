@@ -33,7 +33,7 @@ export const scopes: AdjLayerApi = {
 };
 
 /** Returns the layers below the adjustment layer that it affects. */
-function graded(layer: Layer, layers: readonly Layer[]): Layer[] {
+function affectedLayers(layer: Layer, layers: readonly Layer[]): Layer[] {
   const targets = new Set(AdjLayer.targets(layer));
   return layers.slice(layers.indexOf(layer) + 1).filter(({ id }) => targets.has(id));
 }
@@ -46,12 +46,12 @@ const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
  * Called after layers have moved into a nested composition. Copies adjustment layers where needed, so that the same
  * layers are affected as before.
  */
-function nest({ moved, host, before, copy }: NestedLayers): void {
+function copyIntoNested({ moved, host, before, copy }: NestedLayers): void {
   const inside = new Set(moved);
   // Start with the lowest adjustment layer, so that the copies are in the same order.
   for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
-    const affected = graded(layer, before);
+    const affected = affectedLayers(layer, before);
     const stillReachable = affected.filter((one) => inside.has(one) === inside.has(layer));
     const separated = affected.filter((one) => !stillReachable.includes(one));
     if (!separated.length) continue;
@@ -69,7 +69,7 @@ function nest({ moved, host, before, copy }: NestedLayers): void {
 
 refs.add({
   id: "adjustment",
-  nest,
+  nest: copyIntoNested,
   spread(layer, more) {
     if (!layer.adj) return;
     const targets = AdjLayer.targets(layer).flatMap((id) => [more(id), id]);

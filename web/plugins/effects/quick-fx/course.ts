@@ -3,7 +3,7 @@ import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { reframed } from "../../../model/project/api";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
-import { each, entry } from "./recipe";
+import { componentOf, mapComponents } from "./recipe";
 
 /** The values that a property has over time if all quick effects are ignored. */
 export interface Course {
@@ -23,7 +23,7 @@ const neutral = (prop: string): PropValue =>
   Anim.PROPS[prop]?.def ?? (DEFORMATIONS[prop] ? Array<number>(DEFORMATIONS[prop]).fill(0) : 0);
 
 export const isSame = (a: PropValue, b: PropValue): boolean =>
-  [a].flat().every((v, i) => Math.abs(v - entry(b, i)) < MAX_TIME_ERROR);
+  [a].flat().every((v, i) => Math.abs(v - componentOf(b, i)) < MAX_TIME_ERROR);
 
 /** Whether the keyframe belongs to the user. This includes keyframes whose value is replaced by an effect for now. */
 export const isUserKeyframe = ({ fx }: Keyframe): boolean => !fx || Boolean(fx.own);
@@ -35,7 +35,7 @@ export const isUserKeyframe = ({ fx }: Keyframe): boolean => !fx || Boolean(fx.o
 export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
   if (!fx?.own) return key;
   const { by, interp } = fx.own;
-  const own = { ...key, v: each(key.v, (v, i) => v + entry(by, i)) };
+  const own = { ...key, v: mapComponents(key.v, (v, i) => v + componentOf(by, i)) };
   Anim.setInterp(own, interp);
   return own;
 }
@@ -44,12 +44,12 @@ export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
  * Returns what an effect stores about a user's keyframe when it replaces the value by `v`: the difference between
  * both values (`by`), and the interpolation.
  */
-export const noteOf = (own: Keyframe, v: PropValue) => ({
-  by: each(own.v, (was, i) => was - entry(v, i)),
+export const ownValueNote = (own: Keyframe, v: PropValue) => ({
+  by: mapComponents(own.v, (was, i) => was - componentOf(v, i)),
   interp: Anim.interpOf(own),
 });
 
-function along(layer: Layer, prop: string, keys: Keyframe[]): Course {
+function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
   const bare = { ...layer, keys: { [prop]: keys } };
   return {
     at: (t) => Anim.valueRaw(bare, prop, t) ?? neutral(prop),
@@ -68,14 +68,14 @@ function along(layer: Layer, prop: string, keys: Keyframe[]): Course {
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
-  const { at } = along(layer, prop, keys.filter(isUserKeyframe).map(withoutEffect));
+  const { at } = courseThrough(layer, prop, keys.filter(isUserKeyframe).map(withoutEffect));
   return new Set(keys.filter((key) => !isUserKeyframe(key) && key.fx!.rest && !isSame(at(key.t), key.v)));
 }
 
 export function ownCourse(layer: Layer, prop: string): Course {
   const tells = keysWithOwnValues(layer, prop);
   const keys = Anim.sorted(layer, prop).filter((key) => isUserKeyframe(key) || tells.has(key));
-  return along(
+  return courseThrough(
     layer,
     prop,
     keys.map((key) => (isUserKeyframe(key) ? withoutEffect(key) : key)),

@@ -4,7 +4,7 @@ import { buildPack, fileForm, packs, parsePack } from "./packs";
 import { currentPacks, ready, savePacks } from "./store";
 
 /** Adds an effect pack. An existing pack with the same id is replaced. */
-async function add(pack: EffectPack<PackedEffect>): Promise<boolean> {
+async function addPack(pack: EffectPack<PackedEffect>): Promise<boolean> {
   await ready();
   return savePacks([...currentPacks().filter((one) => one.packId !== pack.packId), pack]);
 }
@@ -23,7 +23,7 @@ export const exchanging = {
   importPack: (source) =>
     packs.load(source, async (document) => {
       const pack = parsePack(document);
-      const kept = await add(pack);
+      const kept = await addPack(pack);
       QuickFx.paint();
       if (kept) packs.loaded(pack, pack.effects.length);
       return pack;
@@ -32,7 +32,7 @@ export const exchanging = {
   async importPacks(list) {
     for (const one of list) {
       try {
-        await add(parsePack(one));
+        await addPack(parsePack(one));
       } catch (error) {
         console.warn("[Gói hiệu ứng]", error);
       }

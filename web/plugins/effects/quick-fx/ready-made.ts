@@ -10,7 +10,7 @@ const cur = "current";
 const add = (value: PropValue): ValueSpec => ({ add: value });
 const by = (factor: number): ValueSpec => ({ mul: [factor, factor] });
 /** Returns keyframes that move a value away and back several times with linear interpolation. */
-const shaken = (...rows: [at: number, by: PropValue][]): RecipeKey[] =>
+const shakingKeys = (...rows: [at: number, by: PropValue][]): RecipeKey[] =>
   keys([0, cur, "linear"], ...rows.map(([at, value]): Row => [at, add(value), "linear"]), [1, cur, "ease"]);
 const punch = (at: number, factor: number) =>
   keys([0, cur, "easeOut"], [at, by(factor), "easeIn"], [1, cur, "ease"]);
@@ -47,8 +47,8 @@ export const builtinPack = (): EffectPack => ({
       "playhead",
       "Rung vị trí / xoay ngắn quanh đầu phát.",
       {
-        pos: shaken([0.15, [-14, 0]], [0.3, [12, 2]], [0.45, [-9, -1]], [0.6, [7, 1]], [0.78, [-3, 0]]),
-        rotation: shaken([0.2, -7], [0.4, 6], [0.65, -3]),
+        pos: shakingKeys([0.15, [-14, 0]], [0.3, [12, 2]], [0.45, [-9, -1]], [0.6, [7, 1]], [0.78, [-3, 0]]),
+        rotation: shakingKeys([0.2, -7], [0.4, 6], [0.65, -3]),
       },
     ),
     effect(
@@ -80,7 +80,7 @@ const zeros = (count: number) => Array<number>(count).fill(0);
 const TILT = [0, 0, 0.18, 0.06, 0.16, -0.04, -0.04, 0.02];
 const WAVE = [0, 0, 0, 0.187, 0, 0, 0.06545, 0, 0.06545, 0.14025, 0.06545, 0, 0, 0, 0, 0.187, 0, 0];
 /** Returns keyframes that deform the layer and restore it. */
-const shaped = (at: number, shape: number[]) =>
+const deformingKeys = (at: number, shape: number[]) =>
   keys([0, zeros(shape.length), "easeOut"], [at, shape, "easeIn"], [1, zeros(shape.length), "ease"]);
 
 /** A complete example pack, from which users can create their own. */
@@ -114,8 +114,14 @@ export const samplePack = (): EffectPack => ({
       "playhead",
       "Rung vị trí và xoay ngắn để nhấn mạnh tại đầu phát.",
       {
-        pos: shaken([0.12, [-16, 1]], [0.28, [14, -2]], [0.44, [-10, 2]], [0.62, [7, -1]], [0.8, [-3, 0]]),
-        rotation: shaken([0.2, -8], [0.45, 6], [0.7, -3]),
+        pos: shakingKeys(
+          [0.12, [-16, 1]],
+          [0.28, [14, -2]],
+          [0.44, [-10, 2]],
+          [0.62, [7, -1]],
+          [0.8, [-3, 0]],
+        ),
+        rotation: shakingKeys([0.2, -8], [0.45, 6], [0.7, -3]),
       },
     ),
     effect(
@@ -125,7 +131,7 @@ export const samplePack = (): EffectPack => ({
       0.7,
       "playhead",
       "Kéo 4 góc phối cảnh (Biến dạng) để lớp nghiêng như mặt phẳng 3D, rồi về chỗ.",
-      { distort: shaped(0.55, TILT) },
+      { distort: deformingKeys(0.55, TILT) },
     ),
     effect(
       "song-uon",
@@ -134,7 +140,7 @@ export const samplePack = (): EffectPack => ({
       0.85,
       "playhead",
       "Uốn lưới 3×3 theo mẫu Lượn sóng rồi trở về phẳng.",
-      { warp: shaped(0.5, WAVE) },
+      { warp: deformingKeys(0.5, WAVE) },
     ),
     effect("thu-phong-muot", "Thu phóng mượt", "emphasis", 0.6, "playhead", "Phóng to êm rồi về tỉ lệ gốc.", {
       scale: punch(0.4, 1.25),

@@ -5,29 +5,30 @@ import type { ValueSpec } from "../quick-fx-api";
  * Returns component `i` of a value. A single number applies to every component. If a component is missing, the first
  * one is returned.
  */
-export const entry = (value: PropValue, i: number): number =>
+export const componentOf = (value: PropValue, i: number): number =>
   Array.isArray(value) ? (value[i] ?? value[0] ?? 0) : value;
 
-export function each(value: PropValue, change: (v: number, i: number) => number): PropValue {
+export function mapComponents(value: PropValue, change: (v: number, i: number) => number): PropValue {
   return Array.isArray(value) ? value.map(change) : change(value, 0);
 }
 
 /** Interpolates between two values. */
 export const blend = (from: PropValue, to: PropValue, share: number): PropValue =>
-  each(from, (v, i) => v + (entry(to, i) - v) * share);
+  mapComponents(from, (v, i) => v + (componentOf(to, i) - v) * share);
 
 /**
  * Computes the value of a keyframe from its description `spec`. `cur` is the layer's own value. `amp` is the
  * intensity of the effect: 1 means 100 %.
  */
-export function resolve(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
-  if (typeof spec === "number") return each(cur, () => spec);
+export function valueOfSpec(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
+  if (typeof spec === "number") return mapComponents(cur, () => spec);
   if (Array.isArray(spec)) return Array.isArray(cur) ? [...spec] : (spec[0] ?? cur);
-  let value = each(cur, (v) => v);
+  let value = mapComponents(cur, (v) => v);
   if (!spec || typeof spec !== "object") return value;
   const { mul, add, from, to, scaleAround } = spec;
-  if (mul !== undefined) value = each(value, (v, i) => v * entry(mul, i));
-  if (add !== undefined) value = each(value, (v, i) => v + entry(add, i) * amp);
-  if (from !== undefined && to !== undefined) value = blend(resolve(from, cur, 1), resolve(to, cur, 1), amp);
+  if (mul !== undefined) value = mapComponents(value, (v, i) => v * componentOf(mul, i));
+  if (add !== undefined) value = mapComponents(value, (v, i) => v + componentOf(add, i) * amp);
+  if (from !== undefined && to !== undefined)
+    value = blend(valueOfSpec(from, cur, 1), valueOfSpec(to, cur, 1), amp);
   return scaleAround && Array.isArray(cur) ? blend(cur, value, amp) : value;
 }

@@ -29,7 +29,7 @@ export const currentPacks = (): Packs => [...packs];
 async function writeAll(): Promise<void> {
   await database.transact([STORE], "readwrite", async (transaction) => {
     const store = transaction.objectStore(STORE);
-    const now = byId(readable(await answerOf(store.getAll())));
+    const now = byId(validPacks(await answerOf(store.getAll())));
     packs = [...shared.merge(byId(packs), now.size ? now : undefined).values()];
     await answerOf(store.clear());
     for (const pack of packs) store.put(pack);
@@ -66,7 +66,7 @@ function mirror(): unknown[] {
 }
 
 /** Checks stored packs again, because earlier versions stored them unchecked. Invalid packs are dropped. */
-function readable(list: readonly unknown[]): Packs {
+function validPacks(list: readonly unknown[]): Packs {
   return list.flatMap((one) => {
     try {
       return [parsePack(one)];
@@ -80,8 +80,8 @@ function readable(list: readonly unknown[]): Packs {
 async function load(): Promise<void> {
   const isNewer = stored.read(NEWER) === true;
   const kept = await database.run<unknown[]>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
-  const inDatabase = readable(kept);
-  const list = isNewer || !kept.length ? readable(mirror()) : inDatabase;
+  const inDatabase = validPacks(kept);
+  const list = isNewer || !kept.length ? validPacks(mirror()) : inDatabase;
   // Keep packs that were imported while this function was loading.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
   // If the copy in `localStorage` is newer, its differences from the database are changes of this window: additional

@@ -9,12 +9,12 @@ import {
   DEFORMATIONS,
   isSame,
   isUserKeyframe,
-  noteOf,
   ownCourse,
+  ownValueNote,
   removeEffectKeys,
   withoutEffect,
 } from "./course";
-import { blend, resolve } from "./recipe";
+import { blend, valueOfSpec } from "./recipe";
 
 interface PlannedKey {
   t: number;
@@ -35,17 +35,17 @@ interface Track {
 const MAX_TIME_ERROR = 1e-6;
 
 /** Fills in missing components from the layer's own value, since some properties need all of them. */
-const completed = (prop: string, value: PropValue, cur: PropValue): PropValue =>
+const withAllComponents = (prop: string, value: PropValue, cur: PropValue): PropValue =>
   Array.isArray(value) && Array.isArray(cur) && (Object.hasOwn(DEFORMATIONS, prop) || Anim.PROPS[prop])
     ? cur.map((v, i) => value[i] ?? v)
     : value;
 
 function recipeValue(prop: string, spec: ValueSpec, cur: PropValue, amp: number): PropValue {
-  if (!Object.hasOwn(DEFORMATIONS, prop)) return completed(prop, resolve(spec, cur, amp), cur);
+  if (!Object.hasOwn(DEFORMATIONS, prop)) return withAllComponents(prop, valueOfSpec(spec, cur, amp), cur);
   // In a recipe, "flat" means no deformation by the effect. The layer's own deformation is kept.
   const isFlat = spec === "current" || (Array.isArray(spec) && isSame(spec, 0));
   // Deformations are always scaled by the intensity, whatever the recipe says.
-  return isFlat ? cur : blend(cur, completed(prop, resolve(spec, cur, amp), cur), amp);
+  return isFlat ? cur : blend(cur, withAllComponents(prop, valueOfSpec(spec, cur, amp), cur), amp);
 }
 
 /**
@@ -97,7 +97,7 @@ function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: reado
 
 function put(layer: Layer, prop: string, { t, v, isRest, interp }: PlannedKey, note: EffectNote): void {
   const here = Anim.keyAt(layer, prop, t);
-  const own = here && isUserKeyframe(here) ? noteOf(withoutEffect(here), v) : null;
+  const own = here && isUserKeyframe(here) ? ownValueNote(withoutEffect(here), v) : null;
   const key = Anim.setKey(layer, prop, t, v);
   if (interp) Anim.setInterp(key, interp);
   key.fx = { ...note, ...(isRest && { rest: true }), ...(own && { own }) };

@@ -7,7 +7,7 @@ import { drawStages, Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "../whiteboard-api";
 import { isSearching } from "./plans";
-import { phaseOf, progressAt, tipOf } from "./progress";
+import { penTipAt, phaseOf, progressAt } from "./progress";
 import { render } from "./render";
 import { isOn } from "./settings";
 import { sheetOf } from "./sources";
@@ -47,7 +47,7 @@ export function isPainted({ rt }: Layer): boolean {
 }
 
 function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint): Pen {
-  const [x, y] = tipOf(plan, state);
+  const [x, y] = penTipAt(plan, state);
   return { tip: [x + left, y + top], gone: state.phase === "out" ? state.u : 0 };
 }
 

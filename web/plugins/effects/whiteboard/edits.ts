@@ -29,7 +29,7 @@ const SAMPLE_SIDE_PX = 48;
 const MAX_DARK_BRIGHTNESS = 70;
 const CHALK = "#ffffff";
 
-const tenth = (v: number) => Math.round(v * 10) / 10;
+const roundedToTenth = (v: number) => Math.round(v * 10) / 10;
 
 /** Whether the background below the layer is so dark that black lines would be invisible. */
 function isOnDark({ id, start }: Layer): boolean {
@@ -49,7 +49,7 @@ function firstSettings(layer: Layer): Partial<WhiteboardSettings> {
   const { type, dur } = layer;
   if (type === "image") return {};
   if (!isFilm(layer)) return { paper: "", ...(isOnDark(layer) && { color: CHALK }) };
-  return { paper: "", dur: tenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
+  return { paper: "", dur: roundedToTenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
 }
 
 function writeKeys(layer: Layer, t0: number, seconds: number): void {
@@ -106,7 +106,8 @@ export const editing = {
     const { style, fillPct, dur } = Whiteboard.cfg(layer);
     const plan = Whiteboard.plan(layer);
     if (!plan) return dur;
-    const seconds = (drawing: number, least: number) => tenth(util.clamp(drawing / (1 - OUT), least, 60));
+    const seconds = (drawing: number, least: number) =>
+      roundedToTenth(util.clamp(drawing / (1 - OUT), least, 60));
     if (plan.video) return seconds(VIDEO_SECONDS / speed, 1);
     if (style === "paint") return seconds(COLOURING_SECONDS / speed, 1.5);
     const lines = plan.ink / plan.diag / (DIAGONALS_PER_SECOND * speed);

@@ -1,8 +1,8 @@
 import { canvasBytes, MemoryCache, untilReset } from "../../../core/memory";
 import { Renderer } from "../../../engine/renderer/api";
 import type { InkOp, Track, WhiteboardPlan, WhiteboardSettings } from "../whiteboard-api";
-import { along } from "./plan/track";
-import { doneOf } from "./progress";
+import { pointAlong } from "./plan/track";
+import { finishedShareOf } from "./progress";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -50,7 +50,7 @@ function linesFor(target: Ctx, plan: WhiteboardPlan, style: string, upTo: number
 
 /** Draws a line up to the given length. */
 function strokePart(ctx: Ctx, track: Track, length: number): void {
-  const { k, p } = along(track, length);
+  const { k, p } = pointAlong(track, length);
   ctx.beginPath();
   for (let i = 0; i < Math.max(1, k); i++) ctx.lineTo(...track.pts[i]!);
   ctx.lineTo(...p);
@@ -88,7 +88,7 @@ export function drawInk(
   ctx.save();
   ctx.lineCap = ctx.lineJoin = "round";
   dip(ctx, op);
-  const done = doneOf(op, u);
+  const done = finishedShareOf(op, u);
   if (done < 1) strokePart(ctx, op, done * op.cum.at(-1)!);
   else ctx.stroke(op.path);
   ctx.restore();

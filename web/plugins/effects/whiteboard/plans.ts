@@ -30,7 +30,11 @@ interface Source {
  * Returns the detected lines for a key, and starts the search if necessary. If the search fails, the picture is only
  * coloured.
  */
-function searched(layer: Layer, key: string, search: () => Promise<WhiteboardTrace>): WhiteboardTrace | null {
+function linesFromSearch(
+  layer: Layer,
+  key: string,
+  search: () => Promise<WhiteboardTrace>,
+): WhiteboardTrace | null {
   const { rt } = layer;
   const { wbTrace } = rt;
   if (wbTrace?.key === key) return wbTrace.trace ?? null;
@@ -59,7 +63,7 @@ function imageSource(layer: Layer, t: number, detail: number): Source | null {
   return {
     key,
     size: Renderer.layerSize(layer, t),
-    lines: () => searched(layer, key, () => Whiteboard.trace(img, detail)),
+    lines: () => linesFromSearch(layer, key, () => Whiteboard.trace(img, detail)),
   };
 }
 
@@ -76,7 +80,7 @@ function drawingSource(layer: Layer, detail: number): Source | null {
     const box = edgesOf(alphaBox(canvas));
     return { ...(await Whiteboard.trace(canvas, detail, true)), box };
   };
-  return { key, size, sheet, lines: () => searched(layer, key, search) };
+  return { key, size, sheet, lines: () => linesFromSearch(layer, key, search) };
 }
 
 function shapeSource(layer: Layer, t: number): Source | null {

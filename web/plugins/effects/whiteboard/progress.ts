@@ -11,7 +11,7 @@ import {
   type WhiteboardApi,
   type WhiteboardPlan,
 } from "../whiteboard-api";
-import { along, between } from "./plan/track";
+import { between, pointAlong } from "./plan/track";
 import { isOn } from "./settings";
 
 export const PROP = "wbProg";
@@ -39,7 +39,7 @@ export const progressAt = (layer: Layer, t: number): number =>
   util.clamp((Number(Anim.value(layer, PROP, t)) || 0) / 100, 0, 1);
 
 /** Returns the index of the pen movement that is running at the progress `u`, or −1 if the plan is empty. */
-export function opAt({ ops }: WhiteboardPlan, u: number): number {
+export function opIndexAt({ ops }: WhiteboardPlan, u: number): number {
   let [low, high] = [0, ops.length];
   while (low < high) {
     const middle = (low + high) >> 1;
@@ -55,21 +55,21 @@ export function phaseOf(plan: WhiteboardPlan | null, prog: number): RevealState 
   if (prog >= 1) return state("done", 1);
   if (prog > 1 - OUT) return state("out", (prog - (1 - OUT)) / OUT);
   const u = prog / (1 - OUT);
-  return state(plan?.ops[opAt(plan, u)]?.k === "fill" ? "fill" : "draw", u);
+  return state(plan?.ops[opIndexAt(plan, u)]?.k === "fill" ? "fill" : "draw", u);
 }
 
 /** Returns how much of a pen movement is finished at the progress `u`, from 0 to 1. */
-export const doneOf = ({ t0, w }: PlanOp, u: number): number =>
+export const finishedShareOf = ({ t0, w }: PlanOp, u: number): number =>
   util.clamp((u - t0) / Math.max(1e-9, w), 0, 1);
 
-export function tipOf(plan: WhiteboardPlan, { phase, u }: RevealState): PathPoint {
+export function penTipAt(plan: WhiteboardPlan, { phase, u }: RevealState): PathPoint {
   const { w, h, ops, end } = plan;
   if (phase === "out") return [end[0] + LEAVING_DISTANCE * w * u * u, end[1] + LEAVING_DISTANCE * h * u * u];
-  const op = ops[opAt(plan, u)];
+  const op = ops[opIndexAt(plan, u)];
   if (!op) return [-w / 2, -h / 2];
-  const done = doneOf(op, u);
+  const done = finishedShareOf(op, u);
   if (op.k === "jump") return between(op.a, op.b, done);
-  return along(op.k === "fill" ? op.z : op, done * op.len).p;
+  return pointAlong(op.k === "fill" ? op.z : op, done * op.len).p;
 }
 
 export const progress = {
@@ -80,7 +80,7 @@ export const progress = {
     if (!isOn(layer) || prog <= 0 || prog >= 1) return null;
     const plan = Whiteboard.plan(layer, t);
     if (!plan || !Whiteboard.srcOf(layer, t, plan)) return null;
-    const [x, y] = tipOf(plan, phaseOf(plan, prog));
+    const [x, y] = penTipAt(plan, phaseOf(plan, prog));
     const [left, top] = plan.at ?? [0, 0];
     return [x + left, y + top];
   },

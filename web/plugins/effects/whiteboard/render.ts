@@ -3,8 +3,8 @@ import { Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import type { FillOp, FillPath, RevealState, WhiteboardPlan, WhiteboardSettings } from "../whiteboard-api";
 import { drawInk } from "./ink";
-import { along } from "./plan/track";
-import { doneOf, opAt } from "./progress";
+import { pointAlong } from "./plan/track";
+import { finishedShareOf, opIndexAt } from "./progress";
 import { rdp } from "./trace/lines";
 
 type Ctx = CanvasRenderingContext2D;
@@ -21,17 +21,17 @@ function addPenTrail(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, rad
 
 /** Maximum error of the coloured area's edge, as a fraction of the pen's width. */
 const MAX_EDGE_ERROR = 0.01;
-const corners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
+const cachedCorners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
 
 /** Returns the points that determine the shape of the path. Using all points of a spiral would take too long. */
 function cornersOf(way: FillPath): ReadonlySet<PathPoint> {
-  const known = corners.get(way) ?? new Set(rdp(way.pts, MAX_EDGE_ERROR * way.width));
-  corners.set(way, known);
+  const known = cachedCorners.get(way) ?? new Set(rdp(way.pts, MAX_EDGE_ERROR * way.width));
+  cachedCorners.set(way, known);
   return known;
 }
 
 /** Limits drawing to the area that has been coloured. */
-function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
+function clipToColoured(ctx: Ctx, { z }: FillOp, done: number): void {
   const { x, y, w, h } = z.rect;
   const { a, b } = ctx.getTransform();
   // Extend each area by half a pixel. Otherwise a thin line would remain between neighbouring areas.
@@ -46,7 +46,7 @@ function cutOut(ctx: Ctx, { z }: FillOp, done: number): void {
     ctx.clip("evenodd");
   }
   if (done >= 1) return;
-  const { k, p } = along(z, done * z.len);
+  const { k, p } = pointAlong(z, done * z.len);
   const way = new Path2D();
   const needed = cornersOf(z);
   const points = [...z.pts.slice(0, k).filter((point) => needed.has(point)), p];
@@ -67,7 +67,7 @@ function drawColoured(
   const target = fills.length > 1 ? Renderer.canvasLike(ctx) : ctx;
   for (const fill of fills) {
     target.save();
-    cutOut(target, fill, fill === fills.at(-1) ? doneOf(fill, u) : 1);
+    clipToColoured(target, fill, fill === fills.at(-1) ? finishedShareOf(fill, u) : 1);
     if (target === ctx) ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     else target.fillRect(-w, -h, 2 * w, 2 * h);
     target.restore();
@@ -91,7 +91,7 @@ function drawSoFar(
     ctx.fillStyle = settings.paper;
     ctx.fillRect(cx - w / 2, cy - h / 2, w, h);
   }
-  const current = opAt(plan, u);
+  const current = opIndexAt(plan, u);
   if (current < 0) return;
   if (ops.some(({ k }) => k === "ink")) drawInk(ctx, plan, current, u, settings);
   const fills = ops.slice(0, current + 1).filter((op) => op.k === "fill");

@@ -80,7 +80,7 @@ export function logTrace(layer: Layer, { w, h }: LayerSize): WhiteboardTrace {
 }
 
 /** Returns a hash of the strokes' shape, rounded to a tenth of a pixel. */
-function digest(strokes: readonly Stroke[]): number {
+function hashOfStrokes(strokes: readonly Stroke[]): number {
   let sum = 0;
   const add = (v: number) => {
     sum = (Math.imul(sum, 31) + Math.round(v * 10)) | 0;
@@ -123,7 +123,7 @@ export function shapeLines(layer: Layer, t: number): ShapeLines | null {
   return {
     bounds,
     trace: { w, h, strokes, ordered: true },
-    key: `${w.toFixed(1)},${h.toFixed(1)},${digest(strokes)}`,
+    key: `${w.toFixed(1)},${h.toFixed(1)},${hashOfStrokes(strokes)}`,
   };
 }
 

@@ -11,15 +11,15 @@ import { removePath } from "./edit/paths";
 /** If the shortcut is pressed twice within this number of milliseconds, the timeline shows all rows of the masks. */
 const DOUBLE_PRESS_MS = 450;
 
-let revealed = Number.NEGATIVE_INFINITY;
+let lastRevealTime = Number.NEGATIVE_INFINITY;
 
 const masked = () => App.getSelectedLayers().filter((layer) => Masks.list(layer).length > 0);
 
 /** Shows or hides rows in the timeline. This is no undo step. */
 function reveal(): void {
   const time = util.inputTime();
-  const twice = time - revealed < DOUBLE_PRESS_MS;
-  revealed = time;
+  const twice = time - lastRevealTime < DOUBLE_PRESS_MS;
+  lastRevealTime = time;
   for (const layer of masked()) {
     const folds = !twice && layer.expanded && layer.rt.reveal === "path";
     layer.expanded = !folds;

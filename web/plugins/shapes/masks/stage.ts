@@ -27,7 +27,7 @@ interface Area extends Box {
   canvas(width: number, height: number): Ctx;
 }
 
-function plain(ctx: Ctx, operator: GlobalCompositeOperation = "source-over", alpha = 1): void {
+function resetContext(ctx: Ctx, operator: GlobalCompositeOperation = "source-over", alpha = 1): void {
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   ctx.globalCompositeOperation = operator;
   ctx.globalAlpha = alpha;
@@ -56,7 +56,7 @@ function drawShape(
     ctx.stroke();
   }
   if (!inverted) return;
-  plain(ctx, "xor");
+  resetContext(ctx, "xor");
   ctx.fillRect(0, 0, w, h);
 }
 
@@ -74,7 +74,7 @@ function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): H
 
 /** Draws a mask on the canvas. The operator determines how both are combined. */
 function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: Area): void {
-  plain(ctx, operator, mask.opacity);
+  resetContext(ctx, operator, mask.opacity);
   const sigma = mask.feather > MIN_LENGTH ? (mask.feather * area.scale) / 2 : 0;
   if (!sigma && !mask.inverted && Math.abs(mask.expansion) <= MIN_LENGTH) {
     fillShape(ctx, mask.path, area.m);
@@ -102,10 +102,10 @@ function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation
  * many times faster than "destination-in".
  */
 function keepCovered(ctx: Ctx, matte: Ctx, w: number, h: number): void {
-  plain(matte, "xor");
+  resetContext(matte, "xor");
   matte.fillStyle = "#fff";
   matte.fillRect(0, 0, w, h);
-  plain(ctx, "destination-out");
+  resetContext(ctx, "destination-out");
   ctx.drawImage(matte.canvas, 0, 0, w, h, 0, 0, w, h);
 }
 

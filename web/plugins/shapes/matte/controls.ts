@@ -37,7 +37,7 @@ function tip(layer: Layer): string {
  * Draws a line from the button while the user drags it to the clip that becomes the matte. A click without dragging
  * calls `click`.
  */
-export function whip(
+export function dragToMatte(
   press: PointerEvent,
   id: string,
   button: HTMLElement,
@@ -74,7 +74,7 @@ export const controls = {
       iconEl("matte", 14),
     );
     button.addEventListener("pointerdown", (press) =>
-      whip(press, layer.id, button, { click: Matte.menu, warn: true }),
+      dragToMatte(press, layer.id, button, { click: Matte.menu, warn: true }),
     );
     return button;
   },

@@ -44,7 +44,10 @@ const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.ma
  * Hides the layers that serve as mattes if a record from an older version requires it (`hide`), and deletes this old
  * field. Returns the number of layers that were visible before.
  */
-function hideAsked(matte: (TrackMatte | RowMatte) & { hide?: unknown }, sources: readonly Layer[]): number {
+function applyOldHideField(
+  matte: (TrackMatte | RowMatte) & { hide?: unknown },
+  sources: readonly Layer[],
+): number {
   const wanted = matte.hide !== false;
   delete matte.hide;
   const shown = wanted ? sources.filter((layer) => layer.visible !== false) : [];
@@ -56,14 +59,14 @@ function migrateComp({ comp, layers }: CompData): number {
   let hidden = 0;
   for (const { matte } of layers) {
     if (!matte || !("hide" in matte)) continue;
-    hidden += hideAsked(
+    hidden += applyOldHideField(
       matte,
       layers.filter((one) => one.id === matte.src),
     );
   }
   for (const { matte } of Object.values(comp.rows ?? {})) {
     if (!matte || !("hide" in matte)) continue;
-    hidden += hideAsked(
+    hidden += applyOldHideField(
       matte,
       layers.filter((one) => one.row === matte.row),
     );

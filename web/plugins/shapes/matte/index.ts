@@ -28,7 +28,7 @@ documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps
 // Must run after the rules for timeline rows, which may choose another clip as the matte of a row.
 commitWorks.add({ id: "matte", order: 95, run: forgetDeleted });
 
-let counted: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<string, number> } = {
+let cachedUses: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<string, number> } = {
   uses: new Map(),
 };
 
@@ -39,10 +39,11 @@ let counted: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<
 function usesIn(tl: TimelineView): ReadonlyMap<string, number> {
   const { renders } = tl;
   const { layers } = App.project;
-  if (counted.tl === tl && counted.renders === renders && counted.layers === layers) return counted.uses;
+  if (cachedUses.tl === tl && cachedUses.renders === renders && cachedUses.layers === layers)
+    return cachedUses.uses;
   const uses = new Map<string, number>();
   for (const { matte } of layers) if (matte) uses.set(matte.src, (uses.get(matte.src) ?? 0) + 1);
-  counted = { tl, renders, layers, uses };
+  cachedUses = { tl, renders, layers, uses };
   return uses;
 }
 

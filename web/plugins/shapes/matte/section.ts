@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Matte } from "../matte-api";
-import { affectedLayers, modeOf, whip } from "./controls";
+import { affectedLayers, dragToMatte, modeOf } from "./controls";
 
 const { h } = util;
 
@@ -39,7 +39,7 @@ function buttons({ field, getLayer }: SectionPort): HTMLElement {
   );
   pick.addEventListener("pointerdown", (press) => {
     const layer = getLayer();
-    if (layer) whip(press, layer.id, pick);
+    if (layer) dragToMatte(press, layer.id, pick);
   });
   const below = { label: "Dùng hàng dưới (Ctrl+Alt+G)", run: () => void App.runCommand("matte.quick") };
   const release = { label: "Bỏ khuôn", run: () => void Matte.release(affectedLayers(getLayer())) };

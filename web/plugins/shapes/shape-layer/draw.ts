@@ -13,10 +13,10 @@ type Outline = GroupNow["paths"][number];
 /** Distance in pixels of the viewer at which a click still hits a line. */
 const LINE_REACH_PX = 5;
 
-const known = [new WeakMap<FlatPath, Path2D>(), new WeakMap<FlatPath, Path2D>()];
+const cachedPaths = [new WeakMap<FlatPath, Path2D>(), new WeakMap<FlatPath, Path2D>()];
 
 function pathOf(path: FlatPath, closed: boolean): Path2D {
-  const cache = known[Number(closed)]!;
+  const cache = cachedPaths[Number(closed)]!;
   let made = cache.get(path);
   if (!made) {
     made = new Path2D();

@@ -35,7 +35,7 @@ function put(layer: Layer, { fill, stroke, prop }: ShapeGroupEntry, look: Partia
 /**
  * Applies a colour or width that the user has chosen in the toolbar to the selected shapes and to shapes drawn later.
  */
-export function pickLook<K extends keyof ShapeToolStyle>(field: K, value: ShapeToolStyle[K]): void {
+export function applyLook<K extends keyof ShapeToolStyle>(field: K, value: ShapeToolStyle[K]): void {
   Shape.setToolStyle({ [field]: value });
   const selected = () => App.getSelectedLayers().filter(({ type, locked }) => type === "shape" && !locked);
   if (!selected().length) return;

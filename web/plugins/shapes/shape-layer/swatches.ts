@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Shape } from "../shape-layer-api";
-import { pickLook } from "./picked-look";
+import { applyLook } from "./picked-look";
 
 const { h } = util;
 const HEX = /^#[0-9a-f]{6}$/;
@@ -31,7 +31,7 @@ const offered = () =>
 
 function popup(part: StylePart, close: () => void): HTMLElement {
   const current = Shape.toolStyle()[part];
-  const set = (color: string) => pickLook(part, color);
+  const set = (color: string) => applyLook(part, color);
   const button = (color: string) =>
     h("button", {
       type: "button",

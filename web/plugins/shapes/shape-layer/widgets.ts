@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { Viewer } from "../../../panels/viewer/api";
 import { updateToolbar } from "../../../shell/toolbar";
 import { Shape, type ShapeMode, type ShapeToolStyle } from "../shape-layer-api";
-import { pickLook } from "./picked-look";
+import { applyLook } from "./picked-look";
 import { closeColors, type StylePart, toggleColors } from "./swatches";
 import "./widgets.css";
 
@@ -63,7 +63,7 @@ const PARTS = [
 
 function partControls({ part, on, label, title }: (typeof PARTS)[number]): HTMLElement[] {
   const check = h("input", { type: "checkbox", "data-on": on });
-  check.addEventListener("change", () => pickLook(on, check.checked));
+  check.addEventListener("change", () => applyLook(on, check.checked));
   const swatch = h("button", { type: "button", class: "shape-swatch", title, "aria-label": title });
   swatch.dataset["part"] = part;
   swatch.addEventListener("click", () => toggleColors(part, swatch));
@@ -76,7 +76,7 @@ const thicker = (width: number) => Math.floor(width) + 1;
 
 function widthControls(): HTMLElement[] {
   const step = (text: string, title: string, next: (width: number) => number) => {
-    const run = () => pickLook("width", next(Shape.toolStyle().width));
+    const run = () => applyLook("width", next(Shape.toolStyle().width));
     return h("button", { type: "button", class: "icon-btn shape-step", title, onclick: run }, text);
   };
   const field = h("input", {
@@ -91,7 +91,7 @@ function widthControls(): HTMLElement[] {
   });
   field.addEventListener("change", () => {
     const width = typedNumber(field.value);
-    if (Number.isFinite(width)) pickLook("width", width);
+    if (Number.isFinite(width)) applyLook("width", width);
     else updateToolbar();
   });
   return [step("−", "Viền mỏng hơn", thinner), field, step("+", "Viền dày hơn", thicker)];
@@ -136,9 +136,9 @@ App.on("shapemode:changed", () => {
 App.on("tool:changed", closeColors);
 
 /** While the user draws shapes, choosing the main colour also sets the fill colour. */
-let main = App.state.fg;
+let previousColor = App.state.fg;
 App.on("color:changed", () => {
   const { fg } = App.state;
-  if (fg !== main && drawing() && Shape.mode() !== "mask") pickLook("fill", fg);
-  main = fg;
+  if (fg !== previousColor && drawing() && Shape.mode() !== "mask") applyLook("fill", fg);
+  previousColor = fg;
 });

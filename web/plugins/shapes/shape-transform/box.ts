@@ -28,8 +28,8 @@ export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {
   return FIELDS.every((field) => {
     const value = Anim.getStatic(layer, group.prop(field));
     const fallback = App.Shape!.TF_DEF[field];
-    const still = typeof value !== "number" || Math.abs(value - fallback) <= 1e-9;
-    return still && !Anim.hasKeys(layer, group.prop(field));
+    const isDefault = typeof value !== "number" || Math.abs(value - fallback) <= 1e-9;
+    return isDefault && !Anim.hasKeys(layer, group.prop(field));
   });
 }
 

@@ -26,16 +26,19 @@ let endedWithContent: ReadonlySet<string> = new Set();
 
 /** Returns the duration at which the composition ends with its content. */
 export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
-  const half = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
-  const near = (a: number, b: number) => Math.abs(a - b) <= half;
+  const halfFrame = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
+  const near = (a: number, b: number) => Math.abs(a - b) <= halfFrame;
   const now = comp.duration || 0;
-  const spans = (layer: Layer) =>
-    App.layerType(layer)?.followsDuration && layer.start <= half && near(end(layer), now);
-  const backgrounds = layers.filter(spans);
-  const last = layers.reduce((latest, layer) => (spans(layer) ? latest : Math.max(latest, end(layer))), 0);
-  const held = backgrounds.length && !endedWithContent.has(comp.id) ? now : 0;
+  const isBackground = (layer: Layer) =>
+    App.layerType(layer)?.followsDuration && layer.start <= halfFrame && near(end(layer), now);
+  const backgrounds = layers.filter(isBackground);
+  const last = layers.reduce(
+    (latest, layer) => (isBackground(layer) ? latest : Math.max(latest, end(layer))),
+    0,
+  );
+  const keptDuration = backgrounds.length && !endedWithContent.has(comp.id) ? now : 0;
   return {
-    duration: last > 0 ? Math.max(Project.minDuration(comp), last, held) : now,
+    duration: last > 0 ? Math.max(Project.minDuration(comp), last, keptDuration) : now,
     backgrounds,
     hasContent: backgrounds.length < layers.length,
     contentLeads: near(last, now),
@@ -55,7 +58,7 @@ export function noteEnds(): ReadonlySet<string> {
 }
 
 /** Restores the result of `noteEnds` from the beginning of an edit, because nested edits may have replaced it. */
-export function recallEnds(noted: ReadonlySet<string>): void {
+export function restoreEnds(noted: ReadonlySet<string>): void {
   endedWithContent = noted;
 }
 

@@ -5,7 +5,7 @@ import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import type { AutoFitApi } from "../../../shell/api";
 import { AutoFit } from "../auto-duration-api";
-import { fitDuration, fitOf, noteEnds, recallEnds } from "./fit";
+import { fitDuration, fitOf, noteEnds, restoreEnds } from "./fit";
 
 declare module "../../../core/events" {
   interface ProjectChange {
@@ -60,7 +60,7 @@ commitWorks.add({
   order: 20,
   begin: noteEnds,
   run(noted) {
-    recallEnds(noted);
+    restoreEnds(noted);
     if (AutoFit.apply({ inTx: true })) History.announce({ autoFit: true });
     noteEnds();
   },

@@ -9,7 +9,7 @@ import { newId } from "../../../model/refs";
  * Copies a keyframe. The fields `mb`, `md` and `mo` are left out: they connect the keyframe with a ready-made
  * movement (motion block) of the source layer.
  */
-function freeKey(key: Keyframe, t: number): Keyframe {
+function copyOfKey(key: Keyframe, t: number): Keyframe {
   const { mb: _, md: __, mo: ___, ...own } = key as Keyframe & { mb?: unknown; md?: unknown; mo?: unknown };
   return { ...util.clone(own), id: newId("k"), t };
 }
@@ -89,7 +89,7 @@ export class PasteJob implements AttributePaste {
     for (const [i, key] of keys.entries()) {
       const t = util.snapTime(Math.max(0, key.t + shift));
       const v = key.t + shift > 0 ? valueOnFrame(keys, i, t - shift, util.timeOfFrame(1)) : key.v;
-      byTime.set(t, { ...freeKey(key, t), v: Anim._copy(v) });
+      byTime.set(t, { ...copyOfKey(key, t), v: Anim._copy(v) });
     }
     layer.keys[to] = [...byTime.values()];
     return true;

@@ -20,7 +20,7 @@ export const isSource = (layer: Layer, { srcId, mark }: AttributeClip): boolean 
   mark === App.project.mark && layer.id === srcId;
 
 /** Merges two values if both are records, because several groups may contain parts of one record. */
-function joined(before: unknown, value: unknown): unknown {
+function mergedRecords(before: unknown, value: unknown): unknown {
   const both = before && value && typeof value === "object" && !Array.isArray(value);
   return both ? { ...before, ...value } : value;
 }
@@ -35,7 +35,7 @@ export function takeAttributes(layer: Layer): AttributeClip {
     if (!found) return;
     groups.add(group.id);
     for (const [name, value] of Object.entries(found))
-      Object.assign(taken, { [name]: joined(taken[name], value) });
+      Object.assign(taken, { [name]: mergedRecords(taken[name], value) });
   });
   const copied = util.clone(taken) as unknown as AttributeClip;
   return { ...copied, srcId: id, srcStart: start, srcName: name, type, groups, mark: App.project.mark };

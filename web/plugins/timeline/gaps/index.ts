@@ -15,7 +15,7 @@ const MAX_PASSES = 1000;
 const allRows = (): boolean => App.Ripple?.mode() === 2;
 
 /** Moves the following clips to the left, as far as possible without overlaps. Returns the distance in seconds. */
-function shorten(rowId: string, { t0, t1 }: RowGap): number {
+function shortenGap(rowId: string, { t0, t1 }: RowGap): number {
   const later = shiftFrom(t1, { rowId, allRows: allRows() });
   const delta = Math.max(t0 - t1, later.minDelta);
   if (delta >= -Tracks.EPS) return 0;
@@ -48,7 +48,7 @@ function shortenAll(rowId: string, withLead: boolean): { moved: number; blocked:
     const next = ({ t0, lead }: RowGap) => t0 > passed + Tracks.EPS && (withLead || !lead);
     const gap = TimelineGaps.gaps(rowId).find(next);
     if (!gap) break;
-    const closed = shorten(rowId, gap);
+    const closed = shortenGap(rowId, gap);
     if (closed) result.moved++;
     if (isOpen(gap, closed)) result.blocked = true;
     passed = gap.t0;
@@ -74,7 +74,7 @@ const members: TimelineGapsApi = {
 
   close(rowId, gap) {
     if (!gap) return false;
-    const closed = editRow(rowId, "Lấp đầy khoảng trống", () => shorten(rowId, gap));
+    const closed = editRow(rowId, "Lấp đầy khoảng trống", () => shortenGap(rowId, gap));
     if (closed === null) return false;
     if (isOpen(gap, closed)) {
       const partly = "Chỉ lấp được một phần (clip ở hàng khác chặn — Ripple tất cả hàng)";

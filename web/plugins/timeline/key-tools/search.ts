@@ -14,14 +14,14 @@ interface ShownKey {
 }
 
 /** Returns the layers in which keyframes are searched: the selected ones, or all if none is selected. */
-function scope(): Layer[] {
+function searchedLayers(): Layer[] {
   const selected = new Set(App.getSelectedLayers());
   return App.project.layers.filter((layer) => !selected.size || selected.has(layer));
 }
 
 /** Returns all keyframes of these layers whose properties are visible in the timeline. */
 function shownKeys(): ShownKey[] {
-  return scope().flatMap((layer) =>
+  return searchedLayers().flatMap((layer) =>
     Anim.listProps(layer).flatMap(({ prop }) => Anim.sorted(layer, prop).map((key) => ({ prop, key }))),
   );
 }

@@ -74,14 +74,14 @@ command({
 command({ id: "keys.selectAll", label: "Chọn tất cả keyframe đang hiện", run: selectAll });
 
 /** Whether the user's last press was on a row of keyframes. If so, "select all" selects keyframes and not layers. */
-let onKeys = false;
+let lastPressOnKeys = false;
 
 selectAllSteps.add({
   id: "keys",
   order: 10,
   run() {
-    if (onKeys) App.runCommand("keys.selectAll");
-    return onKeys;
+    if (lastPressOnKeys) App.runCommand("keys.selectAll");
+    return lastPressOnKeys;
   },
 });
 
@@ -94,7 +94,7 @@ function dropLostKeys(): void {
 
 function notePress({ target }: Event): void {
   const row = (target as Element | null)?.closest?.(".tl-row.prop");
-  onKeys = !!row && !!timelineAt(row);
+  lastPressOnKeys = !!row && !!timelineAt(row);
 }
 
 plugins.add({

@@ -21,7 +21,7 @@ import {
 } from "../../../projects/file/pictures";
 import { UI } from "../../../ui/api";
 import type { LayerClipboard } from "../layer-clipboard-api";
-import { compsShown, pack, shownComp } from "./shown";
+import { compsShown, copyComps, shownComp } from "./shown";
 
 type Ids = Map<string, string>;
 
@@ -47,10 +47,10 @@ export function mappingFor(clip: LayerClipboard): ProjectMapping {
 }
 
 /** Whether the project from which the layers were copied is still open. */
-export const isHome = ({ mark }: LayerClipboard): boolean => mark === App.project.mark;
+export const isFromOpenProject = ({ mark }: LayerClipboard): boolean => mark === App.project.mark;
 
 function idHere(clip: LayerClipboard, id: string, ids: Ids, has: (id: string) => boolean): string | null {
-  if (isHome(clip) && has(id)) return id;
+  if (isFromOpenProject(clip) && has(id)) return id;
   const other = ids.get(id);
   return other && has(other) ? other : null;
 }
@@ -61,13 +61,13 @@ export const mediumHere = (clip: LayerClipboard, id: string): string | null =>
 export const compHere = (clip: LayerClipboard, id: string): string | null =>
   idHere(clip, id, mappingFor(clip).comps, (one) => App.project.comps.has(one));
 
-interface Lacking {
+interface Missing {
   comps: Map<string, SavedComp>;
   media: IncomingMedium[];
 }
 
 /** Returns the media and compositions that the copied layers need, but that don't exist in the open project. */
-export function lacking(clip: LayerClipboard, layers: readonly Layer[] = clip.layers): Lacking {
+export function missingFor(clip: LayerClipboard, layers: readonly Layer[] = clip.layers): Missing {
   const { shown } = clip;
   const saved = new Map(shown.comps.map((one) => [one.comp.id, one]));
   const comps = compsShown(layers, (id) => (compHere(clip, id) ? null : saved.get(id)));
@@ -96,9 +96,9 @@ async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<stri
  * Checks whether the same project was opened again. Its compositions are recognised if they haven't changed since
  * copying.
  */
-async function recognise(clip: LayerClipboard, { media, comps, layers }: ProjectMapping): Promise<void> {
-  const known = lacking(clip).comps;
-  const now = pack([...known.keys()].flatMap((id) => Project.getCompData(id) ?? []));
+async function findReopened(clip: LayerClipboard, { media, comps, layers }: ProjectMapping): Promise<void> {
+  const known = missingFor(clip).comps;
+  const now = copyComps([...known.keys()].flatMap((id) => Project.getCompData(id) ?? []));
   if (!now.comps.length) return;
   const before = await signaturesOf(clip.shown.pictures);
   const after = await signaturesOf(now.pictures);
@@ -132,9 +132,9 @@ async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): P
   const { ids } = await Media.bringIn(files);
   for (const [from, to] of ids) place.media.set(from, to);
   tellLost([...ids.values()].flatMap((id) => Media.get(id) ?? []));
-  if (!isHome(clip)) await recognise(clip, place);
+  if (!isFromOpenProject(clip)) await findReopened(clip, place);
   const pictures = await filesOf(clip.shown.pictures);
-  const comps = util.clone([...lacking(clip).comps.values()]);
+  const comps = util.clone([...missingFor(clip).comps.values()]);
   const zip = { has: (name: string) => pictures.has(name), blob: (name: string) => pictures.get(name)! };
   releaseLater(await bindDrawings({ comps }, zip));
   place.ready = comps;
@@ -142,6 +142,6 @@ async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): P
 
 /** Adds missing media and compositions. Returns null if nothing is missing. */
 export function bring(clip: LayerClipboard): Promise<void> | null {
-  const { comps, media } = lacking(clip);
+  const { comps, media } = missingFor(clip);
   return comps.size || media.length ? arrive(clip, media) : null;
 }

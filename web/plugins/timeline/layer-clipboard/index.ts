@@ -20,7 +20,7 @@ const said = (verb: string, count: number) => {
  * Waits for media from another project. Resolves with false if they can't be added, or if another project was opened
  * meanwhile.
  */
-async function brought(coming: Promise<void>): Promise<boolean> {
+async function waitForMedia(coming: Promise<void>): Promise<boolean> {
   const { mark } = App.project;
   try {
     await coming;
@@ -39,7 +39,7 @@ async function paste(label: string, ending: string, given: PasteOptions = {}): P
   const { openId } = App.project;
   const options = { time: App.state.time, ...given };
   const coming = LayerClip.bring();
-  if (coming && !(await brought(coming))) return;
+  if (coming && !(await waitForMedia(coming))) return;
   // While media were being added, the user may have opened another composition. Then paste at its playhead.
   if (App.project.openId !== openId) options.time = App.state.time;
   const { length } = App.edit(label, () => LayerClip.paste(options));

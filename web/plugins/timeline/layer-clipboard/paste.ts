@@ -9,7 +9,7 @@ import type { RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
-import { bring, compHere, isHome, lacking, mappingFor, mediumHere } from "./here";
+import { bring, compHere, isFromOpenProject, mappingFor, mediumHere, missingFor } from "./here";
 
 /** Returns the id of a layer in the open composition with the same type and name as the given one. */
 function namesakeOf(id: string): string | undefined {
@@ -22,9 +22,9 @@ function namesakeOf(id: string): string | undefined {
  * Returns functions that convert the references of copied layers to layers, media and compositions that weren't
  * copied with them.
  */
-function outsideOf(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
+function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;
-  const home = isHome(clip);
+  const home = isFromOpenProject(clip);
   const same = home && clip.compId === comp.id;
   return {
     layer(id, tie) {
@@ -52,9 +52,9 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
 
 /** Creates the pasted layers, and the compositions that they need and that don't exist in the open project. */
 function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
-  const outside = outsideOf(clip);
+  const outside = outsideReferences(clip);
   const place = mappingFor(clip);
-  const missing = lacking(clip, sources).comps;
+  const missing = missingFor(clip, sources).comps;
   const comps = place.ready.filter(({ comp }) => missing.has(comp.id));
   if (!comps.length) return Project.copyLayers(sources, { outside });
   const records = sources.map(({ rt: _rt, origin: _origin, ...record }) => record);
@@ -99,7 +99,7 @@ export const pasting = {
       // The layers may come from a composition with another frame rate.
       Project.snapLayerTiming(layer);
     }
-    if (isHome(clip) && clip.compId === App.project.openId) extendLists(sources, layers);
+    if (isFromOpenProject(clip) && clip.compId === App.project.openId) extendLists(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });

@@ -42,7 +42,7 @@ export function compsShown<T extends { layers: readonly object[] }>(
  * Copies a composition for the clipboard. Random movements are computed from a layer's id, so each copied layer
  * stores its original id in `origin`.
  */
-function packed(data: CompData): SavedComp {
+function copyOfComp(data: CompData): SavedComp {
   const saved = savedComp(data);
   for (const layer of saved.layers) {
     layer.origin ??= layer.id;
@@ -52,8 +52,8 @@ function packed(data: CompData): SavedComp {
 }
 
 /** Copies compositions, with the pictures of their drawings as separate files. */
-export function pack(all: Iterable<CompData>): Pick<ShownByLayers, "comps" | "pictures"> {
-  const comps = [...all].map(packed);
+export function copyComps(all: Iterable<CompData>): Pick<ShownByLayers, "comps" | "pictures"> {
+  const comps = [...all].map(copyOfComp);
   return { comps, pictures: takePictures({ comps }) };
 }
 
@@ -67,7 +67,7 @@ export function shownBy(layers: readonly Layer[]): ShownByLayers {
   const named = namedByAny([...layers, ...inside.flatMap(({ layers }) => layers)], "media");
   const media = Media.toJSON(true).filter(({ id }) => named.has(id));
   return {
-    ...pack(inside.map(({ data }) => data)),
+    ...copyComps(inside.map(({ data }) => data)),
     media: media.map((meta) => ({ meta, file: Media.get(meta.id)?.file })),
   };
 }

@@ -47,18 +47,18 @@ function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
  */
 function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   const exclude = cuts.map(({ layer }) => layer.id);
-  let closed = 0;
+  let closedSeconds = 0;
   let heldBy: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
     // The following clips move only by the smallest of the remaining cuts. Otherwise they would overlap a layer that
     // is cut less.
-    const wanted = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
-    const context = Ripple.prepare(layer, end - closed, { exclude })!;
-    const shift = Math.max(closed - wanted, context.minDelta);
+    const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
+    const context = Ripple.prepare(layer, end - closedSeconds, { exclude })!;
+    const shift = Math.max(closedSeconds - wantedShift, context.minDelta);
     context.apply(shift);
-    closed -= shift;
-    if (wanted - closed > Tracks.EPS) heldBy = context.heldBy;
-    shorten(layer, seconds - (wanted - closed), side);
+    closedSeconds -= shift;
+    if (wantedShift - closedSeconds > Tracks.EPS) heldBy = context.heldBy;
+    shorten(layer, seconds - (wantedShift - closedSeconds), side);
   }
   return heldBy;
 }
@@ -82,7 +82,7 @@ interface Stretch {
  * Returns the times that the clips take up. With `joins`, overlapping times on different rows are merged, because all
  * rows move together.
  */
-function stretchesOf(clips: readonly Layer[], joins: boolean): Stretch[] {
+function occupiedTimes(clips: readonly Layer[], joins: boolean): Stretch[] {
   const all = clips.map((clip) => ({ start: clip.start, end: Project.layerEnd(clip), rowId: clip.row! }));
   const stretches: Stretch[] = [];
   for (const one of all.sort((a, b) => a.start - b.start)) {
@@ -122,7 +122,7 @@ export const edits = {
     if (!mode) return false;
     const gone = new Set(ids);
     const free = App.project.layers.filter(({ id, locked }) => gone.has(id) && !locked);
-    for (const { start, end, rowId } of stretchesOf(free, mode === 2).reverse()) {
+    for (const { start, end, rowId } of occupiedTimes(free, mode === 2).reverse()) {
       const context = Ripple.prepare(null, end, { rowId, exclude: ids })!;
       context.apply(Math.max(start - end, context.minDelta));
     }

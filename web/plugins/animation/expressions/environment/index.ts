@@ -23,7 +23,7 @@ const called =
  * Registers a script function that works in the same way for every property, so that all scripts share one function
  * object.
  */
-const fixed = (run: Run): Names[string] => {
+const sharedFunction = (run: Run): Names[string] => {
   const func = new ScriptFunction("", run);
   return () => func;
 };
@@ -115,19 +115,19 @@ const NAMES: Names = {
   ...Object.fromEntries(
     Object.entries(numbers.SHAPES).map(([name, shape]) => [
       name,
-      fixed((args) => numbers.interpolate(shape, args)),
+      sharedFunction((args) => numbers.interpolate(shape, args)),
     ]),
   ),
-  clamp: fixed(([x, low, high]) => numbers.clamp(x, low, high)),
-  add: fixed(([a, b]) => numbers.add(a, b)),
-  sub: fixed(([a, b]) => numbers.sub(a, b)),
-  mul: fixed(([a, b]) => numbers.mul(a, b)),
-  div: fixed(([a, b]) => numbers.div(a, b)),
-  dot: fixed(([a, b]) => numbers.dot(a, b)),
-  length: fixed(([a, b]) => numbers.length(b === undefined ? a : numbers.sub(a, b))),
-  normalize: fixed(([a]) => numbers.normalize(a)),
-  degreesToRadians: fixed(([degrees]) => (numberOf(degrees) * Math.PI) / 180),
-  radiansToDegrees: fixed(([radians]) => (numberOf(radians) * 180) / Math.PI),
+  clamp: sharedFunction(([x, low, high]) => numbers.clamp(x, low, high)),
+  add: sharedFunction(([a, b]) => numbers.add(a, b)),
+  sub: sharedFunction(([a, b]) => numbers.sub(a, b)),
+  mul: sharedFunction(([a, b]) => numbers.mul(a, b)),
+  div: sharedFunction(([a, b]) => numbers.div(a, b)),
+  dot: sharedFunction(([a, b]) => numbers.dot(a, b)),
+  length: sharedFunction(([a, b]) => numbers.length(b === undefined ? a : numbers.sub(a, b))),
+  normalize: sharedFunction(([a]) => numbers.normalize(a)),
+  degreesToRadians: sharedFunction(([degrees]) => (numberOf(degrees) * Math.PI) / 180),
+  radiansToDegrees: sharedFunction(([radians]) => (numberOf(radians) * 180) / Math.PI),
   PI: () => Math.PI,
 };
 

@@ -34,7 +34,7 @@ export function nearestKey(place: EvaluatedProperty, t: Value): Value {
  * Continues the value in a straight line before the first or after the last keyframe, with the speed at this
  * keyframe. `edge` is the keyframe's time. `step` is the short time span in which the speed is measured.
  */
-function continued(place: EvaluatedProperty, edge: number, step: number): Value {
+function continuedValue(place: EvaluatedProperty, edge: number, step: number): Value {
   const velocity = mul(sub(rawAt(place, edge + step), rawAt(place, edge)), 1 / step);
   return add(rawAt(place, edge), mul(velocity, place.t - edge));
 }
@@ -56,7 +56,8 @@ export function loop(place: EvaluatedProperty, [kind, n]: Value[], back: boolean
   if (last < 1 || span <= MIN_SPAN || (back ? t >= start : t <= end)) return place.value;
 
   const frame = 1 / place.home.comp.fps;
-  if (type === "continue") return back ? continued(place, start, frame) : continued(place, end, -frame);
+  if (type === "continue")
+    return back ? continuedValue(place, start, frame) : continuedValue(place, end, -frame);
   const turns = (back ? start - t : t - start) / span;
   const turn = Math.floor(turns);
   const into = (turns - turn) * span;

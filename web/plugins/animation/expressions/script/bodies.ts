@@ -35,14 +35,14 @@ const returning = (before: string, value: string): string => `${before}return ($
  * Removes white space and semicolons at the end. A regular expression would be extremely slow on long runs of white
  * space.
  */
-function bareEnd(text: string): string {
+function withoutEnd(text: string): string {
   let end = text.length;
   while (end > 0 && (text[end - 1] === ";" || !text[end - 1]!.trim())) end--;
   return text.slice(0, end);
 }
 
 function splitAtSemicolon(text: string): string | undefined {
-  const bare = bareEnd(text);
+  const bare = withoutEnd(text);
   const at = lastSemicolon(bare);
   const tail = bare.slice(at + 1);
   if (at < 0 || !tail.trim() || beginsStatement(tail)) return undefined;

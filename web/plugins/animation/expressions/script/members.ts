@@ -16,7 +16,7 @@ import {
 } from "./things";
 
 /** Returns the array index that a key stands for, or −1. */
-function placeOf(of: Value): number {
+function listIndexOf(of: Value): number {
   // Numbers that a script reads from other layers are objects with members, not plain numbers.
   const key = isObject(of) ? textOf(of) : of;
   const place = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
@@ -24,14 +24,14 @@ function placeOf(of: Value): number {
 }
 
 function ofList(list: Value[], key: Value): Value {
-  const place = placeOf(key);
+  const place = listIndexOf(key);
   if (place >= 0) return list[place];
   const name = textOf(key);
   return name === "length" ? list.length : (membersOf(list)?.read(name) ?? LIST.get(name));
 }
 
 function ofText(text: string, key: Value): Value {
-  const place = placeOf(key);
+  const place = listIndexOf(key);
   if (place >= 0) return text[place];
   const name = textOf(key);
   return name === "length" ? text.length : TEXT.get(name);
@@ -71,14 +71,14 @@ export function get(of: Value, key: Value): Value {
 }
 
 function setInList(list: Value[], key: Value, value: Value): void {
-  const place = placeOf(key);
+  const place = listIndexOf(key);
   if (place >= 0) {
     checkLength(place + 1);
     chargeLength(Math.max(0, place - list.length));
     while (list.length < place) list.push(undefined);
     list[place] = value;
   } else if (key === "length") {
-    const length = placeOf(value);
+    const length = listIndexOf(value);
     if (length < 0) failType("Độ dài mảng không hợp lệ");
     checkLength(length);
     list.length = Math.min(list.length, length);
@@ -94,18 +94,19 @@ export function set(of: Value, key: Value, value: Value): void {
     of.fields.set(textOf(key), value);
     checkLength(of.fields.size);
   } else if (of instanceof ScriptFunction && of.own) (of.fields ??= new Map()).set(textOf(key), value);
-  else if (of instanceof ScriptRegExp && key === "lastIndex") of.lastIndex = Math.max(0, placeOf(value));
+  else if (of instanceof ScriptRegExp && key === "lastIndex") of.lastIndex = Math.max(0, listIndexOf(value));
 }
 
 export function has(of: Value, key: Value): boolean {
   if (!isObject(of)) failType(`Không tìm được "${textOf(key)}" trong ${typeOf(of)}`);
-  if (Array.isArray(of)) return key === "length" || (placeOf(key) >= 0 && placeOf(key) < of.length);
+  if (Array.isArray(of)) return key === "length" || (listIndexOf(key) >= 0 && listIndexOf(key) < of.length);
   return of instanceof ScriptObject ? of.fields.has(textOf(key)) : get(of, key) !== undefined;
 }
 
 export function remove(of: Value, key: Value): boolean {
   if (of instanceof ScriptObject) of.fields.delete(textOf(key));
-  else if (Array.isArray(of) && placeOf(key) >= 0 && placeOf(key) < of.length) of[placeOf(key)] = undefined;
+  else if (Array.isArray(of) && listIndexOf(key) >= 0 && listIndexOf(key) < of.length)
+    of[listIndexOf(key)] = undefined;
   return true;
 }
 
@@ -121,7 +122,7 @@ export function keysOf(of: Value): string[] {
   if (!(of instanceof ScriptObject)) return [];
   chargeLength(CHARS_PER_NAME * of.fields.size);
   const names = [...of.fields.keys()];
-  const numbers = names.filter((name) => placeOf(name) >= 0);
+  const numbers = names.filter((name) => listIndexOf(name) >= 0);
   if (!numbers.length) return names;
-  return [...numbers.sort((a, b) => Number(a) - Number(b)), ...names.filter((name) => placeOf(name) < 0)];
+  return [...numbers.sort((a, b) => Number(a) - Number(b)), ...names.filter((name) => listIndexOf(name) < 0)];
 }

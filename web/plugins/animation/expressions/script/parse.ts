@@ -49,16 +49,16 @@ interface TreeSize {
 }
 
 /** Sizes of all functions and loops, since these may run many times. */
-const extents = new WeakMap<AnyNode, TreeSize>();
+const treeSizes = new WeakMap<AnyNode, TreeSize>();
 
-export const levelsOf = (node: AnyNode): number => extents.get(node)?.levels ?? MAX_TREE_DEPTH;
+export const levelsOf = (node: AnyNode): number => treeSizes.get(node)?.levels ?? MAX_TREE_DEPTH;
 
 /**
  * Returns the steps charged for running a function or an iteration of a loop. A malicious file may contain an
  * extremely long one.
  */
 export const stepsOf = (node: AnyNode): number =>
-  1 + Math.floor((extents.get(node)?.nodes ?? 0) / NODES_PER_STEP);
+  1 + Math.floor((treeSizes.get(node)?.nodes ?? 0) / NODES_PER_STEP);
 
 function refusedOf(node: AnyNode): string | undefined {
   if (isFunction(node) && "async" in node && node.async) return "async";
@@ -78,7 +78,7 @@ function check(node: AnyNode, depth: number): TreeSize {
     own.levels = Math.max(own.levels, levels + 1);
     own.nodes += nodes;
   }
-  if ("body" in node) extents.set(node, own);
+  if ("body" in node) treeSizes.set(node, own);
   return own;
 }
 

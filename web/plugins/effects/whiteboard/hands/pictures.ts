@@ -91,7 +91,7 @@ function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0
 }
 
 /** Returns the id of the layer that serves as this layer's hand and is hidden in its own place. */
-function hiddenBy(layer: Layer): string | undefined {
+function hiddenHandId(layer: Layer): string | undefined {
   const { wb } = layer;
   if (wb?.hand !== "layer" || !isOn(layer) || wb.hl?.hide === false || wb.hl?.id === layer.id)
     return undefined;
@@ -103,7 +103,7 @@ function hiddenBy(layer: Layer): string | undefined {
  * all of them are included.
  */
 function handsAmong(layers: readonly Layer[]): Layer[] {
-  const ids = new Set(layers.map(hiddenBy));
+  const ids = new Set(layers.map(hiddenHandId));
   if (ids.size < 2 && ids.has(undefined)) return [];
   const hands = layers.filter(({ id }) => ids.has(id));
   return layers.filter((layer) => hands.some((hand) => isPiece(layer, hand)));

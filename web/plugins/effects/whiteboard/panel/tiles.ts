@@ -8,7 +8,7 @@ import {
   type WhiteboardPlan,
   type WhiteboardTrace,
 } from "../../whiteboard-api";
-import { phaseOf, tipOf } from "../progress";
+import { penTipAt, phaseOf } from "../progress";
 import { render } from "../render";
 import { styleOf } from "../settings";
 import { filmNow, scene } from "./scene";
@@ -89,7 +89,7 @@ function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: num
   const settings = { ...Whiteboard.DEF, lineW: 2.2, ...(plan.video && { paper: "" }) };
   const state = phaseOf(plan, Math.max(0.001, progress));
   render(ctx, plan, picture, settings, state);
-  ctx.translate(...tipOf(plan, state));
+  ctx.translate(...penTipAt(plan, state));
   ctx.scale(HAND_SCALE, HAND_SCALE);
   App.WBHands?.draw(ctx, hand);
 }

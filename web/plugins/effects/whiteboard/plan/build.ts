@@ -17,7 +17,7 @@ import { styleOf } from "../settings";
 import { order, orderSweep } from "./order";
 import { clusters } from "./regions";
 import { zig, zigDiag, zigSpiral } from "./sweeps";
-import { distance, measured } from "./track";
+import { distance, withDistances } from "./track";
 
 /** Factor for the length of movements with a lifted pen, which is faster. */
 const JUMP_FACTOR = 0.3;
@@ -59,7 +59,7 @@ class Pen {
   draw(strokes: readonly Stroke[]): void {
     for (const stroke of strokes) {
       this.move(stroke[0]!);
-      const track = measured(stroke);
+      const track = withDistances(stroke);
       const length = track.cum.at(-1)!;
       const op: InkOp = {
         k: "ink",
@@ -110,7 +110,7 @@ function drawRegions(pen: Pen, strokes: readonly Stroke[], w: number, h: number)
 }
 
 /** Assigns the start and duration of every pen movement. `share` is the fraction of the time for colouring. */
-function time(ops: readonly PlanOp[], share: number): void {
+function assignTimes(ops: readonly PlanOp[], share: number): void {
   const lengthOf = (fills: boolean) =>
     ops.reduce((sum, { k, len }) => sum + ((k === "fill") === fills ? len : 0), 0);
   const [lines, fills] = [lengthOf(false), lengthOf(true)];
@@ -156,7 +156,7 @@ export const planning = {
       else pen.draw(sweep ? orderSweep(strokes, w, pen.at) : order(strokes, pen.at));
       pen.colour(full, sweep);
     }
-    time(pen.ops, fillShare(style, fillPct, video));
+    assignTimes(pen.ops, fillShare(style, fillPct, video));
     return { w, h, strokes, ops: pen.ops, ink: pen.ink, diag: Math.hypot(w, h), style, end: pen.at, video };
   },
 } satisfies Partial<WhiteboardApi>;

@@ -4,7 +4,7 @@ import type { Rect, Stroke } from "../../whiteboard-api";
 import { order, orderSweep } from "./order";
 import { clusters } from "./regions";
 import { zig, zigDiag, zigSpiral } from "./sweeps";
-import { along, measured } from "./track";
+import { pointAlong, withDistances } from "./track";
 
 const line = (...points: PathPoint[]): Stroke => points;
 
@@ -29,10 +29,10 @@ describe("colouring", () => {
     let worst = 0;
     for (let x = rect.x; x <= rect.x + rect.w; x += 5) {
       for (let y = rect.y; y <= rect.y + rect.h; y += 5) {
-        const track = measured(pts);
+        const track = withDistances(pts);
         let nearest = Infinity;
         for (let d = 0; d <= track.cum.at(-1)!; d += 2) {
-          const { p } = along(track, d);
+          const { p } = pointAlong(track, d);
           nearest = Math.min(nearest, Math.hypot(p[0] - x, p[1] - y));
         }
         worst = Math.max(worst, nearest - width / 2);

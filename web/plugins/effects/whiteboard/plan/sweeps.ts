@@ -1,12 +1,12 @@
 import type { PathPoint } from "../../../../model/path/bezier";
 import type { FillPath, Rect } from "../../whiteboard-api";
-import { measured } from "./track";
+import { withDistances } from "./track";
 
 /** Factor for the width of coloured rows. They overlap, so that no gaps remain. */
 const OVERLAP_FACTOR = 1.45;
 
 function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {
-  const track = measured(pts);
+  const track = withDistances(pts);
   return { ...track, len: Math.max(1, track.cum.at(-1)!), width: OVERLAP_FACTOR * spacing, rect };
 }
 

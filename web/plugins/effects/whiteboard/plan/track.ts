@@ -9,14 +9,14 @@ export const between = ([ax, ay]: PathPoint, [bx, by]: PathPoint, u: number): Pa
 ];
 
 /** Returns the line with the distance of each point from the start. */
-export function measured(pts: Stroke): Track {
+export function withDistances(pts: Stroke): Track {
   const cum = [0];
   for (let i = 1; i < pts.length; i++) cum.push(cum[i - 1]! + distance(pts[i - 1]!, pts[i]!));
   return { pts, cum };
 }
 
 /** Returns the point at the distance `d` along a line, and the number of the line's points before it. */
-export function along({ pts, cum }: Track, d: number): { k: number; p: PathPoint } {
+export function pointAlong({ pts, cum }: Track, d: number): { k: number; p: PathPoint } {
   if (d <= 0) return { k: 0, p: pts[0]! };
   if (d > cum.at(-1)!) return { k: pts.length, p: pts.at(-1)! };
   let [low, high] = [1, pts.length - 1];

@@ -83,7 +83,7 @@ function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
 const MIN_EDGE = 6;
 
 /** Keeps only pixels that change more than their neighbours across the edge. */
-function ridges({ size, way }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
+function edgeCentres({ size, way }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
   const across = [1, w + 1, w, w - 1];
   const ridge = new Float32Array(size.length);
   const found: number[] = [];
@@ -101,7 +101,7 @@ function ridges({ size, way }: Gradient, w: number): { ridge: Float32Array; foun
 /** Returns strong edges, and weaker ones that are connected to them. `detail` is from 0 to 100. */
 export function edgesOf(grey: Float32Array, w: number, h: number, detail: number): Uint8Array {
   const edges = new Uint8Array(grey.length);
-  const { ridge, found } = ridges(gradientOf(grey, w, h), w);
+  const { ridge, found } = edgeCentres(gradientOf(grey, w, h), w);
   if (!found.length) return edges;
   const ranked = Float32Array.from(found).sort();
   const share = 0.1 + (0.4 * detail) / 100;

@@ -90,7 +90,7 @@ export function smooth(points: Points, passes: number): Points {
  * Returns the distance of a point from the infinite line through `a` and `b`. If they coincide, returns the distance
  * from that point.
  */
-function offLine(a: PathPoint, b: PathPoint, x: number, y: number): number {
+function distanceFromLine(a: PathPoint, b: PathPoint, x: number, y: number): number {
   const [dx, dy] = [b[0] - a[0], b[1] - a[1]];
   const length = Math.hypot(dx, dy);
   return length ? Math.abs((x - a[0]) * dy - (y - a[1]) * dx) / length : segDist(a, b, x, y);
@@ -106,7 +106,7 @@ export function rdp(points: Points, tolerance: number): PathPoint[] {
     const [from, to] = span;
     let [farthest, distance] = [-1, tolerance];
     for (let i = from + 1; i < to; i++) {
-      const own = offLine(points[from]!, points[to]!, ...points[i]!);
+      const own = distanceFromLine(points[from]!, points[to]!, ...points[i]!);
       if (own > distance) [farthest, distance] = [i, own];
     }
     if (farthest < 0) continue;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { corner, ellipse, flat, rect, verts } from "../../../../model/path/bezier";
 import { hitPath } from "./hit";
-import { pulled } from "./pull";
+import { draggedPath } from "./pull";
 
 const square = rect(0, 0, 100, 100);
 const smooth = flat([{ x: 0, y: 0, ix: -20, iy: 0, ox: 10, oy: 0 }, corner(100, 0)]);
@@ -36,7 +36,7 @@ test.each<[string, "vert" | "seg", number, number[], number[]]>([
   ["both ends of the last segment", "seg", 3, [1], [3, 0]],
 ])("a drag moves %s", (_, type, i, sel, moved) => {
   const expected = places(square).map(([x, y], k) => (moved.includes(k) ? [x! + 5, y! - 3] : [x, y]));
-  expect(places(pulled(square, { type, i, u: 0 }, sel, 5, -3, false))).toEqual(expected);
+  expect(places(draggedPath(square, { type, i, u: 0 }, sel, 5, -3, false))).toEqual(expected);
 });
 
 test.each([
@@ -50,12 +50,19 @@ test.each([
     [0, -10, 0, 10],
   ],
 ])("pulling a handle: %s", (_, path, mirror, handles) => {
-  const result = pulled(path, { type: "out", i: 0, u: 0 }, [0], -10, 10, mirror);
+  const result = draggedPath(path, { type: "out", i: 0, u: 0 }, [0], -10, 10, mirror);
   expect(result.slice(2, 6).map((v) => v + 0)).toEqual(handles);
 });
 
 test("a handle pulled onto its vertex leaves none behind", () => {
   const [top] = verts(ellipse(0, 0, 10, 10));
-  const result = pulled(ellipse(0, 0, 10, 10), { type: "out", i: 0, u: 0 }, [0], -top!.ox, -top!.oy, false);
+  const result = draggedPath(
+    ellipse(0, 0, 10, 10),
+    { type: "out", i: 0, u: 0 },
+    [0],
+    -top!.ox,
+    -top!.oy,
+    false,
+  );
   expect(result.slice(2, 6).map((v) => v + 0)).toEqual([0, 0, 0, 0]);
 });

@@ -12,7 +12,7 @@ import { isMiddleOfSmall, MAX_CLICK_PX } from "../../../../tools/grip";
 import { type EditablePath, Masks } from "../../masks-api";
 import { hitPath, PATH_REACH_PX, type PathHit } from "./hit";
 import { pathNow, putPath, toStage } from "./paths";
-import { pulled } from "./pull";
+import { draggedPath } from "./pull";
 
 let dragging = false;
 
@@ -33,7 +33,7 @@ export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): Pat
 }
 
 /** Returns the selected vertices after a press. */
-function selected({ type, i }: PathHit, count: number, toggles: boolean): number[] {
+function selectionAfterPress({ type, i }: PathHit, count: number, toggles: boolean): number[] {
   const { sel } = Masks.state;
   if (type === "seg") return [i, (i + 1) % count];
   if (type !== "vert") return sel;
@@ -57,7 +57,7 @@ function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit):
       moved ||= Math.hypot(event.sx - start.sx, event.sy - start.sy) >= MAX_CLICK_PX;
       if (!moved) return;
       const [x, y] = at(inverse, pairOf(event));
-      putPath(layer, path, pulled(base, hit, Masks.state.sel, x - x0, y - y0, event.shift));
+      putPath(layer, path, draggedPath(base, hit, Masks.state.sel, x - x0, y - y0, event.shift));
     },
     up: () => finish(),
     end: finish,
@@ -74,7 +74,7 @@ function editedLayer(): Layer | null {
  * Returns the path that a press would affect. The path that is being edited comes first, then the others from top to
  * bottom.
  */
-function target(event: ToolEvent): { layer: Layer; path: EditablePath; hit: PathHit } | null {
+function pressedPath(event: ToolEvent): { layer: Layer; path: EditablePath; hit: PathHit } | null {
   const layer = editedLayer();
   if (!layer) return null;
   const active = Masks.getActive(layer);
@@ -94,7 +94,7 @@ export function holdsVertex(event: ToolEvent): boolean {
 }
 
 export function pressPath(event: ToolEvent): PressOwner | null {
-  const found = target(event);
+  const found = pressedPath(event);
   if (!found) return null;
   const { layer, path, hit } = found;
   if (path !== Masks.getActive(layer)) {
@@ -104,7 +104,7 @@ export function pressPath(event: ToolEvent): PressOwner | null {
   }
   const count = pathNow(layer, path).length / 6;
   Masks.state.picked = true;
-  Masks.state.sel = selected(hit, count, event.shift);
+  Masks.state.sel = selectionAfterPress(hit, count, event.shift);
   return drag(event, layer, path, hit);
 }
 
@@ -124,7 +124,7 @@ presses.add({
   tools: ["select", "pen", "maskrect", "maskellipse"],
   press: (event) => (editsPaths(event) ? pressPath(event) : null),
   hover(event) {
-    if (!editsPaths(event) || !target(event)) return false;
+    if (!editsPaths(event) || !pressedPath(event)) return false;
     event.viewer.setCursor("pointer");
     return true;
   },

@@ -35,7 +35,7 @@ function pullHandle(at: PathVertex, side: "in" | "out", dx: number, dy: number, 
  * Returns the path after a part of it was dragged by (`dx`, `dy`). All coordinates are in the path's own coordinate
  * system.
  */
-export function pulled(
+export function draggedPath(
   base: FlatPath,
   { type, i }: PathHit,
   sel: readonly number[],

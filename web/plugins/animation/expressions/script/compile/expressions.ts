@@ -52,7 +52,7 @@ function thingCode({ properties }: ObjectExpression, scope: Scope): Code {
 }
 
 /** For `||=`, `&&=` and `??=`: whether the old value is kept, so that the new one isn't evaluated. */
-const KEEPS: Partial<Record<string, (old: Value) => boolean>> = {
+const KEEPS_OLD_VALUE: Partial<Record<string, (old: Value) => boolean>> = {
   "||": truthOf,
   "&&": (old) => !truthOf(old),
   "??": (old) => old !== undefined && old !== null,
@@ -89,7 +89,7 @@ function assignCode(operator: AssignmentOperator, left: AnyNode, right: Code, sc
     };
   }
   const sign = operator.slice(0, -1);
-  const keeps = KEEPS[sign];
+  const keeps = KEEPS_OLD_VALUE[sign];
   const operation = OPERATIONS[sign as BinaryOperator];
   return readAndWrite(left, scope, ({ read, write }) => (frame) => {
     const old = read(frame);
@@ -135,7 +135,7 @@ addCodes({
   },
   LogicalExpression({ operator, left, right }, scope) {
     const [a, b] = [codeOf(left, scope), codeOf(right, scope)];
-    const keeps = KEEPS[operator]!;
+    const keeps = KEEPS_OLD_VALUE[operator]!;
     return (frame) => {
       const value = a(frame);
       return keeps(value) ? value : b(frame);

@@ -59,7 +59,7 @@ export function programOf({ body }: Program, free: FreeNames): Action {
 }
 
 /** Whether a jump inside a loop's body ends the loop. Otherwise it only ends the current iteration. */
-function leaves(jump: Jump | undefined, labels: readonly string[]): jump is Jump {
+function endsLoop(jump: Jump | undefined, labels: readonly string[]): jump is Jump {
   return Boolean(
     jump && !(jump.type === "continue" && (jump.label === undefined || labels.includes(jump.label))),
   );
@@ -84,7 +84,7 @@ function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
   return (frame) => {
     chargeSteps(steps);
     const jump = body(frame);
-    return leaves(jump, labels) ? { done: true, jump: outwards(jump) } : GOES_ON;
+    return endsLoop(jump, labels) ? { done: true, jump: outwards(jump) } : GOES_ON;
   };
 }
 
