@@ -77,7 +77,10 @@ declare module "../core/records" {
     /** Audio nodes of the player element and of its volume. */
     src?: AudioNode;
     gain?: GainNode;
-    /** Row in which the clip was when the rules for rows last ran. */
+    /**
+     * Timeline row in which the clip was when the rows were last checked. Tells whether the clip has moved to another
+     * row since.
+     */
     lastRow?: string;
     /** Properties that the timeline shows for this layer; all if null. */
     show?: { mode: string; props: Record<string, 1> } | null;

@@ -29,7 +29,7 @@ interface MediaFacts {
   duration: number;
   /** Time in seconds at which a video shows its first frame, if that isn't 0. */
   begin?: number;
-  /** Thumbnail as the data address of a small JPEG picture. */
+  /** Thumbnail as the data URL of a small JPEG picture. */
   thumb?: string;
   /** Whether the file of the medium is missing. */
   missing?: boolean;
@@ -56,7 +56,7 @@ export interface MediaMeta extends MediaFacts {
 declare module "../core/records" {
   interface MediaItem extends MediaFacts {
     file?: File | Blob;
-    /** Object address of `file`; missing while the file is missing. */
+    /** Object URL of `file`; missing while the file is missing. */
     url?: string;
     /** Id of the WAV item that was extracted from this video's sound. */
     audioFix?: string;

@@ -62,7 +62,7 @@ export function extendLists(sources: readonly Layer[], copies: readonly Layer[])
   if (copyIdBySource.size) remapRefs(others, { layer: (id) => copyIdBySource.get(id) ?? id });
 }
 
-/** Marks two clips as pieces of the same clip. References to it then mean whichever piece is active. */
+/** Marks two clips as pieces of one cut clip. References to the clip then lead to whichever piece is active. */
 export function markPieces(clip: Layer, piece: Layer): void {
   clip.pieceOf ??= newId("pc");
   piece.pieceOf = clip.pieceOf;

@@ -53,7 +53,7 @@ function tellLater<T>(work: () => T): T {
 /** Whether an edit with the option `whole` is running. Edits inside it take no snapshots of their own. */
 let isWhole = false;
 
-/** Calls `begin` of all commit works and returns their results by id. */
+/** Calls `begin` of everything registered in `commitWorks`, and returns the results by id. */
 function beginWorks(): ReadonlyMap<string, unknown> {
   const noted = new Map<string, unknown>();
   commitWorks.each((work) => noted.set(work.id, work.begin?.()));

@@ -38,11 +38,11 @@ export interface InplaceMatrix {
  * edited one.
  */
 export interface InplaceApi {
-  /** Null while the user isn't editing in place. */
+  /** Null while the user isn't editing a nested composition inside its outer one. */
   st: InplaceState | null;
   /** Maximum depth to which nested compositions can be unfolded in the timeline. */
   readonly MAXD: number;
-  /** Whether the layer shows a composition that can be edited in place. */
+  /** Whether the layer shows a nested composition, which can then be edited while the outer one stays visible. */
   isHost(layer: Layer): boolean;
   /** Whether the timeline shows the layers of the nested composition below this layer. */
   isOpen(layer: Layer): boolean;
@@ -57,7 +57,7 @@ export interface InplaceApi {
    * one to the other.
    */
   offOf(links: readonly InplaceLink[]): number;
-  /** Whether the user is editing in place. */
+  /** Whether the user is editing a nested composition while the outer one stays visible. */
   active(): boolean;
   /** Returns the displayed composition's time minus the edited composition's time, in seconds. */
   off(): number;
@@ -93,10 +93,13 @@ export interface InplaceApi {
    * Returns false if the nested composition no longer exists or `hostId` isn't displayed.
    */
   enter(hostId: string, chain: readonly string[]): boolean;
-  /** Ends editing in place and opens the displayed composition. With `silent`, the caller emits the events. */
+  /**
+   * Stops editing the nested composition and opens the displayed (outer) one. With `silent`, the caller emits the
+   * events.
+   */
   exit(silent?: boolean): boolean;
   /**
-   * Runs `replace`, which restores an earlier document, then continues editing in place if the composition still
+   * Runs `replace`, which restores an earlier document, then continues editing the nested composition if it still
    * exists.
    */
   _through<T>(selection: readonly string[], replace: () => T): T;
@@ -118,7 +121,10 @@ declare module "../../core/app" {
 
 declare module "../../core/events" {
   interface Events {
-    /** Editing in place has started, ended or moved to another composition. */
+    /**
+     * The user has started or stopped editing a nested composition inside its outer one, or has moved on to another
+     * one.
+     */
     "inplace:changed": { on: boolean; st: InplaceState | null };
     "inplace:toggled": { id: string; open: boolean };
   }

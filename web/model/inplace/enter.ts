@@ -6,7 +6,7 @@ import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
 
-/** Time of the playhead in both compositions when editing in place began. */
+/** Time of the playhead in the outer and in the nested composition when the user began to edit the nested one. */
 let timesAtStart = { host: 0, child: 0 };
 
 /**
@@ -36,7 +36,7 @@ function edit(hostId: string, chain: readonly string[], time: number, selection:
   Inplace.st = { hostId, chain: [...chain], childId: resolved.childId };
 }
 
-/** Starts and ends editing in place. */
+/** Starts and ends the editing of a nested composition while the outer one stays visible. */
 export const entering = {
   enter(hostId, chain) {
     const { st } = Inplace;

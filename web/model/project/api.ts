@@ -66,7 +66,7 @@ export interface ProjectSnapshot {
   equals(other: ProjectSnapshot): boolean;
 }
 
-/** A layer as stored in files, without its runtime part. */
+/** A layer as stored in files, without the data that exists only while the editor runs (`rt`). */
 export type SavedLayer = Omit<Layer, "rt">;
 
 export interface SavedComp {
@@ -308,8 +308,8 @@ export interface ProjectApi {
   toJSON(): ProjectJSON;
   loadJSON(json: ProjectJSON | null | undefined, options?: LoadOptions): void;
   /**
-   * Converts layers of a file to layers of the program. Layers of unknown types are left out. The runtime parts are
-   * empty.
+   * Converts layers of a file to layers of the program. Layers of unknown types are left out. The runtime data (`rt`)
+   * is still empty.
    */
   adoptLayers(saved: readonly SavedLayer[] | undefined): Layer[];
   /** Converts compositions of older files to the current format. Called when projects are opened and imported. */

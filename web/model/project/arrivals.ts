@@ -44,7 +44,7 @@ function adopt({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
   return { comp: settings, layers: Project.adoptLayers(layers), ids };
 }
 
-/** Creates the layers' runtime parts and applies the rules for rows without moving clips. */
+/** Prepares imported layers for display and playback, and checks the timeline rows without moving clips. */
 function start({ comp, layers }: CompData): void {
   Project.withComp(comp.id, () => {
     startLayers(layers);

@@ -32,8 +32,8 @@ export function attachAlike(from: Readonly<Layer>, to: Layer): void {
 }
 
 /**
- * Like `attachAlike`, but `to` also follows the same path and has the same expressions. For a layer that was created
- * from another one and must move like it.
+ * Makes `to` move like `from`, from which it was created: attaches it to the same parent, bone and path, and copies
+ * the expressions that move the layer.
  */
 export function attachAndMoveAlike(from: Readonly<Layer>, to: Layer): void {
   attachAlike(from, to);
@@ -45,8 +45,8 @@ export function attachAndMoveAlike(from: Readonly<Layer>, to: Layer): void {
 }
 
 /**
- * Like `attachAlike`, but for a layer with its own property values: they are converted so that its picture stays in
- * place at time `t`.
+ * Attaches a layer to the same parent or bone as another one. The layer's property values are converted so that its
+ * picture stays in place at time `t`.
  */
 export function attachInPlace(other: Readonly<Layer>, layer: Layer, t = App.state.time): void {
   const settle = keepInPlace(layer, t);
@@ -151,9 +151,12 @@ export function freeFromParents(layers: readonly Layer[], { motion = false } = {
 }
 
 interface LeaveOptions {
-  /** Whether the layer must be detached from this carrier; default: always. */
+  /** Whether the layer must be detached from this carrier (its parent, or the owner of its bone); default: always. */
   isParted?(layer: Layer, carrier: Layer): boolean;
-  /** Whether the layer keeps the movement of its former carriers. If false, only the picture at time `t` stays. */
+  /**
+   * Whether the layer keeps the movement of its former parents, bones and paths. If false, only its place at time `t`
+   * stays.
+   */
   motion?: boolean;
   /** The time at which the picture stays exactly the same; default: the playhead. */
   t?: number;

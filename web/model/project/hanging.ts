@@ -54,7 +54,8 @@ export function keepInPlace(
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
     withAutoKey(one, t, () => {
-      // Movements that were inherited during this change are already relative to the new reference frame.
+      // Movements that the layer has taken over from its parents during this change are already relative to the new
+      // parent.
       if (one !== layer || inherited === layer.inherited) reframeInherited(one, frame, t);
       convertValues(one, frame, place, t);
       moved?.(one);

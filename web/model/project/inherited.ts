@@ -48,7 +48,10 @@ const DEFAULT_MOVE: Partial<InheritedMove> = {
 
 const PREFIX = "inherited:";
 
-/** Returns the name of the property that contains the keyframes of an inherited value. */
+/**
+ * Returns the name of the property that contains the keyframes of one value of a former parent's movement. `id` is
+ * the id of that movement.
+ */
 export const inheritedProp = (id: string, value: Value): string => `${PREFIX}${id}:${value}`;
 
 function found(layer: Layer, prop: string): { move?: InheritedMove; value: Value } {
@@ -61,7 +64,7 @@ function labelOf(layer: Layer, prop: string): string {
   return `Theo “${move?.name ?? "?"}” › ${Anim.PROPS[value]?.label ?? value}`;
 }
 
-/** Returns the names of all inherited properties of a layer. */
+/** Returns the names of all properties in which the layer keeps the movements of its former parents. */
 export const inheritedProps = ({ inherited }: Layer): string[] =>
   (inherited?.moves ?? []).flatMap(({ id }) => VALUES.map((value) => inheritedProp(id, value)));
 
@@ -87,7 +90,9 @@ accessors.add({
 const isMatrix = (value: unknown): boolean =>
   Array.isArray(value) && value.length === IDENTITY.length && value.every(Number.isFinite);
 
-/** Removes damaged inherited movements from files. With a wrong transform the layer could be anywhere. */
+/**
+ * Removes damaged movements of former parents from opened files. With a wrong transform the layer could be anywhere.
+ */
 documentUpgrades.add({
   id: "inherited",
   run(comps) {
@@ -115,7 +120,10 @@ function matrixOf(layer: Layer, move: InheritedMove, t: number): Matrix {
   return mulMat(move.before, App.Renderer.localMatrix(move as unknown as Layer, t, state));
 }
 
-/** Returns the transform of all inherited movements at time `t`; null if there are none. */
+/**
+ * Returns the transform of all movements that the layer has kept from former parents at time `t`; null if there are
+ * none.
+ */
 export function inheritedAt(layer: Layer, t: number): Matrix | null {
   const { inherited } = layer;
   if (!inherited) return null;
@@ -126,7 +134,10 @@ export function inheritedAt(layer: Layer, t: number): Matrix | null {
   return mulMat(moved, inherited.after);
 }
 
-/** Converts the inherited movements after the reference frame of the layer's values has changed by `frame`. */
+/**
+ * Converts the movements kept from former parents after the layer was attached to something else. `frame` is the
+ * transform from the old coordinates of the layer's values to the new ones.
+ */
 export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   const { inherited } = layer;
   const [first] = inherited?.moves ?? [];
@@ -136,7 +147,7 @@ export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   inherited.after = mulMat(inherited.after, invMat(frame));
 }
 
-/** Removes all inherited movements. The layer is then shown at another place. */
+/** Removes all movements that the layer has kept from former parents. The layer is then shown at another place. */
 export function dropInherited(layer: Layer): void {
   for (const prop of inheritedProps(layer)) delete layer.keys[prop];
   delete layer.inherited;

@@ -55,7 +55,10 @@ class MovementChain {
   }
 }
 
-/** Returns the transform of everything to which the layer is attached, without its own inherited movements. */
+/**
+ * Returns the transform of everything to which the layer is attached now, without the movements that the layer has
+ * kept from former parents.
+ */
 function frameOf(layer: Layer, t: number): Matrix {
   const { inherited } = layer;
   delete layer.inherited;
@@ -80,8 +83,9 @@ function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
 }
 
 /**
- * Remembers the movements of the layer's parents. The returned function adds them to the layer as inherited
- * movements. Call it after the layer was detached and moved to where it was visible at time `t`.
+ * Remembers the movements of the layer's parents. The returned function stores them in the layer, so that it keeps
+ * moving without the parents. Call the function after the layer was detached and moved to where it was visible at
+ * time `t`.
  */
 export function inheritMoves(layer: Layer, t: number): () => void {
   const parents = parentsAbove(layer, t);
@@ -102,7 +106,7 @@ export function inheritMoves(layer: Layer, t: number): () => void {
   };
 }
 
-/** Copies the inherited movements to a layer that was created from another one. */
+/** Copies the movements kept from former parents to a layer that was created from another one. */
 export function copyInherited(from: Readonly<Layer>, to: Layer): void {
   dropInherited(to);
   if (!from.inherited) return;

@@ -9,8 +9,9 @@ declare module "../../core/events" {
     /** The project was closed, so all its media can be freed, even those of layers in undo steps. */
     "media:released": undefined;
     /**
-     * A layer was removed from the document some seconds ago. The payload is the layer's runtime part. Listeners free
-     * the data in it that they can create again. An undo may bring the layer back with the same runtime part.
+     * A layer was removed from the document some seconds ago. The payload is the layer's `rt`: data such as media
+     * players that exists only while the editor runs. Listeners free what they can create again. An undo may bring
+     * the layer back with the same `rt`.
      */
     "layer:left": LayerRuntime;
   }
@@ -57,7 +58,7 @@ function release(rt: LayerRuntime | undefined): void {
  * clip at once.
  */
 const KEEP_PLAYER_MS = 10_000;
-/** The runtime parts of all layers that were in the document after its last change of structure. */
+/** The `rt` objects (runtime data) of all layers that were in the document after its last change of structure. */
 let presentRuntimes = new Set<LayerRuntime>();
 
 function leave(rt: LayerRuntime): void {
@@ -71,8 +72,8 @@ function leave(rt: LayerRuntime): void {
 }
 
 /**
- * Finds the layers that have left the document, whatever removed them, and frees their players. Undo steps still hold
- * the runtime parts of these layers, so the browser would never free the players by itself.
+ * Finds the layers that were removed from the document in any way, and frees their media players. Undo steps still
+ * refer to the players, so the browser would never free them by itself.
  */
 function freeLeftPlayers(): void {
   const before = presentRuntimes;
@@ -87,8 +88,8 @@ App.on("project:changed", ({ structure, reset }) => {
 });
 
 /**
- * Returns the ids of the media from which the layer's runtime part was created. Layer types that save data from their
- * runtime part (drawings) return none: their runtime part contains the original data and must never be created again.
+ * Returns the ids of the media from which the layer's runtime data (`rt`) was created. Returns none for drawings and
+ * other types that save data from `rt`: their `rt` contains the original data and must never be created again.
  */
 function mediaOf(layer: Layer): string[] {
   if (App.layerType(layer)?.serialize) return [];
@@ -102,15 +103,15 @@ function mediaOf(layer: Layer): string[] {
 }
 
 /**
- * Returns the addresses from which the layer currently reads its media. If they change, the runtime part is outdated:
- * saving and relinking replace addresses, and undo may restore older runtime parts.
+ * Returns the URLs from which the layer currently reads its media. If the URLs change, the layer's runtime data is
+ * outdated: saving and relinking replace URLs, and undo may restore older runtime data.
  */
 export const mediaAddresses = (layer: Layer): string =>
   mediaOf(layer)
     .map((id) => App.Media.get(id)?.url ?? "")
     .join(" ");
 
-/** Clears the runtime part but keeps the object, because undo steps refer to the same object. */
+/** Clears the layer's runtime data but keeps the object, because undo steps refer to the same object. */
 export function emptyRt(layer: Layer): void {
   release(layer.rt);
   const rt = (layer.rt ??= {}) as Record<string, unknown>;

@@ -35,8 +35,8 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
 }
 
 /**
- * Copies the names and links of timeline rows to the new composition. Links that lead out of it are dropped later by
- * the rules for rows.
+ * Copies the names, parents and mattes of timeline rows to the new composition. `Tracks.normalize` later removes
+ * links to rows that the new composition doesn't contain.
  */
 function carryRows(moved: readonly Layer[], from: Composition, to: Composition): void {
   const carried = new Set(moved.map(({ row }) => row));
@@ -67,8 +67,8 @@ function trimToComp(clip: Layer, duration: number): void {
 
 /**
  * Returns the function that copies layers into or out of the new composition. Each copy is put above the previous
- * ones. Rows are assigned later by the rules for rows, because the new composition doesn't know yet which row ids its
- * layers use.
+ * ones. `Tracks.normalize` assigns the timeline rows later, because the new composition doesn't know yet which row
+ * ids its layers use.
  */
 function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;

@@ -14,7 +14,10 @@ import { timeInside } from "./within";
 /** Layers that overlap the cut by less than this many seconds count as completely on one side. */
 const EPS = 1e-6;
 
-/** Changes the clip's start and end to these frames, without moving its source. */
+/**
+ * Changes the clip's start and end to these frames. Each remaining frame shows the same picture of the source as
+ * before.
+ */
 function setFrames(layer: Layer, from: number, to: number): void {
   const { timeOfFrame } = util;
   const start = timeOfFrame(from);

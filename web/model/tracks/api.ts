@@ -58,7 +58,10 @@ export interface TracksApi {
   moveToNewRow(clips: Layer[], aboveRowId: string | null): string | null;
   moveRowTo(rowId: string, toIndex: number): void;
   moveRowBy(rowId: string, delta: number): void;
-  /** Applies the rules for rows. Returns true if anything has changed. */
+  /**
+   * Checks the timeline rows and repairs them, for example if clips of a row overlap. Returns true if anything has
+   * changed.
+   */
   normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
   normalizeAll(options?: { soft?: boolean }): void;
   nextName(base: string, layers?: Layer[], except?: Layer): string;

@@ -153,7 +153,7 @@ export const links = {
       if (same && (clip.parent ?? null) === (target?.id ?? null)) continue;
       setClipParent(clip, target, compensate);
     }
-    // Set this last: until now the clips had to be at the place that the old parent gives them.
+    // Change the row's parent last. The code above needs the clips at the place that the old parent gives them.
     Tracks._setMeta(rowId, "parent", row ?? null);
     return true;
   },

@@ -9,7 +9,10 @@ export interface RippleContext extends Shift {
 /** 0: off, 1: only clips of the edited row follow, 2: clips of all rows follow. */
 export type RippleMode = 0 | 1 | 2;
 
-/** Lets later clips follow when a clip is trimmed or deleted. If this feature is missing, they stay in place. */
+/**
+ * Moves later clips along when a clip is trimmed or deleted. This feature is optional: without it, later clips stay
+ * in place.
+ */
 export interface RippleApi {
   /** Returns null if ripple editing is off. */
   prepare(

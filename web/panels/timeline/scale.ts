@@ -15,7 +15,10 @@ export function headW(tl: TimelineView): number {
 /** Returns the visible width of the tracks in pixels. Reading it may force the browser to lay out the page. */
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
-/** Returns the start time, on this ruler, of the composition that is edited in place; 0 if there is none. */
+/**
+ * If a nested composition is edited inside the one that this timeline shows, returns the time on the ruler at which
+ * the nested one starts; otherwise 0.
+ */
 function offset(tl: TimelineView): number {
   const { st } = Inplace;
   const host = tl.inst.compId ?? st?.hostId;

@@ -140,5 +140,8 @@ export class Timeline implements TimelineView {
   }
 }
 
-/** Returns the id of the edited composition. While a nested composition is edited in place, this is the outer one. */
+/**
+ * Returns the id of the edited composition. While the user edits a nested composition inside an outer one, this is
+ * the id of the outer one.
+ */
 export const activeComp = (): string => Inplace.dispComp().id;

@@ -6,7 +6,10 @@ import { OrderedList } from "../../core/ordered";
 import type { ViewerApi } from "../../core/ports";
 import type { Composition, Matrix } from "../../core/records";
 
-/** A panel that floats over the stage: the edge it belongs to, and its box in stage pixels. */
+/**
+ * A panel that floats over the viewer's picture: the edge of the viewer to which it is attached, and its box in CSS
+ * pixels from the viewer's top-left corner.
+ */
 export interface Floating {
   edge: "top" | "left" | "right";
   box: Box;
@@ -16,17 +19,19 @@ export type InputKind = "down" | "move" | "up" | "cancel";
 
 declare module "../../core/ports" {
   interface ViewerApi {
-    /** Stage pixels per composition pixel. */
+    /** Zoom: CSS pixels on the screen per pixel of the composition. */
     zoom: number;
-    /** Position of the composition's top-left corner on the stage. */
+    /** Position of the composition's top-left corner in the viewer, in CSS pixels. */
     panX: number;
     panY: number;
     /** Rotation of the view around the composition's top-left corner, in degrees. */
     rot: number;
-    /** Whether the view is fitted again whenever the size of the stage or composition changes. */
+    /**
+     * Whether the picture is fitted into the viewer again whenever the size of the viewer or the composition changes.
+     */
     fitMode: boolean;
     showGrid: boolean;
-    /** Position of the pointer on the stage; null while it is elsewhere. */
+    /** Position of the pointer in the viewer, in CSS pixels; null while the pointer is elsewhere. */
     pointer: Point | null;
     /**
      * Position of the pointer in tool coordinates (pixels of the edited composition). Always matches the current
@@ -41,7 +46,7 @@ declare module "../../core/ports" {
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
     /** Modifier keys that the touch interface holds down. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
-    /** Returns the panels that float over the stage. A fitted picture is placed beside them. */
+    /** Returns the panels that float over the viewer. A fitted picture is placed beside them. */
     floating: (() => Floating[]) | null;
     /** Whether the key for temporary panning is held. */
     tempPan: boolean;
@@ -57,9 +62,9 @@ declare module "../../core/ports" {
     switchComp(): boolean;
     compToScreen(x: number, y: number): Point;
     screenToComp(sx: number, sy: number): Point;
-    /** Returns the transform from tool coordinates to stage pixels. */
+    /** Returns the transform from tool coordinates (pixels of the edited composition) to CSS pixels in the viewer. */
     viewMatrix(): Matrix;
-    /** Returns the size of one pixel of the edited composition on the stage. */
+    /** Returns how many CSS pixels one pixel of the edited composition takes on the screen. */
     effZoom(): number;
     _c2s(x: number, y: number): Point;
     _s2c(sx: number, sy: number): Point;
@@ -86,7 +91,9 @@ declare module "../../core/ports" {
   }
 }
 
-/** Draws over the picture, in stage pixels. */
+/**
+ * Draws guides and handles over the viewer's picture. Coordinates are CSS pixels from the viewer's top-left corner.
+ */
 export interface OverlayPainter {
   id: string;
   order: number;

@@ -84,7 +84,7 @@ function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ].map(([x, y]) => viewer.compToScreen(x, y));
   const label = `▾ ${comp.name}`;
   ctx.font = "11px sans-serif";
-  // If the frame extends beyond the stage, its name is moved so that it stays visible.
+  // If the frame extends beyond the viewer, its name is moved so that it stays visible.
   const x = util.clamp(corners[0].x + 4, 4, Math.max(4, viewer.stageW - ctx.measureText(label).width - 4));
   const y = util.clamp(corners[0].y - 5, 12, viewer.stageH - 5);
   polygon(ctx, corners);
@@ -157,7 +157,9 @@ overlayPainters.add({ id: "outline", order: 120, draw: drawOutline });
 
 const device = (size: number) => Math.max(1, Math.round(size * devicePixelRatio));
 
-/** Resizes the overlay's canvas to the stage in device pixels. Returns whether the size has changed. */
+/**
+ * Resizes the canvas over the picture to the viewer's size in device pixels. Returns whether the size has changed.
+ */
 export function sizeOverlay(): boolean {
   const { overlay, stageW, stageH } = Viewer;
   if (!overlay || (overlay.width === device(stageW) && overlay.height === device(stageH))) return false;

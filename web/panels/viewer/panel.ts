@@ -14,7 +14,7 @@ import { reducedPicture, refreshReduced } from "./reduced";
 
 const { h } = util;
 
-/** Measures the stage and updates the view. */
+/** Measures the viewer's drawing area ("stage") and updates the view. */
 function resize(): void {
   const stage = Viewer.stage!;
   Viewer.stageW = stage.clientWidth;
@@ -26,8 +26,8 @@ function resize(): void {
 }
 
 /**
- * Watches the display scale and the page zoom. They change the number of device pixels, but not the size of the
- * stage.
+ * Watches the display scale and the page zoom. They change the number of device pixels, but not the viewer's size in
+ * CSS pixels.
  */
 function watchResolution(): void {
   const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
@@ -50,7 +50,10 @@ function watchGraphics(): void {
   window.addEventListener("contextrestored", redraw, true);
 }
 
-/** Browsers scroll an element into view when it gets the focus. This undoes such scrolling of the stage. */
+/**
+ * Browsers scroll an element into view when it gets the focus. The viewer must never scroll, so this function undoes
+ * such scrolling.
+ */
 function keepInPlace(stage: HTMLElement): void {
   stage.addEventListener("scroll", () => {
     if (!stage.scrollLeft && !stage.scrollTop) return;

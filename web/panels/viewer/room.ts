@@ -15,7 +15,7 @@ const SMALL_STAGE = 200;
 /** Floating panels take at most this share of the viewer's width or height from the picture. */
 const MAX_COVERED_SHARE = 1 / 3;
 
-/** Returns the view in which the picture fills `room` (a part of the stage) and is centred in it. */
+/** Returns the zoom and position with which the picture fills `room` (a part of the viewer) and is centred in it. */
 function viewIn({ x0, y0, x1, y1 }: Box, { width, height }: Composition) {
   const zoom = clampZoom(Math.min((x1 - x0) / width, (y1 - y0) / height));
   return { zoom, panX: (x0 + x1 - width * zoom) / 2, panY: (y0 + y1 - height * zoom) / 2 };

@@ -7,7 +7,9 @@ import { showZoom } from "./bar";
 import { fitReduced } from "./reduced";
 import { clampZoom, fittedView } from "./room";
 
-/** A stage that is narrower than this many pixels is hidden or not laid out yet, so its view isn't saved. */
+/**
+ * If the viewer is narrower than this many pixels, its panel is hidden or not laid out yet, so the view isn't saved.
+ */
 const SMALLEST_STAGE = 10;
 
 const round = (v: number, digits: number) => Math.round(v * 10 ** digits) / 10 ** digits;
@@ -21,7 +23,10 @@ function rotated(x: number, y: number, degrees: number): Point {
 /** Pixels of the picture that must stay visible in each direction. */
 const MIN_VISIBLE = 40;
 
-/** Returns by how much a picture from `low` to `high` must move to be visible on a stage of the given size. */
+/**
+ * Returns how many pixels a picture between the positions `low` and `high` must move to be visible in a viewer of the
+ * given size.
+ */
 function shiftIntoView(low: number, high: number, size: number): number {
   const mustShow = Math.min(MIN_VISIBLE, high - low, size);
   return Math.max(0, mustShow - high) - Math.max(0, low - (size - mustShow));
@@ -57,7 +62,10 @@ function readView(raw: unknown): SavedView | null {
 /** Rounds a position to a whole device pixel. Between two of them, the picture would look blurred. */
 const onPixel = (at: number) => Math.round(at * devicePixelRatio) / devicePixelRatio;
 
-/** Whether the picture must be fitted when the current tool has finished, because the stage has changed meanwhile. */
+/**
+ * Whether the picture must be fitted into the viewer when the current drag ends, because the viewer's size has
+ * changed meanwhile.
+ */
 let isFitDelayed = false;
 
 export function fitIfDelayed(): void {

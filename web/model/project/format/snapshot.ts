@@ -85,7 +85,10 @@ class Snapshot implements ProjectSnapshot {
  */
 const layerKey = (comp: Composition, layer: { id: string }): string => `${comp.id}/${layer.id}`;
 
-/** Creates the runtime parts of layers. If one layer fails, the others are still started. */
+/**
+ * Creates the data that layers need only while the editor runs, such as media players. If one layer fails, the others
+ * are still started.
+ */
 export function startLayers(layers: readonly Layer[]): void {
   for (const layer of layers) {
     try {

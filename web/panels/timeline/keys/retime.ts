@@ -9,7 +9,8 @@ export interface HeldKey {
 }
 
 /**
- * If keyframes are compressed beyond their fixed end, they keep their order and this fraction of their old distances.
+ * Smallest factor for the distances between keyframes when their timing is compressed. Keeps their order even if the
+ * user drags beyond the fixed end.
  */
 const MIN_STRETCH = 0.02;
 const MIN_DISTANCE = 1e-6;

@@ -5,11 +5,11 @@ import { seenWidth } from "../scale";
 /** A row or lane of the timeline. The object is kept from render to render while its layer or property is listed. */
 export interface Line {
   readonly el: HTMLElement;
-  /** Updates the content. Called only if the line is in or near the visible part. */
+  /** Updates the content. Called only if the row or lane is in or near the visible part. */
   draw(): void;
 }
 
-/** The members of a timeline that its list of lines needs. */
+/** The members of a timeline that `RowList` needs. */
 interface Listed extends TimelineView {
   /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };
@@ -39,7 +39,7 @@ export class RowList {
 
   constructor(readonly tl: Listed) {}
 
-  /** Returns the next line. A line with the same key from the last render is reused. */
+  /** Returns the next row or lane of the list. If the last render had one with the same key, it is reused. */
   take<T extends Line>(key: string, make: () => T): T {
     let line = this.#lines.get(key) as T | undefined;
     if (!line) {
@@ -50,7 +50,7 @@ export class RowList {
     return line;
   }
 
-  /** Shows the lines that `take` has returned since the last call, followed by `rest`. */
+  /** Shows the rows and lanes that `take` has returned since the last call, followed by `rest`. */
   show(rest: readonly HTMLElement[]): void {
     this.#lines = this.#next;
     this.#next = new Map();
@@ -66,9 +66,9 @@ export class RowList {
     this.tl.rows.replaceChildren();
   }
 
-  /** Updates the lines in or near the visible part. */
+  /** Updates the rows and lanes in or near the visible part. */
   drawSeen(): void {
-    // Measure all lines before changing any. Alternating would force the browser to lay out the page for each line.
+    // Measure all rows before changing any. Alternating would force the browser to lay out the page for each row.
     const barHeight = this.tl.rows.querySelector<HTMLElement>(".tl-bar")?.offsetHeight ?? 0;
     this.tl.seen = { left: this.tl.scroll.scrollLeft, width: seenWidth(this.tl), barHeight };
     const seen = new Set(this.#seen());

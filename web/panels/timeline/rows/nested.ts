@@ -17,8 +17,8 @@ function guide(depth: number): HTMLElement {
 }
 
 /**
- * Stores in the element to which unfolded composition the line belongs. Edits that start from this element change
- * that composition.
+ * Marks a row's element with the nested composition to which the row belongs. Edits that start from this element then
+ * change the nested composition.
  */
 export function markChild(el: HTMLElement, { chain, host, shift }: Shared): void {
   const depth = chain.length;
