@@ -85,9 +85,9 @@ export interface ToolEvent {
 }
 
 /**
- * Why a drag ends before the pointer is released. After "cancel" (Escape, or a finger that scrolls or rests) its changes
- * are undone. After "interrupt" (another tool, undo, another document, or the system takes the pointer away) they are
- * kept as an undo step.
+ * Why a drag ends before the pointer is released. After "cancel" (Escape, or a finger that scrolls or rests) the
+ * drag's changes are undone. After "interrupt" (another tool, undo, another document, or the system takes the pointer
+ * away) they are kept as an undo step.
  */
 export type DragBreak = "cancel" | "interrupt";
 
@@ -107,7 +107,9 @@ export interface PressOwner {
 /** A feature that may handle a press on the picture before the current tool does. It then receives the whole drag. */
 export interface PressDef extends Ordered {
   order: number;
-  /** Ids of the tools with which this feature handles presses. If omitted, it does so with every tool. */
+  /**
+   * Ids of the tools with which this feature handles presses. If omitted, the feature handles them with every tool.
+   */
   tools?: readonly string[];
   /** Returns an object that receives the drag, or nothing to leave the press to others. */
   press(event: ToolEvent): PressOwner | null | undefined;
@@ -241,14 +243,14 @@ export interface LayerTypeDef {
    */
   shownInside?(layer: Layer, time: number): Layer | null;
   /**
-   * Whether the layer paints each pixel only once. Such a layer can be drawn semi-transparent at once. If shapes
-   * overlap, as letters and their outlines do, the layer must be drawn opaque first and faded afterwards. Not needed
-   * for types with a `picture`.
+   * Returns the picture that fills the layer's box, for effects that distort or copy the picture. Returns null while
+   * the layer has none.
    */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
   /**
-   * Whether no parts of the drawing overlap, unlike letters on their outlines. Such a layer can fade while it is
-   * drawn; other layers must be drawn completely before they are faded. Not needed for types with a `picture`.
+   * Whether the layer paints each pixel only once. Such a layer can be drawn semi-transparent at once. If shapes
+   * overlap, as letters and their outlines do, the layer must be drawn opaque first and faded afterwards. Not needed
+   * for types with a `picture`.
    */
   paintsOnce?(layer: Layer, time: number): boolean;
   /**
@@ -340,9 +342,9 @@ export interface CommandDef {
   when?(): boolean;
   /** Commands with a shared key and a higher priority are asked first. */
   priority?: number;
-  /** Makes the command's shortcut a key to hold: the command acts while the key is down. */
+  /** If given, the command acts as long as its key is held down, and not once for each press. */
   hold?: HoldDef;
-  /** Id of the command that runs when a key to hold is only tapped. */
+  /** Id of the command that runs if the key is only tapped and not held. */
   tap?: string;
 }
 
@@ -429,7 +431,7 @@ export interface ExporterDef {
   run(context: ExportContext): ExportResult | Promise<ExportResult>;
 }
 
-/** Functions with which a section of the properties builds its fields. The properties panel adds the members. */
+/** Functions with which a section of the properties panel builds its fields. The panel's own folder declares them. */
 // biome-ignore lint/suspicious/noEmptyInterface: filled by declaration merging
 export interface SectionPort {}
 
@@ -447,7 +449,10 @@ export interface FileHandlerDef {
   order?: number;
   accept?: string;
   test(file: File): boolean;
-  /** Value of the field `format` in the handler's JSON files. Such a file is recognised whatever its name is. */
+  /**
+   * Value of the field `format` in the JSON files that this handler reads. A file with this value is recognised
+   * whatever its name is.
+   */
   format?: string;
   handle(file: File, options: Record<string, unknown>): Promise<unknown>;
 }

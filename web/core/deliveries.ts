@@ -22,7 +22,9 @@ export interface DeliveryMethod extends Ordered {
  */
 export const deliveries = new OrderedList<DeliveryMethod>("Giao tệp");
 
-/** Milliseconds before a download's address is revoked, so that the browser has begun to read the file. */
+/**
+ * Milliseconds until the object URL of a download is revoked. The browser must have begun to read the file by then.
+ */
 const REVOKE_DELAY_MS = 4000;
 
 /** Starts a normal download. Browsers don't report whether the user kept the file. */
@@ -47,7 +49,10 @@ deliveries.add({
   },
 });
 
-/** Gives a finished file to the user by the first way in `deliveries` that takes it. */
+/**
+ * Gives a finished file to the user. The first of the `deliveries` handles the file or passes it on to the next one.
+ * After the last one follows a normal download.
+ */
 export const handOver: HandOver = (blob, name) => {
   const methods = deliveries.sorted();
   const deliverFrom =

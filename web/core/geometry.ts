@@ -63,15 +63,15 @@ export const middle = ([x, y]: Pair, [u, v]: Pair): Pair => [(x + u) / 2, (y + v
 
 /** Returns a rotation about a point. Positive angles turn clockwise on the screen. */
 export function turnAbout([x, y]: Pair, degrees: number): Matrix {
-  const c = Math.cos((degrees * Math.PI) / 180);
-  const s = Math.sin((degrees * Math.PI) / 180);
-  return [c, s, -s, c, x - c * x + s * y, y - s * x - c * y];
+  const cos = Math.cos((degrees * Math.PI) / 180);
+  const sin = Math.sin((degrees * Math.PI) / 180);
+  return [cos, sin, -sin, cos, x - cos * x + sin * y, y - sin * x - cos * y];
 }
 
 /** Returns a transform without scaling that puts the origin on `from` and points the x axis towards `to`. */
 export function frameAlong(from: Pair, to: Pair): Matrix {
-  const a = angle(minus(to, from));
-  return [Math.cos(a), Math.sin(a), -Math.sin(a), Math.cos(a), ...from];
+  const direction = angle(minus(to, from));
+  return [Math.cos(direction), Math.sin(direction), -Math.sin(direction), Math.cos(direction), ...from];
 }
 
 /** Returns the distance of `p` from the line segment between `a` and `b`. */
@@ -79,6 +79,6 @@ export function distanceToLine(p: Pair, a: Pair, b: Pair): number {
   const [dx, dy] = minus(b, a);
   const squaredLength = dx * dx + dy * dy;
   const share = squaredLength ? ((p[0] - a[0]) * dx + (p[1] - a[1]) * dy) / squaredLength : 0;
-  const u = Math.min(1, Math.max(0, share));
-  return distance(p, [a[0] + u * dx, a[1] + u * dy]);
+  const clampedShare = Math.min(1, Math.max(0, share));
+  return distance(p, [a[0] + clampedShare * dx, a[1] + clampedShare * dy]);
 }

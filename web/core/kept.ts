@@ -15,8 +15,8 @@ interface Copy {
 }
 
 interface CopyStore {
-  /** Returns the copies that are newer than the time that `than` gives for their keys. */
-  newer(than: (key: string) => number): Promise<Copy[]>;
+  /** Returns the copies that are newer than the time that `lastWriteOf` returns for their key. */
+  newer(lastWriteOf: (key: string) => number): Promise<Copy[]>;
   put(copy: Copy): Promise<unknown>;
 }
 
@@ -94,10 +94,10 @@ export function keepCopy(key: string, text: string): void {
 
 /** Restores values that the browser has lost. Returns true if there were any. */
 export async function restoreLost(): Promise<boolean> {
-  const known = times();
+  const lastWrites = times();
   let hasRestored = false;
   try {
-    for (const { key, at, text } of await copyStore.newer((key) => known[key] ?? 0)) {
+    for (const { key, at, text } of await copyStore.newer((key) => lastWrites[key] ?? 0)) {
       const same = localStorage.getItem(key) === text;
       if (!same) localStorage.setItem(key, text);
       hasRestored ||= !same;

@@ -99,7 +99,7 @@ export interface CacheDef<Key, Thing> {
    * Whether the memory overview for the user already counts this data elsewhere. It still counts for the memory
    * limit.
    */
-  isToldElsewhere?: boolean;
+  isCountedElsewhere?: boolean;
 }
 
 /** For `until`: clears the cache when another project is opened. */
@@ -121,11 +121,11 @@ export class MemoryCache<Key, Thing> {
   #bytes = 0;
 
   constructor(private readonly def: CacheDef<Key, Thing>) {
-    const { id, kind, isToldElsewhere } = def;
+    const { id, kind, isCountedElsewhere } = def;
     memoryHolders.add({
       id,
       kind,
-      bytes: () => (isToldElsewhere ? 0 : this.#bytes),
+      bytes: () => (isCountedElsewhere ? 0 : this.#bytes),
       free: () => this.#freeUnseen(),
     });
     def.until(() => this.clear());

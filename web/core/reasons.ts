@@ -21,7 +21,7 @@ const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 /** Number of entries at the start of `REASONS` that also replace messages written by the program itself. */
 const ALWAYS_TRANSLATED = 4;
 
-/** Errors that reading a damaged file also causes, such as impossible lengths or missing values. */
+/** Names of the errors that occur when a damaged file is read, because of impossible lengths or missing values. */
 const DAMAGE_ERRORS = ["RangeError", "TypeError"];
 
 /** Returns in Vietnamese why a project file could not be read. */

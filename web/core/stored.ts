@@ -2,7 +2,7 @@ import { keepCopy } from "./kept";
 
 /** Reads and writes JSON values in `localStorage`, which may be missing, full or forbidden. */
 export const stored = {
-  /** Returns undefined if nothing readable is stored. */
+  /** Returns the stored value, or undefined if there is none or if it can't be read. */
   read(key: string): unknown {
     try {
       const text = localStorage.getItem(key);
@@ -24,7 +24,7 @@ export const stored = {
 
   /**
    * Writes something that the user has made, and keeps a second copy that survives a crash or a power cut. Returns
-   * false if the store did not take the value.
+   * false if the browser's storage is full or forbidden.
    */
   keep(key: string, value: unknown): boolean {
     try {
@@ -42,7 +42,7 @@ export const stored = {
     try {
       localStorage.removeItem(key);
     } catch {
-      // If there is no store, there is nothing to remove.
+      // If the browser's storage isn't available, there is nothing to remove.
     }
   },
 };

@@ -37,7 +37,7 @@ const entries = new MemoryCache<Blob, Entry>({
   free: ({ bitmap }) => bitmap?.close(),
   until: untilReset,
   // The memory overview already counts every medium in use.
-  isToldElsewhere: true,
+  isCountedElsewhere: true,
 });
 
 const isOnShow = (file: Blob): boolean => entries.age(file) < VISIBLE_FRAMES;

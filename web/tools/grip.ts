@@ -12,10 +12,20 @@ const MAX_HANDLE_SHARE = 1 / 4;
  * Returns for width and height how far a point lies inside the frame, whether it is out of the handles' reach, and
  * whether the frame is small.
  */
-function depthsInFrame([a, b, , d]: readonly Point[], point: Point, reach: number) {
-  const [u, v] = at(invMat([b!.x - a!.x, b!.y - a!.y, d!.x - a!.x, d!.y - a!.y, a!.x, a!.y]), pairOf(point));
+function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], point: Point, reach: number) {
+  const [shareAcross, shareDown] = at(
+    invMat([
+      topRight!.x - topLeft!.x,
+      topRight!.y - topLeft!.y,
+      bottomLeft!.x - topLeft!.x,
+      bottomLeft!.y - topLeft!.y,
+      topLeft!.x,
+      topLeft!.y,
+    ]),
+    pairOf(point),
+  );
   const side = (share: number, end: Point) => {
-    const length = Math.hypot(end.x - a!.x, end.y - a!.y);
+    const length = Math.hypot(end.x - topLeft!.x, end.y - topLeft!.y);
     const depth = Math.min(share, 1 - share) * length;
     return {
       depth,
@@ -23,7 +33,7 @@ function depthsInFrame([a, b, , d]: readonly Point[], point: Point, reach: numbe
       isSmall: length * MAX_HANDLE_SHARE < reach,
     };
   };
-  return [side(u, b!), side(v, d!)];
+  return [side(shareAcross, topRight!), side(shareDown, bottomLeft!)];
 }
 
 /**

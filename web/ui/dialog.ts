@@ -91,7 +91,7 @@ function takeFocus(el: HTMLElement): () => void {
   el.addEventListener("keydown", (event) => {
     // Enter does nothing in a check box or radio button. There it presses the dialog's main button instead.
     if (event.key !== "Enter" || !(event.target as Element).matches("[type=checkbox], [type=radio]")) return;
-    // Without this, Enter would also press the button that gets the focus back, and open the dialog again.
+    // By default, Enter would also press the button that gets the focus back, and open the dialog again.
     event.preventDefault();
     main?.click();
   });

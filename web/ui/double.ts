@@ -8,11 +8,11 @@ const IGNORE_AFTER_USE_MS = 700;
 const DOUBLE_TAP = { ms: 500, px: 30 };
 
 let tap: { key: string; time: number; x: number; y: number } | null = null;
-let used = Number.NEGATIVE_INFINITY;
+let lastUseTime = Number.NEGATIVE_INFINITY;
 
 /** Call this when a button inside a double-clickable element was used. */
 export function noteUse(): void {
-  used = util.inputTime();
+  lastUseTime = util.inputTime();
 }
 
 /**
@@ -25,7 +25,7 @@ export function noteUse(): void {
 export function onDouble(el: HTMLElement, key: string, run: () => void): void {
   const onButton = (event: Event) => !!(event.target as Element).closest("button");
   el.addEventListener("dblclick", (event) => {
-    if (!onButton(event) && util.inputTime() - used >= IGNORE_AFTER_USE_MS) run();
+    if (!onButton(event) && util.inputTime() - lastUseTime >= IGNORE_AFTER_USE_MS) run();
   });
   el.addEventListener("pointerdown", (event) => {
     if (event.pointerType === "mouse" || onButton(event)) return;

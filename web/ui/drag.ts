@@ -148,8 +148,8 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     // A press that became a drag doesn't count as the first click of a double click.
     util.isDouble("drag");
     capture(holder, press);
-    // Reading the computed style right after the press would make the browser restyle the page, so this waits
-    // for the drag.
+    // The cursor is set only now, because reading the computed style right after the press would make the browser
+    // restyle the page.
     holder.style.cursor = getComputedStyle(press.target as Element).cursor;
   };
   const move = (event: PointerEvent) => {

@@ -11,7 +11,7 @@ declare module "../core/app" {
 
 declare module "../core/events" {
   interface Events {
-    /** An error that nothing else caught was shown. */
+    /** Emitted when the program shows an error that no other code has caught. */
     "app:error": { message: string };
   }
 }

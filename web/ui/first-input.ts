@@ -5,13 +5,13 @@ export interface InputWatcher extends Ordered {
   /** The event types that the watcher wants. */
   events: readonly InputEventName[];
   /**
-   * May change the event's values for all later listeners. If it stops the event, no other listener receives
-   * it.
+   * Receives each event. The watcher may change the event's values for all later listeners. If the watcher stops the
+   * event, no other listener receives it.
    */
   see(event: Event): void;
 }
 
-/** All events by which pointers and keys report something, and the window's loss of focus. */
+/** All events of pointers and keys, and the window's loss of focus. */
 const INPUT_EVENTS = [
   "pointerdown",
   "pointermove",

@@ -4,10 +4,10 @@ interface Point {
 }
 
 /** Milliseconds the pointer may rest on its way to a submenu before the row under the pointer reacts. */
-const PATIENCE_MS = 300;
+const MAX_REST_MS = 300;
 /**
- * Milliseconds of pointer movement that give its direction. A single step may be one pixel long, which tells
- * too little.
+ * The pointer's direction is measured over this many milliseconds. A single movement may be only one pixel long,
+ * which is too inexact.
  */
 const TRAIL_MS = 80;
 /** Pixels by which the pointer's path may miss the submenu. */
@@ -42,7 +42,7 @@ function wait(submenu: HTMLElement, run: () => void): void {
   const timer = setTimeout(() => {
     delayedAction = undefined;
     run();
-  }, PATIENCE_MS);
+  }, MAX_REST_MS);
   delayedAction = { submenu, run, timer };
 }
 

@@ -11,7 +11,10 @@ export interface Modal {
    * below.
    */
   escape?(): void;
-  /** Neighbours on the stack that both set this receive the same press of Escape, the lower one first. */
+  /**
+   * If two neighbouring modals on the stack both set this, a press of Escape goes to both of them, first to the lower
+   * one.
+   */
   together?: boolean;
 }
 

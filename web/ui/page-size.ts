@@ -1,6 +1,6 @@
 /**
- * Ends all drags when the page changes its size, for example because a tablet was turned. Everything has then
- * moved away from under the fingers, pen or mouse. They must be lifted before they can do anything more.
+ * Ends all drags when the page changes its size, for example because a tablet was turned. Everything has then moved
+ * away from under the pointers. A pointer must be lifted before it can do anything more.
  */
 import { App } from "../core/app";
 import { firstInput } from "./first-input";
@@ -19,8 +19,8 @@ let size = { width: 0, height: 0 };
 let ending = false;
 
 /**
- * Ends the dragging of a slider, which the browser does by itself. Disabling the slider for a moment makes it
- * let go of a mouse. A finger's further movements must be kept from it.
+ * Ends the drag of a slider, which the browser handles itself. Disabling the slider for a moment makes it let go of a
+ * mouse. A finger's further movements must also be kept from the slider.
  */
 function stopSlider(input: HTMLInputElement): void {
   if (input.disabled) return;

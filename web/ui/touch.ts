@@ -16,6 +16,10 @@ export interface TouchSettings {
   /** Whether playback and painting use the light, lower-resolution preview. */
   proxy: boolean;
   autosave: boolean;
+  /**
+   * Pen pressure in percent: how quickly pressure leads to the full size (`pSens`), the smallest size (`pMin`), and how
+   * much the pressure is smoothed (`pSmooth`).
+   */
   pSens: number;
   pMin: number;
   pSmooth: number;

@@ -1,4 +1,7 @@
-/** Approximates a Gaussian blur by three box blurs, for browsers whose canvas has no blur filter. */
+/**
+ * This file replaces the canvas's blur filter in browsers that have none. Three box blurs in a row approximate a
+ * Gaussian blur.
+ */
 
 function boxRadii(sigma: number): number[] {
   const variance = 12 * sigma * sigma;

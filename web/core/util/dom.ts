@@ -72,8 +72,8 @@ export const dom = {
    * Whether this press is the second one of a double press on the same target. `near` is the largest distance in
    * pixels.
    *
-   * This counts presses itself because the first press may rebuild the element, and then the browser reports no
-   * double click.
+   * The function counts presses itself, because the first press may rebuild the element, and then the browser reports
+   * no double click.
    */
   isDouble(key: string, x = 0, y = 0, near = 8): boolean {
     const time = dom.inputTime();

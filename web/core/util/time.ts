@@ -33,7 +33,7 @@ function readMode(): TimeMode {
 export const time = {
   pad2,
 
-  /** Returns the frame rate as a whole number. Without an argument, that of the open composition. */
+  /** Rounds a frame rate to a whole number. Without an argument, returns the frame rate of the open composition. */
   fpsOf(fps?: number | null): number {
     return wholeFps(fps ?? App.project?.comp?.fps);
   },
@@ -78,7 +78,7 @@ export const time = {
       try {
         localStorage.setItem(KEY, next);
       } catch {
-        // Without a store, the choice lasts until the page is closed.
+        // If the browser's storage isn't available, the choice lasts until the page is closed.
       }
     }
     mode ??= readMode();

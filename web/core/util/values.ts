@@ -6,8 +6,8 @@ const DEVICE = /^(con|prn|aux|nul|(?:com|lpt)[\d¹²³])(?= *(?:\.|$))/i;
 
 /** Helpers for numbers, ids, objects and names. */
 export const values = {
-  clamp(v: number, a: number, b: number): number {
-    return Math.min(b, Math.max(a, v));
+  clamp(v: number, min: number, max: number): number {
+    return Math.min(max, Math.max(min, v));
   },
 
   lerp(a: number, b: number, t: number): number {

@@ -18,7 +18,8 @@ function soundTracks(): MediaStreamTrack[] {
     for (const { rt } of Project.allLayers()) rt.gain?.connect(fresh);
     Engine.dest = fresh;
   }
-  // The recorder stops its tracks at the end. A stopped track can't be used again, so it gets clones.
+  // The recorder gets clones of the tracks, because it stops its tracks at the end, and a stopped track can't be used
+  // again.
   return liveTracks().map((track) => track.clone?.() ?? track);
 }
 

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { ExportContext } from "../../core/defs";
 import type { Layer } from "../../core/records";
 
-/** A clip that can be heard in the exported film. */
+/** A clip that can be heard in the exported film. `l` is its layer. */
 export interface AudioSource {
   l: Layer;
   /** Add this to a time of the layer's composition to get a time of the film. */

@@ -9,7 +9,7 @@ const DEFAULT_RATE_INDEX = 3;
 const LOW_COMPLEXITY = 2;
 const OBJECT_TYPES = [1, LOW_COMPLEXITY, 4, 5, 29];
 const MAX_CONFIG_BYTES = 16;
-/** Tag of the decoder configuration inside the surrounding descriptors. */
+/** Tag that marks the decoder configuration inside MPEG-4 descriptors. */
 const CONFIG_TAG = 5;
 
 function valid(config: Uint8Array): boolean {
@@ -44,7 +44,7 @@ function configAt(data: Uint8Array, at: number): Bytes | null {
 }
 
 export const aacConfig = {
-  /** Some encoders wrap the configuration in descriptors. If these were written into the film, it would be silent. */
+  /** Some encoders wrap the configuration in descriptors. A film that contains these descriptors would be silent. */
   normalizeAsc(description, rate, channels) {
     if (!description?.length) return make(rate, channels);
     if (description.length <= MAX_CONFIG_BYTES && valid(description)) return description.slice();

@@ -19,12 +19,12 @@ const END_MARGIN_SECONDS = 0.000001;
  * Returns the volume of a sound between two times of the film, with one value per step. If the volume never changes,
  * returns a single value.
  */
-function gainCurve(source: AudioSource, a: number, b: number): Float32Array<ArrayBuffer> {
-  const at = (t: number) => FrameStep.gainAt(source, Math.min(t, b - END_MARGIN_SECONDS));
+function gainCurve(source: AudioSource, startSeconds: number, endSeconds: number): Float32Array<ArrayBuffer> {
+  const at = (t: number) => FrameStep.gainAt(source, Math.min(t, endSeconds - END_MARGIN_SECONDS));
   if (hasSteadyGain(source.l) && source.chain.every(({ l }) => hasSteadyGain(l)))
-    return Float32Array.of(at(a));
-  const steps = Math.ceil((b - a) / GAIN_STEP_SECONDS);
-  const curve = Float32Array.from({ length: steps + 1 }, (_, i) => at(a + i * GAIN_STEP_SECONDS));
+    return Float32Array.of(at(startSeconds));
+  const steps = Math.ceil((endSeconds - startSeconds) / GAIN_STEP_SECONDS);
+  const curve = Float32Array.from({ length: steps + 1 }, (_, i) => at(startSeconds + i * GAIN_STEP_SECONDS));
   return curve.every((gain) => Math.abs(gain - curve[0]) <= MAX_GAIN_ERROR) ? curve.subarray(0, 1) : curve;
 }
 
@@ -49,7 +49,7 @@ function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
     from += Math.round((-fileStartSeconds / speed) * rate);
     fileStartSeconds = 0;
   }
-  return { from, to: Math.round(b * rate), fileStartSeconds: fileStartSeconds };
+  return { from, to: Math.round(b * rate), fileStartSeconds };
 }
 
 /** Copies a part of a sound. The rest of a long file needn't stay in memory until everything is mixed. */

@@ -110,8 +110,14 @@ export async function stretchSound(
   // Begin before the start, so that the usual number of pieces overlaps there and the sound has its full volume at
   // once.
   const first = hop - size;
-  const room = 2 * reach + size;
-  const matcher = new Matcher(channels, ideal(first) - room, ideal(length) + room + size, half, reach);
+  const searchMargin = 2 * reach + size;
+  const matcher = new Matcher(
+    channels,
+    ideal(first) - searchMargin,
+    ideal(length) + searchMargin + size,
+    half,
+    reach,
+  );
   const output = channels.map(() => new Float32Array(length));
   let from = ideal(first);
   for (let at = first; at < length; at += hop) {

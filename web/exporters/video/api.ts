@@ -108,7 +108,7 @@ export interface Soundtrack {
   reach(time: number): Promise<void>;
   /** Resolves when all packets were added to the track. Reports the encoded share of the sound. */
   flush(onProgress?: (fraction: number) => void): Promise<void>;
-  /** Checks the finished MP4. If its sound is damaged, returns another file. */
+  /** Checks the sound of the finished MP4. If the sound is damaged, returns a new file with uncompressed sound. */
   finish(film: Blob): Promise<AudioFinish>;
   report(finished: AudioFinish): SoundReport;
   close(): void;

@@ -27,7 +27,7 @@ function startTicker(): void {
       for (const tick of due) tick();
     };
   } catch {
-    // Other ways of waiting remain available.
+    // Without the worker, `yieldUI` still resolves by a timer or a message.
   }
 }
 
@@ -55,7 +55,10 @@ export function yieldUI(): Promise<void> {
   });
 }
 
-/** Returns a function that lets the page work, but only if it has been blocked for long. */
+/**
+ * Returns a function that lets the page handle events, but only if the page has been blocked for at least
+ * `MAX_TASK_MS`.
+ */
 export function breather(): () => Promise<void> | undefined {
   let since = performance.now();
   return () => {

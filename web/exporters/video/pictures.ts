@@ -42,8 +42,8 @@ export class PictureEncoder {
   /** Number of encoded pictures. */
   #encoded = 0;
   /** Number of responses from the encoder, and milliseconds of waiting since the last one. */
-  #signs = 0;
-  #silence = 0;
+  #responses = 0;
+  #silentMs = 0;
 
   constructor(
     private readonly config: EncoderConfig,
@@ -55,7 +55,7 @@ export class PictureEncoder {
     this.#encoder = new VideoEncoder({
       output: (chunk, meta) => {
         this.#encoded++;
-        this.#signs++;
+        this.#responses++;
         output(chunk, meta);
       },
       error: (error) => {
@@ -64,7 +64,7 @@ export class PictureEncoder {
       },
     });
     this.#encoder.addEventListener("dequeue", () => {
-      this.#signs++;
+      this.#responses++;
       if (this.#encoder.encodeQueueSize <= RESUME_AT_QUEUED) this.#wake?.();
     });
     this.#encoder.configure(config.video);
@@ -145,7 +145,7 @@ export class PictureEncoder {
 
   /** Waits for `end`, but only for a moment. Gives up if the encoder hasn't responded for too long. */
   async #wait(end: Promise<unknown>): Promise<void> {
-    const before = this.#signs;
+    const before = this.#responses;
     const limit = FrameStep.TIMEOUT.encode;
     const moment = Math.min(MAX_WAIT_MS, limit);
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -156,7 +156,7 @@ export class PictureEncoder {
     clearTimeout(timer);
     // Waiting times are added up instead of using the clock. Otherwise the encoder would seem silent after the
     // computer has slept.
-    this.#silence = isLate && this.#signs === before ? this.#silence + moment : 0;
-    if (this.#silence >= limit) throw new EncoderFailure("Bộ mã hóa video không trả lời");
+    this.#silentMs = isLate && this.#responses === before ? this.#silentMs + moment : 0;
+    if (this.#silentMs >= limit) throw new EncoderFailure("Bộ mã hóa video không trả lời");
   }
 }

@@ -125,7 +125,7 @@ class FilmExport {
    */
   async #makeSound(): Promise<boolean> {
     this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");
-    // Only cancelling the export ends this early.
+    // This wait has no time limit. Only cancelling the export ends it early.
     await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
     if (this.#signal?.aborted) return false;
     const { config, hasAudio } = this;

@@ -9,8 +9,8 @@ const TIMELINE_HEIGHT_PX = 330;
 /** Height of the menubar and the toolbar in pixels. */
 const BARS_HEIGHT_PX = 60;
 /**
- * In lower windows the picture gets a fixed share of the height. Otherwise the timeline would take half of the
- * window.
+ * In windows lower than this, the viewer gets the fixed share `PICTURE_SHARE` of the height. Otherwise the timeline
+ * would take half of the window.
  */
 const TALL_WINDOW_PX = 900;
 const PICTURE_SHARE = 0.6;

@@ -13,7 +13,7 @@ export interface DropZone {
   rect: DOMRect;
 }
 
-/** Width in pixels of the zone along each side of the window. */
+/** A panel that is dropped within this many pixels of a side of the window is docked along the whole side. */
 const EDGE_ZONE_PX = 22;
 /** Pixels by which the upper zone extends above the dock area. Tab bars cover the rest of this zone. */
 const EXTRA_TOP_ZONE_PX = 12;

@@ -8,7 +8,8 @@ import { refreshTitles, render } from "./render";
 import { layout } from "./state";
 
 /**
- * Docks a panel in front: next to instances of the same panel, otherwise in its default place, otherwise anywhere.
+ * Docks a panel and brings it to the front. The panel goes next to instances of the same panel if there are any,
+ * otherwise to its default place, otherwise anywhere.
  */
 function dockInFront(record: PanelRecord): void {
   const { tree } = layout;

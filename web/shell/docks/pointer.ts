@@ -43,7 +43,7 @@ export function listenToPointer(area: HTMLElement): void {
     if (id) UI.closePanel(id, true);
   });
   area.addEventListener("pointerover", ({ target }) => {
-    // Shows a title that is cut off in a tooltip.
+    // If a tab's title is cut off, a tooltip shows the whole title.
     const title = (target as Element).closest<HTMLElement>(".tab-title");
     if (title && title.scrollWidth > title.clientWidth) title.title = title.textContent;
     else title?.removeAttribute("title");

@@ -7,7 +7,10 @@ import { type DockNode, DockTree, newGroup, newSplit } from "./tree";
 export interface PanelNames {
   /** Returns the id under which a docked panel is saved. */
   savedId(id: string): string;
-  /** Returns the panels for a saved id: none, one, or all open instances of a multi panel. */
+  /**
+   * Returns the ids of the panels for a saved id: none, one, or all instances of a panel that can be open several
+   * times.
+   */
   panelsOf(savedId: string): string[];
 }
 

@@ -60,8 +60,8 @@ export function hostFilters(accept?: string, description = DESCRIPTION) {
 }
 
 /**
- * Returns an empty list if it contains file types that tablets don't know, because their dialogs would grey out such
- * files.
+ * Returns the accept list for tablets. The result is empty, which allows all files, if the list contains types that
+ * tablets don't know: their dialogs would grey out such files.
  */
 export const withoutUnknown = (accept = ""): string =>
   /\.(svl|vqlib|psd|psb|vqbrush|json|zip)\b/i.test(accept) ? "" : accept;

@@ -174,7 +174,7 @@ declare module "../../core/app" {
 
 declare global {
   interface FileSystemFileHandle {
-    /** Missing in some browsers. */
+    /** Deletes the file. Some browsers don't have this function. */
     remove?(): Promise<void>;
   }
   interface Window {

@@ -52,7 +52,7 @@ export const writing = {
       const { size } = await target.handle.getFile();
       if (!size) await target.handle.remove?.();
     } catch {
-      // The empty file that the dialog created remains.
+      // If deleting fails, the empty file that the save dialog created remains.
     }
   },
 } satisfies Partial<SaveTargetApi>;

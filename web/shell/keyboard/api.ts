@@ -80,10 +80,10 @@ export interface KeyboardApi {
   owner(spec: string): string | undefined;
 
   defaults(id: string): string[];
-  /** Returns the shortcuts in force. */
+  /** Returns the command's current shortcuts: the user's own, or else the default ones. */
   get(id: string): string[];
   isCustom(id: string): boolean;
-  /** Returns the first shortcut in force, or an empty string. */
+  /** Returns the first of the command's current shortcuts, or an empty string. */
   label(id: string): string;
   labelAll(id: string): string;
   list(): { id: string; category: string; label: string; shortcut: string }[];
@@ -92,7 +92,10 @@ export interface KeyboardApi {
   holding(id: string): boolean;
 
   set(id: string, specs: KeySpec): void;
-  /** Sets one of the command's shortcuts. Slot −1 adds one. */
+  /**
+   * Sets one of the command's shortcuts; slot −1 adds one. If another command has this key, returns the conflict,
+   * unless `take` or `swap` is set. Both take the key away, and `swap` gives the other command the replaced key.
+   */
   bind(
     id: string,
     spec: string,

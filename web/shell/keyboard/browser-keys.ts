@@ -14,8 +14,8 @@ const SUPPRESSED = new Set([
   "Ctrl+J", // lists downloads
   "Ctrl+R", // reloads
   "Ctrl+Shift+I", // opens the developer tools
-  "Ctrl+Shift+C", // opens them as well
-  "Ctrl+Shift+J", // opens their console
+  "Ctrl+Shift+C", // opens the developer tools too
+  "Ctrl+Shift+J", // opens the console of the developer tools
 ]);
 
 /**

@@ -33,7 +33,10 @@ function put(command: CommandDef, combos: readonly string[]): void {
 
 const priorityOf = (id: string): number => reg.commands.get(id)?.priority ?? 0;
 
-/** Takes a combo from its command. If another combo becomes free in exchange, the command receives it. */
+/**
+ * Takes a key combination away from the command `id`. If `inReturn` is given, the command receives this combination
+ * instead.
+ */
 function dispossess(id: string, combo: string, inReturn: string | undefined): void {
   const rest = Keyboard.get(id).filter((key) => key !== combo);
   if (inReturn && inReturn !== combo && !rest.includes(inReturn)) rest.push(inReturn);

@@ -9,7 +9,9 @@
 const REPLACEMENT_DELAY_MS = 30;
 /** Keys that may come from such a program. Some programs select the old letter with Shift+Left and overwrite it. */
 export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
-/** Milliseconds. The program swallows a key press, but the key's release still arrives within this time. */
+/**
+ * Milliseconds after an input method program has swallowed a key press, within which the key's release still arrives.
+ */
 const MAX_RELEASE_DELAY_MS = 1000;
 
 interface DelayedCommand {
@@ -18,7 +20,7 @@ interface DelayedCommand {
 }
 
 let delayedCommands: DelayedCommand[] = [];
-/** Time at which the program last sent a letter although no text field had the focus. */
+/** Time at which an input method program last sent a letter although no text field had the focus. */
 let lastSentAt = Number.NEGATIVE_INFINITY;
 const pressedKeys = new Set<string>();
 

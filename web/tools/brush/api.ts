@@ -101,8 +101,8 @@ export interface BrushAssistant extends Ordered {
   /** May handle the press. The returned object then receives the whole drag. */
   press?(event: ToolEvent, kind: BrushKind): PressOwner | null | undefined;
   /**
-   * May take over the drag if the pointer is held still. Returns after what time, and how far the pointer may move
-   * meanwhile.
+   * May take over the drag if the pointer is held still. Returns how long the pointer must be held still, and how far
+   * it may move meanwhile.
    */
   hold?(event: ToolEvent, kind: BrushKind): HoldWish | null | undefined;
   /** Draws over the picture. Returns true to hide the brush's own cursor. */
@@ -124,7 +124,7 @@ export interface BrushApi {
   DEFAULTS: Readonly<BrushParams>;
   LIMITS: Readonly<Record<NumericParam, readonly [min: number, max: number]>>;
   SHIFT_SMOOTH_DEF: number;
-  /** The keys of the tool options that store four of the parameters. */
+  /** The keys of the tool options that store the brush's size, opacity, smoothing and hardness. */
   OPT: Readonly<Record<BrushKind, Readonly<Record<"size" | "opacity" | "smooth" | "hardness", string>>>>;
   presets: OrderedList<BrushPreset>;
   cur: Record<BrushKind, BrushParams>;

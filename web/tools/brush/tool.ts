@@ -8,7 +8,7 @@ import { Brush, type BrushApi, type BrushKind, brushAssistants, type HoldWish } 
 import { Painter } from "./painter";
 
 /** Draws a line from the pointer to the brush tip that lags behind it. */
-function drawString(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, stroke }: Painter): void {
+function drawLagLine(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, stroke }: Painter): void {
   const smooth = stroke._effSmooth(stroke.lastMods);
   if (!stroke.brush || stroke.mode !== "free" || smooth <= 0 || !viewer.mouse || !layer.rt.canvas) return;
   const { width, height } = layer.rt.canvas;
@@ -119,7 +119,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     drawOverlay(ctx, viewer) {
       if (brushAssistants.first((one) => one.draw?.(ctx, viewer, kind))) return;
       Draw.brushCursor(ctx, viewer, Brush.get(kind).size);
-      if (painter) drawString(ctx, viewer, painter);
+      if (painter) drawLagLine(ctx, viewer, painter);
     },
   };
 }

@@ -41,9 +41,9 @@ const onStage = ({ x, y }: Point) => x >= 0 && y >= 0 && x <= App.Viewer.stageW 
  * Returns the position of the rotation handle: beyond the top edge, seen from the centre, so it follows rotation and
  * flips. If this is outside the viewer, the handle is placed inside the frame.
  */
-function rotationHandle([a, b, c]: Point[]): Point {
-  const top = middle(a, b);
-  const center = middle(a, c);
+function rotationHandle([topLeft, topRight, bottomRight]: Point[]): Point {
+  const top = middle(topLeft, topRight);
+  const center = middle(topLeft, bottomRight);
   const [dx, dy] = [top.x - center.x, top.y - center.y];
   const length = Math.hypot(dx, dy) || 1;
   const at = (far: number) => ({ x: top.x + (dx / length) * far, y: top.y + (dy / length) * far });
@@ -59,7 +59,7 @@ export function handleAt(point: Point): HandleHit | null {
   for (const layer of layersWithFrame().reverse()) {
     if (!editable(layer)) continue;
     const corners = screenCorners(layer);
-    // A layer scaled to zero has only one point. Clicks there are for the layers below.
+    // All corners of a layer scaled to zero lie on one point. Clicks there are for the layers below.
     if (near(corners[0], corners[2], 1)) continue;
     if (near(rotationHandle(corners), point)) return { layer, mode: "rot" };
     const { x, y } = Renderer.anchorWorld(layer, now());

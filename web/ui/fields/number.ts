@@ -53,7 +53,8 @@ export function number(def: SchemaItem): Field {
     const { key, ctrlKey, metaKey, altKey } = event;
     const begins = !dragged && OPENS_TYPING.test(key) && !(ctrlKey || metaKey || altKey);
     if (key !== "Enter" && !begins) return;
-    // A digit is not prevented: it goes on into the box and replaces the selected number.
+    // For a digit, the browser's default action goes on: it types the digit into the box, in place of the selected
+    // number.
     if (!begins) event.preventDefault();
     event.stopPropagation();
     type(true);

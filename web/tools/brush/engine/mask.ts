@@ -16,11 +16,11 @@ const clamp = (v: number, max: number) => (v < 0 ? 0 : Math.min(v, max));
 type RowPart = readonly [from: number, to: number] | null;
 
 /**
- * Intersects a row with a rotated ellipse. `a` and `b` are half the ellipse's width and height, `cos` and `sin`
- * belong to its rotation, and `dy` is the row's distance from its centre.
+ * Intersects a row with a rotated ellipse. `cos` and `sin` belong to the ellipse's rotation, and `dy` is the row's
+ * distance from the ellipse's centre.
  */
-function cutEllipse(a: number, b: number, cos: number, sin: number, dy: number): RowPart {
-  const [aa, bb] = [1 / (a * a), 1 / (b * b)];
+function cutEllipse(halfWidth: number, halfHeight: number, cos: number, sin: number, dy: number): RowPart {
+  const [aa, bb] = [1 / (halfWidth * halfWidth), 1 / (halfHeight * halfHeight)];
   const p = cos * cos * aa + sin * sin * bb;
   const q = cos * sin * (aa - bb) * dy;
   const root = q * q - p * ((sin * sin * aa + cos * cos * bb) * dy * dy - 1);
@@ -49,9 +49,15 @@ function cutBox(a: number, b: number, cos: number, sin: number, dy: number): Row
 
 export interface MaskTip {
   square: boolean;
-  /** For soft round tips: the cover by squared distance from the centre. If omitted, the edge is one pixel wide. */
+  /**
+   * For soft round tips: the opacity (0 to 1), indexed by the squared distance from the centre. If omitted, the edge
+   * is one pixel wide.
+   */
   soft?: Float32Array;
-  /** For soft tips with a bright core: the whiteness (0 to 255) by squared distance from the centre. */
+  /**
+   * For soft tips with a bright core: the amount of white (0 to 255), indexed by the squared distance from the
+   * centre.
+   */
   core?: Uint8Array;
 }
 
@@ -70,20 +76,20 @@ export class Mask {
     readonly width: number,
     readonly height: number,
     readonly tip: MaskTip,
-    /** One value per pixel, all 0 at the beginning. */
+    /** How much paint covers each pixel, from 0 to `FULL_COVER`. */
     readonly cover = new Uint16Array(width * height),
   ) {
     this.white = tip.core ? new Uint8Array(width * height) : null;
   }
 
   stamp(dab: Dab): void {
-    const [a, b] = [dab.size / 2, (dab.size * dab.flat) / 2];
+    const [halfWidth, halfHeight] = [dab.size / 2, (dab.size * dab.flat) / 2];
     const [cos, sin] = [Math.cos(dab.angle), Math.sin(dab.angle)];
-    const reach = Math.max(a, b, MIN_SOFT_DAB_PX) * (this.tip.square ? Math.SQRT2 : 1) + 1;
+    const reach = Math.max(halfWidth, halfHeight, MIN_SOFT_DAB_PX) * (this.tip.square ? Math.SQRT2 : 1) + 1;
     const last = Math.min(this.height - 1, Math.ceil(dab.y + reach));
     for (let row = Math.max(0, Math.floor(dab.y - reach)); row <= last; row++) {
-      if (this.tip.soft) this.#softRow(row, dab, a, b, cos, sin, this.tip.soft);
-      else this.#hardRow(row, dab, a, b, cos, sin);
+      if (this.tip.soft) this.#softRow(row, dab, halfWidth, halfHeight, cos, sin, this.tip.soft);
+      else this.#hardRow(row, dab, halfWidth, halfHeight, cos, sin);
     }
   }
 

@@ -7,8 +7,8 @@ const OPAQUE = 0xff000000;
  * nothing, however often it is repeated.
  */
 const mixChannel = (from: number, to: number, share: number, shift: number): number => {
-  const was = (from >> shift) & 255;
-  return ((was + (((to >> shift) & 255) - was) * share + 0.5) | 0) << shift;
+  const oldValue = (from >> shift) & 255;
+  return ((oldValue + (((to >> shift) & 255) - oldValue) * share + 0.5) | 0) << shift;
 };
 
 function mixNormal(under: number, paint: number, alpha: number): number {

@@ -3,12 +3,12 @@ import { type Box, union } from "../../../core/box";
 import type { Region } from "../../../core/region";
 import type { Dab } from "./dab";
 
-/** Maximum side in pixels of the pieces in which large areas are processed. */
+/** Maximum width and height in pixels of a tile. Large areas are processed in tiles. */
 export const TILE_SIDE_PX = 512;
 
 let pixels: { image: ImageData; all: Int32Array } | undefined;
 
-/** Returns a shared buffer for the paint of one piece. The next call overwrites it. */
+/** Returns a shared buffer for the paint in one tile. The next call overwrites its content. */
 export function tilePixels() {
   if (!pixels) {
     const image = new ImageData(TILE_SIDE_PX, TILE_SIDE_PX);
@@ -32,13 +32,13 @@ export interface Paint {
   /** Removes all paint, including the preview. Only `touched` is cleared, so this region must contain all paint. */
   clear(touched: Region): void;
   /**
-   * Returns the paint inside a piece of the bitmap, or null if there is none. The result is valid until the next
-   * call, and its rows may be longer than the piece.
+   * Returns the paint inside a tile of the bitmap, or null if there is none. The result is valid until the next call,
+   * and its rows may be longer than the tile.
    */
   ink(tile: Box): ImageData | null;
   /**
-   * Draws the paint of a piece into an empty bitmap. Only implemented where this is faster than `ink`. Returns false
-   * if there is no paint.
+   * Draws the paint inside a tile into an empty bitmap. Only implemented where this is faster than `ink`. Returns
+   * false if there is no paint.
    */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;

@@ -51,7 +51,7 @@ export class PathWalker {
   #last: { x: number; y: number } | null = null;
   /** The first dab, which is delayed until the stroke has a direction. */
   #first: { x: number; y: number; speed: number; pr: number } | null = null;
-  #since = 0;
+  #sinceLastDab = 0;
 
   constructor(
     readonly spacing: number,
@@ -65,7 +65,7 @@ export class PathWalker {
     copy.dir = this.dir;
     copy.#last = this.#last;
     copy.#first = this.#first;
-    copy.#since = this.#since;
+    copy.#sinceLastDab = this.#sinceLastDab;
     return copy;
   }
 
@@ -109,12 +109,12 @@ export class PathWalker {
       this.stop({ ...this.#first, dir: towards, arc: 0 });
       this.#first = null;
     } else this.#turn(towards);
-    this.#since += length;
-    while (this.#since >= this.spacing) {
-      const back = this.#since - this.spacing;
+    this.#sinceLastDab += length;
+    while (this.#sinceLastDab >= this.spacing) {
+      const back = this.#sinceLastDab - this.spacing;
       const k = back / length;
       this.stop({ x: x - dx * k, y: y - dy * k, dir: this.dir, arc: this.arc + length - back, speed, pr });
-      this.#since -= this.spacing;
+      this.#sinceLastDab -= this.spacing;
     }
     this.arc += length;
     this.#last = { x, y };

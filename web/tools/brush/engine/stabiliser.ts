@@ -29,16 +29,16 @@ export class Stabiliser {
   follow(pointer: Point, strength: number): number {
     const strengthShare = clamp(strength, 0, 100) / 100;
     this.#average = towards(this.#average, pointer, 1 - 0.8 * strengthShare ** 0.8);
-    const string =
+    const stringLength =
       strengthShare <= MAX_STRENGTH_WITHOUT_STRING
         ? 0
         : ((strengthShare - MAX_STRENGTH_WITHOUT_STRING) / (1 - MAX_STRENGTH_WITHOUT_STRING)) *
           MAX_STRING_PX *
           this.unit;
     const distance = Math.hypot(this.#average.x - this.tip.x, this.#average.y - this.tip.y);
-    if (distance <= string) return 0;
-    this.tip = towards(this.tip, this.#average, 1 - string / distance);
-    return distance - string;
+    if (distance <= stringLength) return 0;
+    this.tip = towards(this.tip, this.#average, 1 - stringLength / distance);
+    return distance - stringLength;
   }
 
   /**

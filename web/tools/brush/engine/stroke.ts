@@ -90,8 +90,6 @@ export class BrushStroke implements Stroke {
     return shift ? Math.max(this.p.smooth, Brush.shiftEff(Brush.shiftSmooth())) : this.p.smooth;
   }
 
-  // The pointer
-
   /**
    * Returns the pen's pressure. Samples without a value repeat the last one, because full pressure would leave a
    * blot.
@@ -183,8 +181,6 @@ export class BrushStroke implements Stroke {
     this.#picture.release();
   }
 
-  // Drawing
-
   #restart(): void {
     this.#random = new Random(this.#seed);
     this.#total = Number.POSITIVE_INFINITY;
@@ -266,8 +262,6 @@ export class BrushStroke implements Stroke {
     this.#redraw(this.free, false);
   }
 
-  // The preview
-
   /** Paints the rest of the stroke that would be added if the pointer were released now. */
   #drawTail(): void {
     this.#tailStale = false;
@@ -277,16 +271,16 @@ export class BrushStroke implements Stroke {
     const random = this.#random.copy();
     const last = this.free.at(-1)!;
     const from = Math.max(0, this.#segments - 1);
-    const way = this.free.slice(from);
+    const remainingPath = this.free.slice(from);
     if (distance(this.#pointer, last) > MIN_END_DISTANCE_PX)
-      way.push({ ...last, ...this.#pointer, speed: this.#speed });
+      remainingPath.push({ ...last, ...this.#pointer, speed: this.#speed });
     const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, tail));
-    for (let i = this.#segments - from; i < way.length - 1; i++) {
-      this.#tilt = way[i + 1]!;
-      walk.segment(way, i);
+    for (let i = this.#segments - from; i < remainingPath.length - 1; i++) {
+      this.#tilt = remainingPath[i + 1]!;
+      walk.segment(remainingPath, i);
     }
     // A stroke that begins thin must not appear as a full dot for a moment.
-    if (way.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
+    if (remainingPath.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
     this.#picture.addTail(tail);
   }
 
