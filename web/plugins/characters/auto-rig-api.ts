@@ -22,7 +22,7 @@ export type SkeletonKind = "real" | "chibi";
 /** Marks a layer as a body part of a character. */
 export interface RigData {
   part?: PartName;
-  /** Set on a hidden guide layer: the part whose joint this layer marks. */
+  /** Set on a hidden guide layer: the body part whose joint this layer marks. */
   guide?: PartName;
   /**
    * True for the body part to which all others are attached, such as the hip. Only this part has the fields below.
@@ -59,14 +59,14 @@ export interface CharPart {
 /** A rigged character with its layers and the body parts that motions can move. */
 export interface CharHandle {
   compId: string;
-  /** The layer that shows the character's composition; null if the parts lie in the open composition. */
+  /** The layer that shows the character's composition; null if the body parts lie in the open composition. */
   cl: Layer | null;
   root: { id?: string; rig?: RigData };
   layers: Layer[];
-  /** The character's parts by their standard names, see `PartName`. */
+  /** The character's body parts by their standard names, see `PartName`. */
   parts: Record<string, CharPart>;
   skeleton: SkeletonKind;
-  /** The skeleton layer, if the parts are its bones. */
+  /** The skeleton layer, if the body parts are its bones. */
   skel?: Layer;
 }
 
@@ -81,7 +81,7 @@ export interface RigTarget {
   name: string;
 }
 
-/** Bounding box of a part in the composition, with its size and centre. */
+/** Bounding box of a body part in the composition, with its size and centre. */
 export interface PartBox extends Box {
   w: number;
   h: number;
@@ -105,13 +105,13 @@ export interface PlannedPart {
 export interface RigPlan {
   parts: Partial<Record<PartName, PlannedPart>>;
   guides: Partial<Record<PartName, Layer>>;
-  /** Parts for which no layer was found: the required ones, and the optional ones. */
+  /** Body parts for which no layer was found: the required ones, and the optional ones. */
   missing: PartName[];
   optionalMissing: PartName[];
-  /** Layers named like a part for which another layer was chosen. */
+  /** Layers named like a body part for which another layer was chosen. */
   dup: Layer[];
   others: Layer[];
-  /** Layers of `dup` and `others` that lie on a part, such as a hat. Rigging attaches them to that part. */
+  /** Layers of `dup` and `others` that lie on a body part, such as a hat. Rigging attaches them to that part. */
   worn: Map<Layer, PartName>;
   count: number;
   height: number;
@@ -132,7 +132,7 @@ export interface Rigged {
 
 export type RigReport = { ok: false; plan: RigPlan } | Rigged;
 
-/** The saved character whose parts replace those of another character. */
+/** The saved character whose body parts replace those of another character. */
 export interface SwapSource {
   layers: readonly Pick<
     Layer,
@@ -140,7 +140,7 @@ export interface SwapSource {
   >[];
   root: { rig?: RigData };
   skeleton?: SkeletonKind;
-  /** Returns the project's medium with the picture of a part; null if the part has none. */
+  /** Returns the project's medium with the picture of a body part; null if the part has none. */
   image(part: PartName): { mediaId: string } | null;
 }
 
@@ -159,8 +159,8 @@ export type ArmSide = "L" | "R";
 export type MotionKey = readonly [u: number, d: number];
 
 /**
- * Movement of one part: the part's name or alias, the kind of movement, and the keyframes of one cycle. For the kind
- * "outHold" a number replaces the keyframes: the angle at which the arm is held.
+ * Movement of one body part: the part's name or alias, the kind of movement, and the keyframes of one cycle. For the
+ * kind "outHold" a number replaces the keyframes: the angle at which the arm is held.
  *
  * Kinds: rotation, out (away from the body), fw (forward), outHold, posX, posY, scaleY. Tracks from files aren't
  * checked yet and may hold anything.
@@ -208,36 +208,37 @@ export interface MotionOptions {
 }
 
 export interface MotionResult {
-  /** Number of part properties that the motion has written. */
+  /** Number of body part properties that the motion has written. */
   layers: number;
   keys: number;
 }
 
-/** Rigging and animation of characters that are built of standard parts. */
+/** Rigging and animation of characters that are built of standard body parts. */
 export interface CharRigApi {
-  /** Whether the layer is the main layer of a character: its root part or its skeleton. */
+  /** Whether the layer is the main layer of a character: its root body part or its skeleton. */
   isFigure(layer: Pick<Layer, "type" | "rig">): boolean;
-  /** All standard parts. Parents stand before their children. */
+  /** All standard body parts. Parents stand before their children. */
   readonly PARTS: readonly PartName[];
   readonly PARENT: Readonly<Record<PartName, PartName | null>>;
   readonly LABEL: Readonly<Record<PartName, string>>;
   readonly OPTIONAL: readonly PartName[];
   readonly SKELETONS: Readonly<Record<SkeletonKind, string>>;
-  /** Groups of parts that the user exchanges together. */
+  /** Groups of body parts that the user exchanges together. */
   readonly SWAP_GROUPS: readonly (readonly [id: string, label: string, parts: readonly PartName[]])[];
 
   /**
-   * Reads a layer's name: the part that it names, and whether the layer is a guide that only marks the part's joint.
+   * Reads a layer's name: the body part that it names, and whether the layer is a guide that only marks the part's
+   * joint.
    */
   parseName(name: string): { part: PartName | null; guide: boolean };
-  /** Returns the standard part that a layer's name stands for. */
+  /** Returns the standard body part that a layer's name stands for. */
   partKey(name: string): PartName | null;
   /**
    * Decodes the pictures of the layers before `plan` needs them. Decoding them during an edit would block the page
    * for seconds. Never fails.
    *
    * `painted` is the bounding box of the painted pixels, if the caller knows it. A layer with a known box is decoded
-   * only if its name is that of a part.
+   * only if its name is that of a body part.
    */
   study(layers: readonly (Pick<Layer, "name" | "data"> & { painted?: Box | null })[]): Promise<void>;
   plan(layers: readonly Layer[], time: number, options?: { keepAnchors?: boolean }): RigPlan;
@@ -253,7 +254,7 @@ export interface CharRigApi {
   /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
   /**
-   * Returns the handle on which motions are written. If the character's parts are attached to a skeleton, this is the
+   * Returns the character on which motions are written. If the body parts are attached to a skeleton, this is the
    * skeleton with its bones.
    */
   moverOf(character: CharHandle): CharHandle;
@@ -267,16 +268,16 @@ export interface CharRigApi {
    * playhead.
    */
   localTime(cl: Layer | null | undefined): number;
-  /** Returns the root part of the character to which the layer belongs. */
+  /** Returns the root body part of the character to which the layer belongs. */
   rootOfLayer(layer: Layer, layers: readonly Layer[]): Layer | null;
   rootsIn(layers: readonly Layer[]): Layer[];
-  /** Replaces the pictures of parts as one undo step. Returns null if the characters are of different kinds. */
+  /** Replaces the pictures of body parts as one undo step. Returns null if the characters are of different kinds. */
   swapParts(character: CharHandle, source: SwapSource, groups: readonly string[]): SwapResult | null;
 
   MOTIONS?: Readonly<Record<string, MotionDef>>;
   MOTION_GROUPS?: readonly { id: string; label: string; keys: readonly string[] }[];
   PART_ALIAS?: Readonly<Record<string, PartName>>;
-  /** Parts that point up from the waist or the neck. All other parts hang down. */
+  /** Body parts that point up from the waist or the neck. All other parts hang down. */
   UP_PARTS?: readonly string[];
   /** Keys of the motions that only one arm makes. */
   ARM_GESTURE?: readonly string[];
@@ -287,7 +288,8 @@ export interface CharRigApi {
   guessFacing?(character: CharHandle): Facing;
   isCharFlipped?(character: CharHandle, t?: number): boolean;
   /**
-   * Returns −1 for a part that appears to turn the opposite way because a layer that carries it is mirrored, else 1.
+   * Returns −1 for a body part that appears to turn the opposite way because a layer that moves it is mirrored, else
+   * 1.
    */
   turnOf?(character: CharHandle, part: CharPart, t: number): number;
   faceSign?(part: string, facing: Facing): number;
@@ -315,6 +317,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Rigs and animates characters. Parts are recognised by the names of their layers. */
+/** Rigs and animates characters. Body parts are recognised by the names of their layers. */
 export const CharRig = {} as CharRigApi;
 App.CharRig = CharRig;

@@ -32,7 +32,7 @@ export interface MotionBlock {
   k?: number;
   /** True if the timeline shows the motion's keyframes, not only the motion's bar. */
   open?: boolean;
-  /** Set if the motion continues after a cut. The blocks on both sides of the cut share this id. */
+  /** Set if the motion continues after a cut. The motion blocks on both sides of the cut share this id. */
   run?: string;
   /** True while no clip shows the motion. The next clip that shows the character takes the motion over. */
   waits?: boolean;
@@ -85,11 +85,11 @@ export interface BlockSpan {
   min: number;
   max: number;
   n: number;
-  /** Ids of the layers that have keyframes of the block. */
+  /** Ids of the layers that have keyframes of the motion block. */
   lids: Set<string>;
 }
 
-/** A block as shown in a row of the timeline. Its times are converted to the row's composition. */
+/** A motion block as shown in a row of the timeline. Its times are converted to the row's composition. */
 export interface BlockRowItem extends BlockRef {
   t0: number;
   t1: number;
@@ -103,15 +103,15 @@ export interface MotionBlocksApi {
   find(id: string | null | undefined): BlockRef | null;
   keysOf(id: string): { l: Layer; p: string; k: Keyframe }[];
   index(): Record<string, BlockSpan>;
-  /** Returns the ids of the blocks whose keyframes the timeline hides. */
+  /** Returns the ids of the motion blocks whose keyframes the timeline hides. */
   closed(): Record<string, 1>;
   forRow(layer: Layer, index?: Record<string, BlockSpan>): BlockRowItem[];
   selected(): (BlockRef & { lid: string | null }) | null;
   select(id: string | null, lid?: string | null): void;
   clear(): boolean;
   /**
-   * Moves the block in time. Returns the seconds by which it moved, which may be less than `dt` because no keyframe
-   * can lie before 0.
+   * Moves the motion block in time. Returns the seconds by which it moved, which may be less than `dt` because no
+   * keyframe can lie before 0.
    */
   shift(id: string, dt: number): number | undefined;
   setSpeed(id: string, speed: number | string): void;

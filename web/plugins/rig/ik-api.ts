@@ -40,7 +40,7 @@ declare module "../../core/records" {
   }
 }
 
-/** Chains of two segments that reach for a target. */
+/** Inverse kinematics: chains of two segments whose end follows a target layer. */
 export interface IKApi {
   /** Returns the layer that must be moved instead of one that the chain controls. */
   redirect(layer: Layer): Layer;
@@ -65,6 +65,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Chains of two segments that reach for a target. */
+/** Inverse kinematics: chains of two segments whose end follows a target layer. */
 export const IK = {} as IKApi;
 App.IK = IK;

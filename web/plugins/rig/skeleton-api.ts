@@ -157,7 +157,7 @@ export interface SkeletonApi {
   BY: Readonly<Record<string, BoneDef>>;
   VIEWS: readonly ViewDef[];
   PRESETS: Readonly<Record<ViewId, Joints>>;
-  /** The bone that corresponds to each standard part of a character. */
+  /** The bone that corresponds to each standard body part of a character. */
   PART2BONE: Readonly<Record<string, string>>;
   joints(skeleton: Layer, view?: ViewId): Joints;
   allJointSets(skeleton: Layer): Record<string, Joints>;
@@ -229,7 +229,9 @@ export interface SkeletonApi {
   boxHandles(skeleton: Layer, viewer: ViewerApi): { box: RestBox; c: Pair[]; h: BoxHandle[] } | null;
 
   refreshHud(): void;
-  /** Returns a character whose parts are the skeleton's bones, so that motions for characters work on skeletons. */
+  /**
+   * Returns a character whose body parts are the skeleton's bones, so that motions for characters work on skeletons.
+   */
   proxyChar(skeleton: Layer): CharHandle;
 }
 

@@ -26,8 +26,8 @@ import { chainScale } from "./scale";
 import { isLoose } from "./worn";
 
 /**
- * Minimum number of parts for rigging a composition without the user asking for it. A few layers with matching names
- * may not be a character.
+ * Minimum number of body parts for rigging a composition without the user asking for it. A few layers with matching
+ * names may not be a character.
  */
 const MIN_PARTS_UNASKED = 4;
 /** Maximum number of layer names in the message. It disappears after some seconds. */
@@ -67,19 +67,22 @@ const clipsOf = (plan: RigPlan): PartClip[] =>
   );
 
 /**
- * Whether something other than a parent carries the layer, such as a bone. With a parent, the layer would stop
+ * Whether something other than a parent moves the layer, such as a bone. With a parent, the layer would stop
  * following the bone.
  */
 const isCarried = (layer: Layer, t: number): boolean =>
   !Renderer.parentOf(layer, t) && Renderer.carriersOf(layer, t).length > 0;
 
-/** Returns the new parent of a part. The root part gets none: it stays attached to whatever carries the character. */
+/**
+ * Returns the new parent of a body part. The root part gets none: it stays attached to whatever moves the character,
+ * such as a bone.
+ */
 function parentFor(part: PartName, { parts, root }: RigPlan): Layer | null {
   const name = part === root ? null : (carrierOf(part, parts) ?? root);
   return name && parts[name]!.layer;
 }
 
-/** Whether a part already has the right parent. The root part is right unless it is attached to another part. */
+/** Whether a body part already has the right parent. The root part is right unless it is attached to another part. */
 function hasRightParent(layer: Layer, parent: Layer | null, parts: readonly Layer[], t: number): boolean {
   if (!parent) return !Renderer.carriersOf(layer, t).some((one) => parts.includes(one));
   const now = Renderer.parentOf(layer, t);
@@ -87,7 +90,7 @@ function hasRightParent(layer: Layer, parent: Layer | null, parts: readonly Laye
 }
 
 /**
- * Sets the pivots and parents of all parts without changing the picture at the time `t`.
+ * Sets the pivots and parents of all body parts without changing the picture at the time `t`.
  *
  * Parts that were rigged before or have their own animation keep their movements. A new part without animation
  * follows its parent from now on.
@@ -109,7 +112,7 @@ function linkParts(plan: RigPlan, t: number): void {
   for (const one of settle) one();
 }
 
-/** Attaches layers that belong to a part, such as eyes and hats, to that part. */
+/** Attaches layers that belong to a body part, such as eyes and hats, to that part. */
 function linkOthers({ others, parts, worn }: RigPlan, t: number): void {
   // Without accents, the names of eyes («Mắt») and face («Mặt») are the same. Eyes belong to the face.
   const eyes = others.filter((layer) => isLoose(layer, t) && naming.partKey(layer.name) === "mat");

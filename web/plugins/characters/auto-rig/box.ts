@@ -8,7 +8,7 @@ import type { PartBox } from "../auto-rig-api";
 import type { PaintedPoints } from "./limb";
 import { type Painted, paintedAreaOfMedium } from "./paint";
 
-/** Number of pixels to check along the longer side of a part when measuring its shape. */
+/** Number of pixels to check along the longer side of a body part when measuring its shape. */
 const MAX_POINTS_PER_SIDE = 600;
 /** Minimum alpha, from 0 to 255, of a painted pixel. Soft edges have less. */
 const MIN_PAINTED_ALPHA = 128;
@@ -59,7 +59,7 @@ function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): PaintedPoin
   return points.length ? { points: Float32Array.from(points), step } : null;
 }
 
-/** Number of sample points along the longer side of a layer for finding the part on which the layer lies. */
+/** Number of sample points along the longer side of a layer for finding the body part on which the layer lies. */
 const SAMPLE_POINTS_PER_SIDE = 48;
 
 /** Whether the picture is painted at a point of its frame. */
@@ -98,8 +98,8 @@ export interface MeasuredLayer {
 }
 
 /**
- * Measures where a layer's painted pixels lie in the composition. The layer's frame isn't enough: parts are often
- * drawn on transparent pictures of the same size, so their frames tell nothing about shoulders and hips.
+ * Measures where a layer's painted pixels lie in the composition. The layer's frame isn't enough: body parts are
+ * often drawn on transparent pictures of the same size, so their frames tell nothing about shoulders and hips.
  */
 export function measureLayer(layer: Layer, t: number): MeasuredLayer {
   const size = Renderer.layerSize(layer, t);

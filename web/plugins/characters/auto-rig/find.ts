@@ -15,7 +15,9 @@ const rootsIn = (layers: readonly Layer[]): Layer[] => layers.filter(({ rig }) =
 const rootOfLayer = (layer: Layer, layers: readonly Layer[]): Layer | null =>
   chainOf(layer, layers).find(({ rig }) => rig?.root) ?? null;
 
-/** Returns the layers of the character's parts: those in the root's list, and other parts attached to the root. */
+/**
+ * Returns the layers of the character's body parts: those in the root's list, and other parts attached to the root.
+ */
 function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
   const parts: Record<string, Layer> = {};
   const byId = new Map(layers.map((layer) => [layer.id, layer]));
@@ -64,7 +66,7 @@ function localTime(cl: Layer | null | undefined): number {
 const withComp: CharRigApi["withComp"] = (compId, work) =>
   compId && Project.getCompData(compId) ? Project.withComp(compId, work) : work();
 
-/** Returns the skeleton to which more than half of the parts are attached. */
+/** Returns the skeleton to which more than half of the body parts are attached. */
 function skeletonOf({ compId, parts, cl }: CharHandle): Layer | null {
   const t = localTime(cl);
   return withComp(compId, () => {

@@ -18,7 +18,7 @@ export function dropInheritedMoves(layer: Layer, t: number): void {
 }
 
 /**
- * Makes the layer a child of the part on which it lies.
+ * Makes the layer a child of the body part on which it lies.
  *
  * If the layer has its own animation and the part moves during it, the user has probably animated both to move
  * together. A parent would then move the layer twice, so nothing changes.
@@ -29,7 +29,7 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  // The part may move before or after the layer's own animation, while the layer stood still.
+  // The body part may move before or after the layer's own animation, while the layer stood still.
   const settle = withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);

@@ -1,4 +1,4 @@
-/** Rigs and animates characters. Parts are recognised by the names of their layers. */
+/** Rigs and animates characters. Body parts are recognised by the names of their layers. */
 import "./open-frame";
 import "./refs";
 import { App } from "../../../core/app";

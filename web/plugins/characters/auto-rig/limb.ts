@@ -6,7 +6,7 @@ export interface PaintedPoints {
   step: number;
 }
 
-/** Where a limb joins the body, and where the next part joins the limb. */
+/** Where a limb joins the body, and where the next body part joins the limb. */
 export interface Limb {
   joint: Point;
   tip: Point;
@@ -17,8 +17,8 @@ const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * Minimum distance between the limb's centre and its joint on the body, relative to the limb's spread, for telling
- * which end is which.
+ * Minimum distance of a limb's centre from its joint on the body, relative to the limb's spread. If the joint is
+ * nearer, it doesn't tell which end of the limb is attached to the body.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Limbs that lean less than this count as hanging straight down. Horizontal pixels for each vertical pixel. */

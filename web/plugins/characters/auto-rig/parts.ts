@@ -45,7 +45,7 @@ export const vocabulary = {
 
 export const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 
-/** Parts that can be the root of a character, the best one first. */
+/** Body parts that can be the root of a character, the best one first. */
 export const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 
 /** Returns the nearest ancestor of a body part that the character has; null if there is none. */

@@ -15,7 +15,7 @@ const isLimb = (part: PartName): boolean => /_[LR]$/.test(part);
 /** Characters whose head takes more than this fraction of the height count as "chibi". */
 const MIN_CHIBI_HEAD_RATIO = 0.3;
 
-/** Estimates from the bounding box of a part where the part joins the body. */
+/** Estimates from the bounding box of a body part where the part joins the body. */
 function estimatedJoint(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   if (part === "mat") return { x, y: cy };
   if (part === "dau") return { x, y: y1 - Math.min(0.08 * h, w / 2) };
@@ -53,7 +53,7 @@ function heightOf(boxes: readonly PartBox[]): number {
 
 type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName, Layer> };
 
-/** Order in which layers are assigned to parts: the layer whose accents fit best is chosen. */
+/** Order in which layers are assigned to body parts: the layer whose Vietnamese accents fit best is chosen. */
 const ACCENTS_ORDER = ["right", "none", "wrong"];
 
 function sortByName(layers: readonly Layer[]): Sorted {
@@ -85,7 +85,7 @@ function pivotOf(
     const { cx: x, cy: y } = measureLayer(guide, t).box;
     return { world: { x, y }, src: "guide" };
   }
-  // An animated part already turns about its joint. With another pivot its movements would change.
+  // An animated body part already turns about its joint. With another pivot its movements would change.
   if ((keep && layer.rig?.part === part) || turnsItself(layer))
     return { world: Renderer.anchorWorld(layer, t), src: "keep" };
   return { world: guessed, src: "guess" };

@@ -51,7 +51,7 @@ function showPicture(layer: Layer, mediaId: string, from: SwapPart): void {
   Project.ensureRt(layer);
 }
 
-/** Scale and anchor of a part before the exchange, and its new scale. */
+/** Scale and anchor of a body part before the exchange, and its new scale. */
 interface Joint {
   layer: Layer;
   oldScale: Pair;
@@ -60,7 +60,7 @@ interface Joint {
   replaced: boolean;
 }
 
-/** Returns all clips of a part. A part may have been cut into several clips. */
+/** Returns all clips of a body part. A part may have been cut into several clips. */
 function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
   const layer = App.getLayer(parts[part]?.id);
   return layer ? piecesOf(layer) : [];
@@ -103,7 +103,7 @@ class Swap {
     }
   }
 
-  /** Exchanges the parts. Parents come first, because the position of their children depends on them. */
+  /** Exchanges the body parts. Parents come first, because the position of their children depends on them. */
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
     for (const part of PARTS) {
@@ -116,7 +116,9 @@ class Swap {
     this.carryAlong();
   }
 
-  /** Keeps the position and size of other layers that are attached to exchanged parts, such as mouths and hats. */
+  /**
+   * Keeps the position and size of other layers that are attached to exchanged body parts, such as mouths and hats.
+   */
   private carryAlong(): void {
     for (const layer of App.project.layers) {
       const parent = this.joints.get(layer.parent ?? "");
@@ -149,7 +151,7 @@ class Swap {
     setScale(layer, times(localScale(layer), change));
   }
 
-  /** Returns the position of the source's part in the coordinate system of the source's parent part. */
+  /** Returns the position of the source's body part in the coordinate system of the source's parent part. */
   private placeOf({ pos, parent }: SwapPart): Pair {
     const carrier = this.source.layers.find(({ id }) => id === parent);
     return plus(pos, carrier?.childShift ?? [0, 0]);

@@ -10,14 +10,16 @@ import type { PartName, PlannedPart, RigPlan } from "../auto-rig-api";
 import type { MeasuredLayer } from "./box";
 import { HEAD, TRUNK } from "./parts";
 
-/** Minimum fraction of a layer that must lie on a part. With less, the layer only touches the part. */
+/** Minimum fraction of a layer that must lie on a body part. With less, the layer only touches the part. */
 const MIN_SHARE_ON_PART = 0.25;
 
 /** Whether the layer shows a picture and isn't attached to anything. */
 export const isLoose = (layer: Layer, t: number): boolean =>
   hasPicture(layer) && !Renderer.carriersOf(layer, t).length;
 
-/** Whether both layers are shown at the same time at some moment. A part may have been cut into several clips. */
+/**
+ * Whether both layers are shown at the same time at some moment. A body part may have been cut into several clips.
+ */
 const overlapInTime = (part: Layer, layer: Layer): boolean =>
   piecesOf(part).some(
     (piece) => piece.start < Project.layerEnd(layer) && layer.start < Project.layerEnd(piece),
@@ -29,8 +31,8 @@ interface Part extends Pick<PlannedPart, "layer" | "bbox"> {
 }
 
 /**
- * Returns the part on which a point of a layer lies: the nearest part below the layer, else the nearest part above.
- * Ears, for example, are drawn behind the head.
+ * Returns the body part on which a point of a layer lies: the nearest part below the layer, else the nearest part
+ * above. Ears, for example, are drawn behind the head.
  *
  * What lies on face or hair is attached to the head or the face.
  */
@@ -51,7 +53,7 @@ function trunkArea(parts: RigPlan["parts"]): number {
   return around ? (around.x1 - around.x0) * (around.y1 - around.y0) : 0;
 }
 
-/** Returns the part on which most of the layer lies. */
+/** Returns the body part on which most of the layer lies. */
 function partOf(layer: Layer, places: readonly Point[], parts: readonly Part[]): PartName | undefined {
   const counts = new Map<PartName, number>();
   for (const place of places) {
@@ -63,7 +65,7 @@ function partOf(layer: Layer, places: readonly Point[], parts: readonly Part[]):
 }
 
 /**
- * Finds layers that belong to a part because they lie on it, such as a mouth, ears, hats and pockets.
+ * Finds layers that belong to a body part because they lie on it, such as a mouth, ears, hats and pockets.
  *
  * Layers larger than the trunk are scenery in front of the character or behind it, so they are left out.
  */

@@ -24,8 +24,8 @@ export async function untilAnalysed(source: SaveSource): Promise<void> {
 }
 
 /**
- * Returns how the source would be rigged. Returns null if the source is already rigged, uses a skeleton or is no
- * character.
+ * Returns how the layers that are going to be saved would be rigged. Returns null if they are already rigged, use a
+ * skeleton or are no character.
  */
 export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget } | null {
   const { CharRig } = App;

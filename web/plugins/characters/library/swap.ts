@@ -25,7 +25,7 @@ const SELECT_FIRST = "Chọn nhân vật đã rig trong bố cục (lớp comp n
 const HINT =
   "Bộ phận mới được đặt khớp điểm xoay của nhân vật đang chọn (tỉ lệ theo chiều cao nhân vật). Keyframe chuyển động " +
   "giữ nguyên. Ctrl+Z để hoàn tác.";
-/** Groups of parts that are preselected in the dialog. */
+/** Groups of body parts that are preselected in the dialog. */
 const DEFAULT_GROUPS: readonly string[] = ["dau", "toc"];
 
 const layersOf = (item: LibraryItem): readonly SavedLayer[] => {
@@ -33,7 +33,7 @@ const layersOf = (item: LibraryItem): readonly SavedLayer[] => {
   return comps?.[main]?.layers ?? [];
 };
 
-/** Adds the drawing of a part to the project as a picture. Returns the id of the new medium. */
+/** Adds the drawing of a body part to the project as a picture. Returns the id of the new medium. */
 async function bringDrawing(item: LibraryItem, part: PartName, { data }: SavedLayer): Promise<string | null> {
   const png = data["png"];
   if (!isPicture(png)) return null;
@@ -74,7 +74,9 @@ function adoptedLayers(item: LibraryItem): Layer[] {
   return layers;
 }
 
-/** Prepares the library character whose parts are to be taken. Adds the pictures of these parts to the project. */
+/**
+ * Prepares the library character whose body parts are to be taken. Adds the pictures of these parts to the project.
+ */
 async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promise<SwapSource | null> {
   const layers = adoptedLayers(item);
   const root = layers.find(({ rig }) => rig?.root);
@@ -96,8 +98,8 @@ async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promis
 }
 
 /**
- * Whether the selection contains a skeleton. Parts on bones can't be exchanged, because the bones determine their
- * position.
+ * Whether the selection contains a skeleton. Body parts on bones can't be exchanged, because the bones determine
+ * their position.
  */
 function hasSkeleton(): boolean {
   const selected = App.getSelectedLayers();
@@ -105,7 +107,7 @@ function hasSkeleton(): boolean {
   return [...Project.withCompanions(selected), ...inside].some(isSkeleton);
 }
 
-/** Whether a part of the character is attached to a skeleton. */
+/** Whether a body part of the character is attached to a skeleton. */
 function hangsOnBones({ parts, layers }: CharHandle): boolean {
   const ids = new Set(Object.values(parts).map(({ id }) => id));
   const partLayers = layers.filter(({ id }) => ids.has(id));

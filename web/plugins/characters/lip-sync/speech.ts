@@ -22,7 +22,7 @@ function mixed(channels: readonly Float32Array[]): Float32Array {
   return mix;
 }
 
-/** Mixes down and resamples one decoded piece of sound, and writes it at its position in `samples`. */
+/** Mixes down and resamples one decoded section of a sound, and writes it at its position in `samples`. */
 function writePiece({ samples, from }: Speech, { t, rate, channels }: SoundPart): void {
   const sound = mixed(channels);
   const last = sound.length - 1;
@@ -41,7 +41,8 @@ function writePiece({ samples, from }: Speech, { t, rate, channels }: SoundPart)
 /**
  * Reads the sound of a medium between two times of its file. Returns null if the sound can't be read.
  *
- * Only this section is kept in memory: a whole hour of sound would need more memory than some devices have.
+ * Only the sound between these times is kept in memory, because a whole hour would need more memory than some devices
+ * have.
  */
 export async function speechOf(
   item: MediaItem,

@@ -57,8 +57,8 @@ function timeOf(key: Keyframe, start: number, speed: number, fps?: number): numb
 }
 
 /**
- * Returns the block's current start time. The block may have moved together with its clips. The median offset of the
- * keyframes tells how far, since the user may have moved single keyframes.
+ * Returns the motion block's current start time. The block may have moved together with its clips. The median offset
+ * of the keyframes tells how far, since the user may have moved single keyframes.
  */
 function startOf(
   { t0 = 0, s = 1 }: MotionBlock,
@@ -98,7 +98,7 @@ function sortKeys(keys: readonly { l: Layer; p: string }[]): void {
   Renderer.request();
 }
 
-/** Assigns blocks that overlap in time to different lanes (`tier`). */
+/** Assigns motion blocks that overlap in time to different lanes (`tier`). */
 function withLanes(items: BlockRowItem[]): BlockRowItem[] {
   const ends: number[] = [];
   for (const item of items.sort((a, b) => a.t0 - b.t0)) {
@@ -109,7 +109,7 @@ function withLanes(items: BlockRowItem[]): BlockRowItem[] {
   return items;
 }
 
-/** Removes blocks and their strength tracks from a layer. Empty fields are deleted. */
+/** Removes motion blocks and their strength tracks from a layer. Empty fields are deleted. */
 export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   const blocks = owner.mblk?.filter(({ id }) => !gone(id));
   if (blocks?.length) owner.mblk = blocks;
@@ -126,8 +126,8 @@ export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): L
 }
 
 /**
- * Updates the block's timing from its keyframes. The user may have moved keyframes, and their new timing becomes part
- * of the motion.
+ * Updates the motion block's timing from its keyframes. The user may have moved keyframes, and their new timing
+ * becomes part of the motion.
  */
 function updateTiming(id: string): void {
   const block = MotionBlocks.find(id)!.blk;
@@ -146,7 +146,7 @@ function updateTiming(id: string): void {
   for (const { k: key } of keys) key.mo = (key.t - first) * speed;
 }
 
-/** Remembers the state of a block before a drag. The returned function restores that state. */
+/** Remembers the state of a motion block before a drag. The returned function restores that state. */
 export function holdBlock(id: string): () => void {
   const found = withContinuations(id);
   const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
@@ -167,7 +167,7 @@ export function holdBlock(id: string): () => void {
   };
 }
 
-/** Returns the block with its continuations after cuts, their start times and all their keyframes. */
+/** Returns the motion block with its continuations after cuts, their start times and all their keyframes. */
 function connectedBlocks(id: string) {
   const fpsOf = frameRates();
   const blocks = withContinuations(id).map(({ owner, blk }) => {
@@ -177,7 +177,7 @@ function connectedBlocks(id: string) {
   return { blocks, fpsOf, all: blocks.flatMap(({ keys }) => keys) };
 }
 
-/** Returns the time of the block's last keyframe. */
+/** Returns the time of the motion block's last keyframe. */
 const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k: key }) => key.t));
 
 export const blocks = {

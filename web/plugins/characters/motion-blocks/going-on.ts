@@ -9,7 +9,7 @@ import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-block
 
 const TIME_TOLERANCE_S = 1e-6;
 
-/** Returns the block and the blocks in which its motion continues after cuts. */
+/** Returns the motion block and the blocks in which its motion continues after cuts. */
 export function withContinuations(id: string): BlockRef[] {
   const found = MotionBlocks.find(id);
   const run = found?.blk.run;
@@ -38,7 +38,9 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
   if (tracks.length) layer.mstr = { k, ...layer.mstr, tr: [...(layer.mstr?.tr ?? []), ...tracks] };
 }
 
-/** Adds a block to the clip behind a cut. A shared `run` id connects this block with the one before the cut. */
+/**
+ * Adds a motion block to the clip behind a cut. A shared `run` id connects this block with the one before the cut.
+ */
 function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
   const { owner, blk } = found;
   const id = newId("mb");

@@ -55,7 +55,10 @@ function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>
   return shown !== null && [...comps].some((id) => Project.compUses(shown, id));
 }
 
-/** Returns a clip that shows the motion: preferably a piece of the owner, else a clip in the owner's composition. */
+/**
+ * Returns a clip that shows the motion: preferably one that was cut from the same clip as the owner, else a clip in
+ * the owner's composition.
+ */
 function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | undefined {
   const clips = Project.allLayers().filter((layer) => comps.has(hostedComp(layer) ?? ""));
   return (

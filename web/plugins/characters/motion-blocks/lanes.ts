@@ -29,7 +29,7 @@ const DOUBLE_PRESS_DISTANCE_PX = 16;
 const HELP_TEXT =
   "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
 
-/** Cache of the block spans for each timeline view, calculated once per render. */
+/** Cache of the motion block spans for each timeline view, calculated once per render. */
 const spanCache = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
 
 function indexOf(tl: TimelineView): Record<string, BlockSpan> {
@@ -40,7 +40,8 @@ function indexOf(tl: TimelineView): Record<string, BlockSpan> {
 }
 
 /**
- * Cache of the blocks whose keyframes are hidden. It is read for every visible keyframe and only changes with edits.
+ * Cache of the motion blocks whose keyframes are hidden. It is read for every visible keyframe and only changes with
+ * edits.
  */
 let hiddenBlocks: Record<string, 1> | null = null;
 for (const event of ["project:changed", "comp:changed"] as const)

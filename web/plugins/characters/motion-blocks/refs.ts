@@ -63,8 +63,8 @@ refs.add({
   },
   tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    // After a limb is cut, its second piece still belongs to the motion. Keyframes of other copied layers don't,
-    // unless their block was copied as well.
+    // After a limb is cut into two clips, the second clip still belongs to the motion. Keyframes of other copied
+    // layers don't, unless their motion block was copied as well.
     const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
     for (const key of copiedKeys) {
       if (!key.mb || blocks.has(key.mb)) continue;

@@ -76,8 +76,8 @@ sections.add({
 });
 
 /**
- * Id of the block whose section was last scrolled into view. The section may lie below many other sections of the
- * layer.
+ * Id of the motion block whose section was last scrolled into view. The section may lie below many other sections of
+ * the layer.
  */
 let revealed: string | null = null;
 
@@ -130,7 +130,7 @@ sections.add({
   },
 });
 
-/** Rebuilds the section when another block is selected while the layer stays selected. */
+/** Rebuilds the section when another motion block is selected while the layer stays selected. */
 App.on("selection:changed", () => {
   if (!App.state.selBlock) revealed = null;
   App.emit("registry:changed", { kind: "section", id: "motion-block" });

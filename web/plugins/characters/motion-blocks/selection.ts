@@ -2,7 +2,9 @@ import { App } from "../../../core/app";
 import { deleteTargets } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
 
-/** Panels only listen to changes of the layer selection, so this event is sent when only the block has changed. */
+/**
+ * Panels only listen to changes of the layer selection, so this event is sent when only the motion block has changed.
+ */
 const announceSelection = () => App.emit("selection:changed", { ids: [...App.state.selection] });
 
 export const selection = {

@@ -109,7 +109,7 @@ function grouped(collected: readonly Keyframe[]): KeyGroup[] {
 
 /**
  * Whether the new track replaces an old one, because its motion has overwritten the same property at the same time.
- * Only tracks without a block can be replaced.
+ * Only tracks without a motion block can be replaced.
  */
 const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   !old.blk &&

@@ -98,7 +98,7 @@ function framesOfFiles(items: readonly MediaItem[]): SwitchFrame[] {
     });
 }
 
-/** Creates switch layers whose pictures are media. */
+/** Creates switch layers, which show one of several pictures at a time, from media. */
 export const building = {
   build(frames, options = {}) {
     const boxes = frames.map(({ x, y, w, h }) => ({ x0: x, y0: y, x1: x + w, y1: y + h }));

@@ -108,7 +108,10 @@ const attachedTo = (sources: readonly Layer[], part: Layer | null): Layer[] => {
   );
 };
 
-/** Detaches the pictures from their parents and bones. The new switch layer is attached there instead. */
+/**
+ * Detaches the pictures from their parents and bones. The new switch layer gets attached to these parents and bones
+ * instead.
+ */
 function detachPictures(sources: readonly Layer[], t: number): void {
   const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);
   withoutAutoKey(() => leaveCarriers(sources, { isParted, motion: false, t }));

@@ -24,7 +24,10 @@ function drawPlaceholder(ctx: Ctx, w: number, h: number): void {
   ctx.restore();
 }
 
-/** Draws a picture of the hidden composition. The composition's centre lies at the origin. */
+/**
+ * Draws one picture of a switch layer. The pictures are layers of a hidden composition, whose centre lies at the
+ * origin.
+ */
 export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
   const cur = comp === App.project.comp ? null : { comp, layers };
   const time = timeInside([layer], t);

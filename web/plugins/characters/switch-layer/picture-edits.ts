@@ -12,7 +12,7 @@ import { natural } from "./names";
 
 const ADD = "Thêm hình";
 
-/** Runs `work` with the layer's hidden composition open, and restores the selection afterwards. */
+/** Opens the hidden composition that contains the layer's pictures, runs `work`, and restores the selection. */
 function withInnerComp(layer: Layer, work: () => void): void {
   const selection = [...App.state.selection];
   Inplace._run(switchData(layer).compId!, timeInside([layer], App.state.time), null, work);

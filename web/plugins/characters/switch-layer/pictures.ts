@@ -9,7 +9,7 @@ import { isSwitch, Switch, type SwitchApi, switchData } from "../switch-layer-ap
 
 /** Tolerance in seconds: a picture is already shown this long before its keyframe. */
 const KEY_TOLERANCE_S = 1e-6;
-/** Types of layers in the hidden composition that aren't pictures. */
+/** Layer types that don't count as pictures in the hidden composition of a switch layer. */
 const NON_PICTURE_TYPES = ["audio", "null"];
 
 /**
@@ -22,14 +22,14 @@ function valueAt(layer: Layer, t: number): unknown {
   return (keys.findLast((key) => key.t <= t + KEY_TOLERANCE_S) ?? keys[0]!).v;
 }
 
-/** Returns the picture that the user is editing in place. */
+/** Returns the picture that the user is editing inside the outer composition; undefined if there is none. */
 function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
   const { compId } = switchData(layer);
   if (!Inplace.active() || Inplace.st?.childId !== compId || App.project.openId !== compId) return undefined;
   return kids.find(({ id }) => App.state.selection.includes(id));
 }
 
-/** Tells which pictures a switch layer has, and which one it shows. */
+/** Tells which pictures a switch layer can show, and which one it shows. */
 export const pictures = {
   isPre: (layer) => Boolean(switchData(layer).compId),
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),

@@ -68,7 +68,8 @@ export const documents = {
 } satisfies Partial<SwitchApi>;
 
 /**
- * Creates a switch layer from a group of media. Without a PSD document the pictures have no positions of their own.
+ * Creates a switch layer, which shows one picture at a time, from a group of media. Without a PSD document, the
+ * pictures have no positions of their own.
  */
 function fromGroup(group: string): void {
   const items = Media.list().filter((item) => item.group === group);

@@ -90,7 +90,8 @@ function becomePart(layer: Layer, { rig, id }: Layer): void {
 }
 
 /**
- * Attaches the layer to whatever carried the replaced layer. The picture doesn't move at the time of the replacement.
+ * Attaches the layer to whatever moved the replaced layer, such as a parent or a bone. The picture doesn't move at
+ * the time of the replacement.
  */
 export function takePlace(layer: Layer, stead: ReplacedLayer, { moving = true } = {}): void {
   const { was, t } = stead;

@@ -52,15 +52,20 @@ function farTip(layer: Layer, t: number): [number, number] {
   return all.reduce((best, one) => (one.score > best.score ? one : best)).point;
 }
 
-/** Adds a null layer at the present end of the chain, directly above the chain's layers. */
-function addTarget({ a, b, c }: Segments, hand: Point): Layer {
+/**
+ * Adds an invisible layer that the end of the chain follows from now on. It lies at the chain's present end, directly
+ * above the chain's layers in the z-order.
+ */
+function addTarget({ a: upper, b: lower, c: end }: Segments, hand: Point): Layer {
   const { layers } = App.project;
-  const index = Math.min(...[a, b, c].filter((one) => one !== null).map((one) => layers.indexOf(one)));
-  const target = Project.addLayer("null", { select: false, start: a.start, dur: a.dur });
-  target.name = `Đích IK - ${(c ?? b).name}`;
+  const index = Math.min(
+    ...[upper, lower, end].filter((one) => one !== null).map((one) => layers.indexOf(one)),
+  );
+  const target = Project.addLayer("null", { select: false, start: upper.start, dur: upper.dur });
+  target.name = `Đích IK - ${(end ?? lower).name}`;
   target.data.size = 40;
   Project.moveLayer(target.id, index);
-  const parent = parentOf(a);
+  const parent = parentOf(upper);
   target.parent = parent?.id ?? null;
   const outside = parent && Renderer.childMatrix(parent, App.state.time);
   const { x, y } = outside ? pointAt(invMat(outside), hand.x, hand.y) : hand;
@@ -93,23 +98,23 @@ export const edits = {
       UI.toast(NO_CHAIN, "warn");
       return null;
     }
-    const { a, b, c } = chain;
-    if (b.ik) {
-      UI.toast(`Lớp "${b.name}" đã có IK`, "warn");
+    const { a: upper, b: lower, c: end } = chain;
+    if (lower.ik) {
+      UI.toast(`Lớp "${lower.name}" đã có IK`, "warn");
       return null;
     }
     const t = App.state.time;
     const target = App.edit("Tạo IK 2 khúc", () => {
-      const tip = c ? null : farTip(b, t);
-      const hand = c ? Renderer.anchorWorld(c, t) : Renderer.toComp(b, t, ...tip!);
+      const tip = end ? null : farTip(lower, t);
+      const hand = end ? Renderer.anchorWorld(end, t) : Renderer.toComp(lower, t, ...tip!);
       const made = addTarget(chain, hand);
-      b.ik = { on: true, upper: a.id, end: c?.id ?? null, target: made.id, tip, flip: false };
-      a.ikLower = b.id;
+      lower.ik = { on: true, upper: upper.id, end: end?.id ?? null, target: made.id, tip, flip: false };
+      upper.ikLower = lower.id;
       App.setSelection([made.id]);
       return made;
     });
     UI.toast(`Đã tạo IK: kéo "${target.name}" (hoặc kéo bàn tay) để gập khuỷu`, "ok");
-    return { target, a, b, c };
+    return { target, a: upper, b: lower, c: end };
   },
 
   remove(lower, delTarget) {

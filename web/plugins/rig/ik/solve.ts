@@ -14,18 +14,18 @@ const DEGREES = 180 / Math.PI;
 /** Chains that are being solved. Meanwhile, the layers must report their pose without inverse kinematics. */
 const chainsBeingSolved = new Set<string>();
 
-function turns({ a, b, c, k }: IKChain, target: Layer, t: number) {
-  const upper = Renderer.layerState(a, t);
-  const lower = Renderer.layerState(b, t);
-  const outer = Renderer.forChildren(a, Renderer.localMatrix(a, t, upper));
-  const inner = Renderer.localMatrix(b, t, lower);
-  const tip = c ? (Anim.value(c, "pos", t) as Pair) : (k.tip ?? [0, 0]);
+function turns({ a: upperLayer, b: lowerLayer, c: end, k }: IKChain, target: Layer, t: number) {
+  const upper = Renderer.layerState(upperLayer, t);
+  const lower = Renderer.layerState(lowerLayer, t);
+  const outer = Renderer.forChildren(upperLayer, Renderer.localMatrix(upperLayer, t, upper));
+  const inner = Renderer.localMatrix(lowerLayer, t, lower);
+  const tip = end ? (Anim.value(end, "pos", t) as Pair) : (k.tip ?? [0, 0]);
   const goal = Renderer.anchorWorld(target, t);
   const solved = solveTwoBones({
     shoulder: { x: upper.pos[0], y: upper.pos[1] },
     elbow: pointAt(outer, ...lower.pos),
-    wrist: pointAt(mulMat(outer, c ? Renderer.forChildren(b, inner) : inner), ...tip),
-    target: pointAt(invMat(Renderer.parentMatrix(a, t)), goal.x, goal.y),
+    wrist: pointAt(mulMat(outer, end ? Renderer.forChildren(lowerLayer, inner) : inner), ...tip),
+    target: pointAt(invMat(Renderer.parentMatrix(upperLayer, t)), goal.x, goal.y),
     flip: k.flip,
   });
   if (!solved) return null;
@@ -38,8 +38,8 @@ const find = (id: string | null | undefined): Layer | null =>
   Renderer.curLayers().find((layer) => layer.id === id) ?? null;
 
 /**
- * Returns the layers that may play the role of the given one at a time: the piece of a cut clip, the next clip of its
- * row, and the layer itself.
+ * Returns the layers that may take the place of the layer `id` at the time `t`. If the layer was cut into several
+ * clips or shares its row with others, the clip shown at this time comes first. The layer itself follows.
  */
 function partsOf(id: string | null | undefined, t: number): Layer[] {
   const named = find(id);
@@ -51,23 +51,24 @@ function partsOf(id: string | null | undefined, t: number): Layer[] {
 }
 
 export const solving = {
-  chainOf(b, t = App.state.time) {
-    const { ik: k } = b;
-    const a = k && Renderer.parentOf(b, t);
-    if (!a || !(partsOf(k.upper, t).includes(a) || a.ikLower === b.id)) return null;
+  chainOf(lower, t = App.state.time) {
+    const { ik: k } = lower;
+    const a = k && Renderer.parentOf(lower, t);
+    if (!a || !(partsOf(k.upper, t).includes(a) || a.ikLower === lower.id)) return null;
     const ends = k.end && !find(k.end) ? Renderer.curLayers() : partsOf(k.end, t);
-    const c = ends.find((one) => Renderer.parentOf(one, t) === b) ?? null;
-    return { a, b, c, target: partsOf(k.target, t)[0] ?? null, k };
+    const end = ends.find((one) => Renderer.parentOf(one, t) === lower) ?? null;
+    return { a, b: lower, c: end, target: partsOf(k.target, t)[0] ?? null, k };
   },
 
-  solve(b, t = App.state.time) {
-    const chain = b.ik && !chainsBeingSolved.has(b.id) && b.ik.on !== false ? IK.chainOf(b, t) : null;
+  solve(lower, t = App.state.time) {
+    const chain =
+      lower.ik && !chainsBeingSolved.has(lower.id) && lower.ik.on !== false ? IK.chainOf(lower, t) : null;
     if (!chain?.target) return null;
-    chainsBeingSolved.add(b.id);
+    chainsBeingSolved.add(lower.id);
     try {
       return turns(chain, chain.target, t);
     } finally {
-      chainsBeingSolved.delete(b.id);
+      chainsBeingSolved.delete(lower.id);
     }
   },
 
@@ -82,16 +83,20 @@ export const solving = {
   },
 } satisfies Partial<IKApi>;
 
-/** After a cut, makes each piece refer to the layers of its own time. Any other piece can then be deleted. */
+/**
+ * After a cut, makes each clip refer to the layers that are shown at the same time. Clips on the other side of the
+ * cut can then be deleted.
+ */
 export function nameParts(): void {
-  for (const b of App.project.layers) {
-    const chain = b.ik && IK.chainOf(b, b.start);
+  for (const lower of App.project.layers) {
+    const chain = lower.ik && IK.chainOf(lower, lower.start);
     if (!chain) continue;
-    const { a, c, target, k } = chain;
-    const known = find(a.ikLower);
-    if (!known || Renderer.parentOf(known, known.start) !== a) a.ikLower = b.id;
-    const now = { upper: a.id, end: c?.id ?? k.end, target: target?.id ?? k.target };
-    if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id)) b.ik = { ...k, ...now };
+    const { a: upper, c: end, target, k } = chain;
+    const known = find(upper.ikLower);
+    if (!known || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
+    const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
+    if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))
+      lower.ik = { ...k, ...now };
   }
 }
 

@@ -15,8 +15,8 @@ import { showsSide, sides, skeletonOf } from "./sides";
 import { isTrack, MotionWriter, restOf, type Stance } from "./writer";
 
 /**
- * Returns the clips that show the part during the motion, in order of time. A part may have been cut into several
- * clips.
+ * Returns the clips that show the body part during the motion, in order of time. A part may have been cut into
+ * several clips.
  */
 function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   const layer = App.getLayer(part.id);
@@ -25,7 +25,7 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   return during.length ? during : [part];
 }
 
-/** Extends the clips so that they cover the whole motion. Times belong to the composition of the parts. */
+/** Extends the clips so that they cover the whole motion. Times belong to the composition of the body parts. */
 function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
   const [first, last] = [clips[0]!, clips.at(-1)!];
   const end = first.start + first.dur;

@@ -9,7 +9,7 @@ function keysOf(text: string): MotionTrack[2] {
   return text.split(" ").map((pair) => pair.split(":").map(Number) as unknown as MotionKey);
 }
 
-/** Creates a motion. Each line describes a track: part, kind and keyframes. */
+/** Creates a motion. Each line describes a track: body part, kind and keyframes. */
 function motion(label: string, period: number, ramp: number, lines: string): MotionDef {
   const tracks = lines
     .trim()

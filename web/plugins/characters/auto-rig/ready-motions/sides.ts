@@ -91,8 +91,8 @@ function isCharFlipped({ cl, skel, root, layers = [] }: CharHandle, t?: number):
 }
 
 /**
- * `turn` is −1 for a part that appears to turn the opposite way, `x` is −1 for a part that appears to move to the
- * opposite side.
+ * `turn` is −1 for a body part that appears to turn the opposite way, `x` is −1 for a part that appears to move to
+ * the opposite side.
  */
 export interface Flip {
   turn: number;
@@ -100,8 +100,8 @@ export interface Flip {
 }
 
 /**
- * Returns how the parents' mirroring changes the movements of a part. Mirroring of the whole character is left out,
- * because the facing direction already includes it.
+ * Returns how the parents' mirroring changes the movements of a body part. Mirroring of the whole character is left
+ * out, because the facing direction already includes it.
  */
 export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
   const [layer, figure] = [asLayer(part), asLayer(root)];
@@ -140,8 +140,8 @@ export const sides = {
   },
 
   /**
-   * Returns the sign of a rotation that moves the part forward. Parts that hang down need the opposite sign of parts
-   * that point up.
+   * Returns the sign of a rotation that moves the body part forward. Parts that hang down need the opposite sign of
+   * parts that point up.
    */
   faceSign: (part: string, facing: Facing): number =>
     UP_PARTS.includes(part) === (facing === "right") ? 1 : -1,

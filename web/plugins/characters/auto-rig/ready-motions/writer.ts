@@ -16,7 +16,7 @@ const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale
 export interface Stance {
   facing: Facing;
   saved?: Facing;
-  /** The arm that makes the gesture. If absent, every track moves its own part. */
+  /** The arm that makes the gesture. If absent, every track moves its own body part. */
   arm?: ArmSide;
   authored: ArmSide;
   /** Whether the character is seen from the side. */
@@ -53,10 +53,10 @@ export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefi
   return keys.find(isRest)?.v;
 }
 
-/** Writes the tracks of a motion to a character's parts. */
+/** Writes the tracks of a motion to a character's body parts. */
 export class MotionWriter {
   count = 0;
-  /** Values at rest by part and property. They are read before old keyframes are deleted. */
+  /** Values at rest by body part and property. They are read before old keyframes are deleted. */
   readonly #bases = new Map<string, PropValue>();
   readonly written = new Set<Keyframe>();
   /** Keyframes of raised arms. The strength of a motion doesn't lift these arms any higher. */
@@ -76,7 +76,7 @@ export class MotionWriter {
     const { arm, authored } = this.stance;
     const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
     const { parts } = this.character;
-    // Part names in motion files may equal built-in object members, such as "constructor".
+    // Body part names in motion files may equal built-in object members, such as "constructor".
     const target = Object.hasOwn(parts, part) ? parts[part] : undefined;
     if (!target) return;
     const prop = (Object.hasOwn(PROPS, kind) && PROPS[kind]) || "rotation";

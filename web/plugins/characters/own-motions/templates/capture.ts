@@ -63,7 +63,7 @@ const axisValue = (value: Keyframe["v"], axis: number, missing = 0): number =>
   Array.isArray(value) ? (value[axis] ?? missing) : missing;
 
 /**
- * Returns how the values of a property are converted to tracks. `turn` is −1 if the part appears mirrored; the
+ * Returns how the values of a property are converted to tracks. `turn` is −1 if the body part appears mirrored; the
  * template stores the movement as it is seen.
  */
 function readings(prop: string, height: number, turn: number): Reading[] {

@@ -5,7 +5,7 @@ import type { CharHandle } from "../../auto-rig-api";
 import type { MotionTarget } from "../../own-motions-api";
 import { isSkeleton } from "../saved/state";
 
-/** Returns the selected character, or the skeleton to which the character's parts are attached. */
+/** Returns the selected character, or the skeleton to which the character's body parts are attached. */
 function characterTarget(): MotionTarget | null {
   const found = App.CharRig?.findChar();
   if (!found) return null;
@@ -37,7 +37,7 @@ export function builtinTarget(): MotionTarget | null {
   return skeleton ? { kind: "skel", s: skeleton } : null;
 }
 
-/** Returns the target as a character. The bones of a skeleton take the role of parts. */
+/** Returns the target as a character. The bones of a skeleton take the role of body parts. */
 export function asCharacter(target: MotionTarget): CharHandle {
   if (target.kind === "char") return target.ch;
   const { s: skeleton, compId, cl = null } = target;

@@ -17,7 +17,7 @@ const carries = (layer: Layer, skeleton: Layer): boolean =>
   Renderer.carriersOf(skeleton, App.state.time).some((carrier) => isPiece(carrier, layer));
 
 /**
- * Whether the layer can be attached to the skeleton. A layer that carries the skeleton can't, since both would move
+ * Whether the layer can be attached to the skeleton. A layer that moves the skeleton can't, since both would move
  * each other.
  */
 export const canAttachLayer = (layer: Layer | null, skeleton: Layer | null): skeleton is Layer =>
@@ -71,8 +71,8 @@ export const layerBindings = {
     return withoutAutoKey(() => {
       const t = App.state.time;
       Skeleton.detachLayer(layer, t);
-      // Other parts of the character may have moved this layer with their keyframes. These movements are kept, in
-      // addition to those of the bone.
+      // Other body parts of the character may have moved this layer with their keyframes. These movements are kept,
+      // in addition to those of the bone.
       freeFromParents([layer], { motion: true });
       const settle = keepInPlace(layer, t);
       layer.bone = { s: skeleton.id, b: boneId };

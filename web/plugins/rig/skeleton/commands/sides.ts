@@ -32,8 +32,7 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const isAway = (layer: Layer, place: Matrix) =>
     placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > MATRIX_TOLERANCE);
   const result = work(movableLayers);
-  // Detaching one limb can change others, for example by ending a chain that reaches for a target. So all layers are
-  // checked.
+  // Detaching one limb can change others, for example by ending their inverse kinematics. So all layers are checked.
   for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
