@@ -104,7 +104,7 @@ export interface SaveOptions {
 
 export interface SaveMediaOptions {
   file?: Blob | null;
-  /** Alternative to `file` for callers whose data has no file name. */
+  /** Alternative to `file` for data without a file name. */
   blob?: Blob | null;
   name?: string;
   kind?: MediaKind;
@@ -180,7 +180,9 @@ export interface CharLibApi {
     fieldsOf: (item: LibraryItem) => Partial<LibraryItem> | null,
   ): Promise<LibraryItem | null>;
 
-  /** Returns what the current selection would save; null if nothing suitable is selected. */
+  /**
+   * Returns what would be saved as a library item with the current selection; null if nothing suitable is selected.
+   */
   source(): SaveSource | null;
   capture(source: SaveSource, options?: { anim?: boolean }): Captured;
   save(options?: SaveOptions): Promise<LibraryItem | null>;

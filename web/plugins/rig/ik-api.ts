@@ -6,7 +6,7 @@ import type { Layer } from "../../core/records";
  * reaches the target layer. This record belongs to the lower segment.
  */
 export interface IKData {
-  /** Switched off only if this is exactly false. */
+  /** Inverse kinematics is switched off only if this is exactly false. */
   on: boolean;
   upper: string | null;
   end: string | null;
@@ -42,7 +42,10 @@ declare module "../../core/records" {
 
 /** Inverse kinematics: chains of two segments whose end follows a target layer. */
 export interface IKApi {
-  /** Returns the layer that must be moved instead of one that the chain controls. */
+  /**
+   * Returns the layer to move when the user drags `layer`: the target layer if inverse kinematics moves `layer`, else
+   * `layer` itself.
+   */
   redirect(layer: Layer): Layer;
   create(options?: { layers?: Layer[] }): (Segments & { target: Layer }) | null;
   remove(lower: Layer, delTarget?: boolean): void;

@@ -51,7 +51,7 @@ function showPicture(layer: Layer, mediaId: string, from: SwapPart): void {
   Project.ensureRt(layer);
 }
 
-/** Scale and anchor of a body part before the exchange, and its new scale. */
+/** Scale and anchor of a body part before its picture is replaced, and its new scale. */
 interface Joint {
   layer: Layer;
   oldScale: Pair;
@@ -103,7 +103,10 @@ class Swap {
     }
   }
 
-  /** Exchanges the body parts. Parents come first, because the position of their children depends on them. */
+  /**
+   * Replaces the pictures of the body parts. Parents come first, because the position of their children depends on
+   * them.
+   */
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
     for (const part of PARTS) {
@@ -117,7 +120,7 @@ class Swap {
   }
 
   /**
-   * Keeps the position and size of other layers that are attached to exchanged body parts, such as mouths and hats.
+   * Keeps the position and size of other layers that are attached to replaced body parts, such as mouths and hats.
    */
   private carryAlong(): void {
     for (const layer of App.project.layers) {
@@ -151,15 +154,15 @@ class Swap {
     setScale(layer, times(localScale(layer), change));
   }
 
-  /** Returns the position of the source's body part in the coordinate system of the source's parent part. */
+  /** Returns the position of the other character's body part in the coordinate system of its parent. */
   private placeOf({ pos, parent }: SwapPart): Pair {
     const carrier = this.source.layers.find(({ id }) => id === parent);
     return plus(pos, carrier?.childShift ?? [0, 0]);
   }
 
   /**
-   * Returns the new position of a layer that has no counterpart in the source. The position follows the new scale of
-   * its parent.
+   * Returns the new position of a layer that the other character doesn't have. The position follows the new scale of
+   * the layer's parent.
    */
   private positionOnParent(layer: Layer, parent: Joint, change: Pair): Pair {
     return plus(parent.layer.anchor, times(minus(layer.pos, parent.oldAnchor), change));

@@ -60,8 +60,8 @@ function addMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
 }
 
 /**
- * Returns the composition's settings without its id. Settings that affect the picture, such as rows that cut out
- * other rows, belong to the saved item.
+ * Returns the composition's settings for a library item. Its id and its layers of unknown types (`aside`) are left
+ * out.
  */
 function settingsOf({ id: _, aside: _aside, ...settings }: Composition): SavedCharComp {
   return util.clone(settings);

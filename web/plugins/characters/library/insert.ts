@@ -44,8 +44,8 @@ export async function addMediaToProject(
 }
 
 /**
- * Returns the character record of the main composition. Items that were saved as single layers have none yet, so the
- * record is created here.
+ * Returns the record that marks the main composition as a character. Items that were saved as single layers have no
+ * such record yet, so it is created here.
  */
 function rigOf(item: LibraryItem): CompRig | undefined {
   const { main, comps, rootId } = payloadOf(item);

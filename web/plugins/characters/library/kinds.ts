@@ -44,8 +44,8 @@ function adoptComp(raw: unknown): object | null {
 }
 
 /**
- * Returns null if the item contains no composition, since nothing could be inserted. Older files may name a main
- * composition that is missing: the first one replaces it.
+ * Returns the valid content of a library item; null if it contains no composition. If the main composition is
+ * missing, as in some older files, the first composition replaces it.
  */
 function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | null {
   const comps = util.isRecord(payload["comps"]) ? payload["comps"] : {};

@@ -189,7 +189,7 @@ export const libraryFile = {
       UI.toast(`Không nhập được thư viện: ${reasonOf(error)}`, "error");
       return 0;
     } finally {
-      // After a failure, the items that were stored before it must appear as well.
+      // If the import fails, the items that were stored before the failure must appear as well.
       await CharLib.refresh();
     }
   },

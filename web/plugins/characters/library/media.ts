@@ -35,7 +35,7 @@ const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameO
 async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
   const url = URL.createObjectURL(file);
   const found = { id: "", name: "", kind, size: file.size, width: 0, height: 0, duration: 0, url };
-  // Pictures always answer, but large ones may take longer than the limit.
+  // The browser always reports the size of a picture, but for a large picture this may take longer than the limit.
   const limit = new Promise((resolve) => kind !== "image" && setTimeout(resolve, PROBE_TIMEOUT_MS));
   const reading = Media._probe(found, true).finally(() => URL.revokeObjectURL(url));
   await Promise.race([reading, limit]);

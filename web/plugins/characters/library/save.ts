@@ -39,7 +39,8 @@ export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget 
 export const isComplete = ({ count }: RigPlan): boolean => count >= MIN_PARTS_TO_RIG;
 
 /**
- * Rigs the source if its layers are named like the body parts of a person. Returns the source that is to be saved.
+ * Rigs the layers that are going to be saved, if they are named like the body parts of a person. Returns what is to
+ * be saved after the rigging.
  */
 function rigged(source: SaveSource, skeleton?: SkeletonKind | null): SaveSource {
   const found = rigPlan(source);

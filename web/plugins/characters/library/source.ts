@@ -35,9 +35,7 @@ function skeletonSource(selected: readonly Layer[]): SaveSource | null {
   return { kind: "layers", layers: withCarriers(together), name, skel: true };
 }
 
-/**
- * Returns the character that the selection means. With an empty selection this is the composition's only character.
- */
+/** Returns the selected character. With an empty selection, returns the only character of the composition. */
 function characterSource(selected: readonly Layer[]): SaveSource | null {
   const { CharRig } = App;
   const character = CharRig?.findChar();

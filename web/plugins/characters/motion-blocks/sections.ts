@@ -19,7 +19,7 @@ interface Scale {
   max: number;
   step: number;
   suffix: string;
-  /** Value that replaces a typed 0. */
+  /** Value to use instead if the user types 0. */
   zero?: number;
   get(layer: Layer): number;
   set(layer: Layer, value: number): void;

@@ -22,7 +22,6 @@ interface NumberOptions {
   set(value: number): number;
 }
 
-/** Creates a small number field. */
 function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
   const input = numberBox(get(), { class: "f-input cm-number", ...limits });
   input.addEventListener("change", () => {
@@ -32,7 +31,6 @@ function numberField({ get, set, ...limits }: NumberOptions): HTMLInputElement {
   return keepInside(input);
 }
 
-/** Creates the field for the number of repetitions. */
 export const loopsField = (choice: { loops: number }, title: string): HTMLInputElement =>
   numberField({
     min: 1,

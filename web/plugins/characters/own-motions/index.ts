@@ -81,7 +81,8 @@ fileHandlers.add({
   handle: (file) => packs.importMotionPack(file).then(() => null),
 });
 
-// The library panel already exists when this plugin starts, so the new parts are added to it.
+// The library panel already exists when this plugin starts, so the plugin adds its functions and sections to the
+// panel.
 const { CharLib } = App;
 if (CharLib) {
   Object.assign(CharLib, members);

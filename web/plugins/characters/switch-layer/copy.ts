@@ -49,7 +49,8 @@ export const copying = {
 function syncAll(): void {
   for (const layer of Project.allLayers().filter(isSwitch)) {
     const comp = Switch.inner(layer)?.comp;
-    // The composition must stay hidden, also if it was copied without the layer for which it was made.
+    // `swOf` hides the composition with the pictures from the user. It is missing if the composition was copied
+    // without its switch layer.
     if (comp && comp.id !== App.project.rootId) comp.swOf ??= layer.id;
     Switch.syncItems(layer);
   }

@@ -10,7 +10,7 @@ refs.add({
     if (!isSwitch(layer)) return;
     const { items } = switchData(layer);
     for (const item of (Array.isArray(items) ? items : []) as (Partial<SwitchCompatItem> | null)[]) {
-      // References of damaged files are read before the files are repaired.
+      // This code also runs on damaged files that haven't been repaired yet, so an entry may be of any type.
       if (!util.isRecord(item)) continue;
       // A picture whose medium is missing stays in the list, so that the other pictures keep their index.
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;

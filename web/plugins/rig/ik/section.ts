@@ -23,7 +23,9 @@ function offer(container: HTMLElement, { field, getLayer }: SectionPort): void {
   );
 }
 
-/** Builds the section for a chain. The layer may be its upper or its lower segment. */
+/**
+ * Builds the section of the properties panel for inverse kinematics. The layer may be the upper or the lower segment.
+ */
 export function buildSection(container: HTMLElement, layer: Layer, port: SectionPort): void {
   const lower = () => lowerOf(port.getLayer());
   const found = lowerOf(layer);

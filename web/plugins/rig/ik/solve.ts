@@ -110,7 +110,7 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
   }
 }
 
-/** Whether an active chain controls the layer at any time. */
+/** Whether inverse kinematics is switched on for the layer. */
 export function isBent(layer: Layer): boolean {
   const lower = layer.ik ? layer : find(layer.ikLower);
   return Boolean(lower?.ik?.target && lower.ik.on !== false);

@@ -3,7 +3,9 @@ import { util } from "../../../../core/util";
 import { timeInside } from "../../../../model/project/within";
 import type { CharHandle, MotionDef, MotionOptions } from "../../auto-rig-api";
 
-/** Factors for characters with a large head. Their motions are larger and faster. */
+/**
+ * Factors for the motions of characters with a large head, compared with adults: larger movements and shorter cycles.
+ */
 const CHIBI = { amplitude: 1.4, bob: 1.8, period: 0.85 };
 const DEFAULT_HEIGHT_PX = 400;
 const DEFAULT_DURATION_S = 4;
@@ -33,7 +35,7 @@ export interface Course {
 
 const given = (value: unknown): boolean => value !== undefined && value !== null && value !== "";
 
-/** Returns the playhead in the character's composition, at least 0. */
+/** Returns the playhead's time in the character's composition, at least 0. */
 const playheadIn = ({ cl }: CharHandle): number =>
   Math.max(0, cl ? timeInside([cl], App.state.time) : App.state.time);
 

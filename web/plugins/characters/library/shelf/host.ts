@@ -14,8 +14,8 @@ interface Note {
 }
 
 /**
- * Converts an item's id to the form that the host accepts: lower-case letters and digits. Ids from imported files may
- * contain anything.
+ * Converts an item's id to the form that the desktop program accepts: lower-case letters and digits. Ids from
+ * imported files may contain anything.
  */
 function hostId(id: string): string {
   if (/^[a-z0-9]{1,60}$/.test(id)) return id;

@@ -15,7 +15,10 @@ import { clearBones, toggleBone } from "./selection";
 import { turnDrag } from "./turn";
 import { moveDrag, scaleDrag } from "./whole";
 
-/** Distance in pixels within which a press hits a joint, even if the joint lies inside the move handle. */
+/**
+ * Distance in pixels within which a press hits a joint, even if the joint lies inside the handle that moves the whole
+ * skeleton.
+ */
 const JOINT_HIT_PX = 5.5;
 const BOX_HANDLE_HIT_PX = 8;
 /**
@@ -25,7 +28,7 @@ const BOX_HANDLE_HIT_PX = 8;
 const CTRL_BONE_HIT_PX = 3;
 const REPEATED_CLICK = { px: 5, ms: 4000 };
 
-/** Ends the handling of a press that needs no drag. */
+/** Returned for a press that is handled completely and starts no drag. */
 const HANDLED: PressOwner = {};
 
 /** State of repeated clicks on the same point. Each click selects the next of the bones that overlap there. */
@@ -51,7 +54,8 @@ function boxHandleAt(skeleton: Layer, { sx, sy, viewer }: ToolEvent) {
 }
 
 /**
- * Whether a press hits the move handle and not a joint. Joints under the pointer come first while joints are edited.
+ * Whether a press hits the handle that moves the whole skeleton, and not a joint. Joints under the pointer come first
+ * while joints are edited.
  */
 function hitsMoveHandle(skeleton: Layer, { sx, sy, viewer }: ToolEvent): boolean {
   const joint = Skeleton.jointAt(skeleton, viewer, sx, sy, JOINT_HIT_PX);

@@ -37,7 +37,7 @@ export function turnDrag(
       move(event: ToolEvent) {
         moved ||= distance([event.sx, event.sy], [press.sx, press.sy]) >= DRAG_THRESHOLD_PX;
         const to = arm(event);
-        // If the pointer is exactly on the joint, it has no direction.
+        // A pointer exactly on the joint gives no direction.
         if (!moved || distance(to, [0, 0]) <= 1e-6) return;
         const turned = ((angle(to) - from) * 180) / Math.PI;
         const degrees = turned - 360 * Math.round(turned / 360);

@@ -6,7 +6,10 @@ import type { SkeletonApi } from "../../skeleton-api";
 import { Skeleton } from "../../skeleton-api";
 import { buildPanel } from "./build";
 
-/** Milliseconds to wait after a change. Further changes in this time are included in the same rebuild. */
+/**
+ * Milliseconds between a change and the rebuild of the skeleton panel. Further changes in this time are included in
+ * the same rebuild.
+ */
 const REFRESH_DELAY_MS = 30;
 
 let panel: HTMLElement | undefined;
