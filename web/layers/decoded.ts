@@ -40,9 +40,9 @@ const entries = new MemoryCache<Blob, Entry>({
   isCountedElsewhere: true,
 });
 
-const isOnShow = (file: Blob): boolean => entries.age(file) < VISIBLE_FRAMES;
+const isVisible = (file: Blob): boolean => entries.age(file) < VISIBLE_FRAMES;
 
-const sum = (some: readonly Entry[]): number => some.reduce((bytes, entry) => bytes + entry.bytes, 0);
+const totalBytes = (list: readonly Entry[]): number => list.reduce((bytes, entry) => bytes + entry.bytes, 0);
 
 const waiting: (() => Promise<void>)[] = [];
 let decoding = 0;
@@ -78,11 +78,13 @@ function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLI
 
 /** Whether the browser can cache one more picture, and decode it in this frame without a noticeable delay. */
 function isLeftToBrowser(bytes: number): boolean {
-  const shown = entries.keys().filter(isOnShow);
-  const left = shown.map((file) => entries.at(file)!).filter(({ bitmap }) => bitmap === undefined);
-  const fresh = left.filter(({ since }) => since === frameNumber());
+  const shown = entries.keys().filter(isVisible);
+  const leftToBrowser = shown.map((file) => entries.at(file)!).filter(({ bitmap }) => bitmap === undefined);
+  const newPictures = leftToBrowser.filter(({ since }) => since === frameNumber());
   return (
-    !left.length || (sum(left) + bytes <= MAX_BROWSER_BYTES && sum(fresh) + bytes <= MAX_BYTES_PER_FRAME)
+    !leftToBrowser.length ||
+    (totalBytes(leftToBrowser) + bytes <= MAX_BROWSER_BYTES &&
+      totalBytes(newPictures) + bytes <= MAX_BYTES_PER_FRAME)
   );
 }
 
@@ -103,7 +105,7 @@ function addEntry(file: Blob, picture: HTMLImageElement): Entry {
 export function decoded(picture: HTMLImageElement, file: Blob | null | undefined): CanvasImageSource | null {
   if (!file) return picture;
   const known = entries.at(file);
-  const entry = known && (known.bitmap !== undefined || isOnShow(file)) ? known : addEntry(file, picture);
+  const entry = known && (known.bitmap !== undefined || isVisible(file)) ? known : addEntry(file, picture);
   entries.markVisible(file);
   const { bitmap, reduced } = entry;
   const isWhole = reduced === 1;

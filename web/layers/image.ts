@@ -17,7 +17,7 @@ declare module "../core/records" {
   }
 }
 
-/** Converts the painted part of a picture to layer coordinates; null if the picture is empty. */
+/** Converts the box of a picture's painted part from pixels to layer coordinates; null if the picture is empty. */
 function placeOf({ box, width, height }: PaintedPart, { w, h }: LayerSize): Box | null {
   if (!box) return null;
   const [x, y] = [w / width, h / height];

@@ -181,10 +181,10 @@ export function shownPart(layer: Layer): PaintedPart | undefined {
 readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.seen });
 
 App.on("media:replaced", () => {
-  for (const [id, sheet] of sparsePictures) {
+  for (const [id, sparsePicture] of sparsePictures) {
     const file = Media.get(id)?.file;
-    if (file && sheet.isOf(file)) continue;
-    sheet.forget();
+    if (file && sparsePicture.isOf(file)) continue;
+    sparsePicture.forget();
     sparsePictures.delete(id);
   }
 });

@@ -48,7 +48,10 @@ const FONTS = [
 ];
 
 const MIN_SIDE = 20;
-/** Accents of capital letters and descenders extend beyond the line's height by this fraction of the font size. */
+/**
+ * Accents of Vietnamese capital letters, and descenders, extend beyond the line's height by this fraction of the font
+ * size.
+ */
 const ACCENT_HEIGHT = 0.35;
 
 let measure: CanvasRenderingContext2D | null = null;
@@ -58,7 +61,7 @@ const padOf = (data: TextData) => data.strokeWidth + 8;
 
 const GENERIC = ["sans-serif", "serif", "monospace"];
 
-/** Returns the generic font family for missing letters. Many fonts lack Vietnamese letters. */
+/** Returns the generic font family that shows the letters missing in `font`. Many fonts lack Vietnamese letters. */
 function kindOf(font: string): string {
   if (/^(?:Times New Roman|Georgia)$/.test(font)) return "serif";
   return font === "Courier New" ? "monospace" : "sans-serif";

@@ -38,8 +38,8 @@ interface Stored {
 }
 let stored: Stored | null = null;
 
-const PLACE = 0;
-const REST = 1;
+const PLACE_ATTRIBUTE = 0;
+const REST_ATTRIBUTE = 1;
 
 const painter = gpuPainter("Lưới ảnh", {
   vertex: VERTEX,
@@ -83,7 +83,7 @@ function bindMesh(gl: WebGLRenderingContext, { meshes }: Stored, mesh: Mesh): vo
     gl.bufferData(gl.ELEMENT_ARRAY_BUFFER, mesh.triangles, gl.STATIC_DRAW);
   }
   gl.bindBuffer(gl.ARRAY_BUFFER, own.rest);
-  gl.vertexAttribPointer(REST, 2, gl.FLOAT, false, 0, 0);
+  gl.vertexAttribPointer(REST_ATTRIBUTE, 2, gl.FLOAT, false, 0, 0);
   gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.triangles);
 }
 
@@ -93,14 +93,14 @@ export function drawOnGpu(
   mesh: Mesh,
   places: Float32Array,
   picture: MeshPicture,
-  seen: number,
+  pixelsPerUnit: number,
   { left, top, width, height }: Box,
 ): boolean {
   const gpu = painter();
   if (!gpu?.isReady() || !stored) return false;
   const { gl } = gpu;
   // Create the texture first, because that may draw other meshes.
-  const { made, scale } = textures.of(picture, seen);
+  const { made, scale } = textures.of(picture, pixelsPerUnit);
   if (!gpu.begin(width, height)) return false;
   gl.bindTexture(gl.TEXTURE_2D, made.texture);
   gl.uniform2f(gpu.uniform("corner"), left, top);
@@ -110,7 +110,7 @@ export function drawOnGpu(
   bindMesh(gl, stored, mesh);
   gl.bindBuffer(gl.ARRAY_BUFFER, stored.places);
   gl.bufferData(gl.ARRAY_BUFFER, places, gl.STREAM_DRAW);
-  gl.vertexAttribPointer(PLACE, 2, gl.FLOAT, false, 0, 0);
+  gl.vertexAttribPointer(PLACE_ATTRIBUTE, 2, gl.FLOAT, false, 0, 0);
   gl.drawElements(gl.TRIANGLES, mesh.triangles.length, gl.UNSIGNED_SHORT, 0);
   return gpu.paste(ctx, left, top);
 }

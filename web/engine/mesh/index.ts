@@ -25,36 +25,36 @@ function drawOnProcessor(
   mesh: Mesh,
   places: Float32Array,
   picture: MeshPicture,
-  seen: number,
+  pixelsPerUnit: number,
   box: Box,
 ) {
-  const { made, scale } = texels.of(picture, seen);
-  const at = mesh.rest.map((place) => BORDER + place * scale);
+  const { made, scale } = texels.of(picture, pixelsPerUnit);
+  const texelPlaces = mesh.rest.map((place) => BORDER + place * scale);
   const own = Renderer.canvas(box.width, box.height, { read: true, larger: true });
-  const light = Renderer.purpose === "light";
-  own.putImageData(drawTriangles(mesh.triangles, places, at, made, box, light), 0, 0);
+  const isRough = Renderer.purpose === "light";
+  own.putImageData(drawTriangles(mesh.triangles, places, texelPlaces, made, box, isRough), 0, 0);
   Renderer.paste(ctx, own, box.left, box.top);
 }
 
 /**
- * Draws a picture that is deformed by a mesh. `now` contains x and y of each corner in units of the context. Each
+ * Draws a picture that is deformed by a mesh. `corners` contains x and y of each corner in units of the context. Each
  * pixel is drawn once, with the context's alpha. Where the picture is folded over itself, later triangles cover
  * earlier ones.
  */
 export function drawMesh(
   ctx: Ctx,
   mesh: Mesh,
-  now: ArrayLike<number>,
+  corners: ArrayLike<number>,
   picture: MeshPicture,
   useCard = true,
 ): void {
   const { a, b, c, d, e, f } = ctx.getTransform();
-  const places = mesh.placesOf(now, [a, b, c, d, e, f]);
+  const places = mesh.placesOf(corners, [a, b, c, d, e, f]);
   const box = boxOf(places, ctx.canvas);
   if (!box) return;
-  const seen = stretchOf(mesh, places);
-  const drawn = useCard && drawOnGpu(ctx, mesh, places, picture, seen, box);
-  if (!drawn) drawOnProcessor(ctx, mesh, places, picture, seen, box);
+  const pixelsPerUnit = stretchOf(mesh, places);
+  const drawn = useCard && drawOnGpu(ctx, mesh, places, picture, pixelsPerUnit, box);
+  if (!drawn) drawOnProcessor(ctx, mesh, places, picture, pixelsPerUnit, box);
 }
 
 /** Returns the key for caching the layer's picture; undefined if the picture may change with each frame. */

@@ -6,7 +6,10 @@ const MARGIN = 8;
 /** Number of transparent pixels around a picture. Pictures are drawn with at most one pixel per unit. */
 export const BORDER = MARGIN + 2;
 
-/** A strip outside an edge of the mesh, which adds the transparent area. */
+/**
+ * A strip of transparent pixels outside the mesh. `from` and `to`: indices of the corners at the ends of the mesh's
+ * edge.
+ */
 interface Strip {
   from: number;
   to: number;
@@ -43,11 +46,11 @@ export class Mesh {
     this.#widen(this.rest);
   }
 
-  /** Converts the corner positions `now` by a matrix and adds the corners of the outer strips. */
-  placesOf(now: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Float32Array {
+  /** Converts the corner positions `corners` by a matrix and adds the corners of the outer strips. */
+  placesOf(corners: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Float32Array {
     const places = new Float32Array(this.rest.length);
     for (let i = 0; i < this.rest.length - 4 * this.#strips.length; i += 2) {
-      const [x, y] = [now[i]!, now[i + 1]!];
+      const [x, y] = [corners[i]!, corners[i + 1]!];
       places[i] = a * x + c * y + e;
       places[i + 1] = b * x + d * y + f;
     }
@@ -55,17 +58,19 @@ export class Mesh {
     return places;
   }
 
-  /** Computes the corners of the strips, which continue the plane of their triangles. */
+  /**
+   * Computes the outer corners of the strips around the mesh. Each strip lies in the plane of the triangle beside it.
+   */
   #widen(corners: Float32Array): void {
-    let at = corners.length - 4 * this.#strips.length;
+    let index = corners.length - 4 * this.#strips.length;
     for (const { from, to, inner, foot, width } of this.#strips) {
       for (const axis of [0, 1]) {
-        const [p, q] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
-        const out = (p + foot * (q - p) - corners[2 * inner + axis]!) * width;
-        corners[at + axis] = p + out;
-        corners[at + 2 + axis] = q + out;
+        const [fromPlace, toPlace] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
+        const offset = (fromPlace + foot * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
+        corners[index + axis] = fromPlace + offset;
+        corners[index + 2 + axis] = toPlace + offset;
       }
-      at += 4;
+      index += 4;
     }
   }
 }
@@ -95,18 +100,21 @@ function stripsOf(
   return strips;
 }
 
-/** Returns the largest scale of the picture: pixels of the target per unit where it is stretched most. */
+/**
+ * Returns how strongly the mesh enlarges the picture: pixels of the target per unit of the picture, where it is
+ * stretched most.
+ */
 export function stretchOf({ rest, triangles }: Mesh, places: Float32Array): number {
-  let most = 0;
-  const square = (list: Float32Array, p: number, q: number) =>
+  let maxRatio = 0;
+  const squaredLength = (list: Float32Array, p: number, q: number) =>
     (list[2 * q]! - list[2 * p]!) ** 2 + (list[2 * q + 1]! - list[2 * p + 1]!) ** 2;
   for (let i = 0; i < triangles.length; i += 3) {
     for (let k = 0; k < 2; k++) {
       const [p, q] = [triangles[i + k]!, triangles[i + k + 1]!];
-      most = Math.max(most, square(places, p, q) / square(rest, p, q));
+      maxRatio = Math.max(maxRatio, squaredLength(places, p, q) / squaredLength(rest, p, q));
     }
   }
-  return Math.sqrt(most);
+  return Math.sqrt(maxRatio);
 }
 
 export interface Box {

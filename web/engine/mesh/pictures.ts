@@ -19,7 +19,7 @@ export interface MeshPicture {
   still?: { owner: object; version: unknown };
 }
 
-/** Owner of all pictures that needn't be cached. */
+/** Cache key for all pictures that needn't be kept. Each new one replaces the previous one. */
 const NOT_CACHED = {};
 /**
  * Number of steps into which the size of a picture is rounded, so that a slowly changing size doesn't need a new
@@ -53,13 +53,13 @@ export class Pictures<T> {
     });
   }
 
-  /** Returns the result for a picture. `seen` is the number of target pixels per unit. */
-  of(picture: MeshPicture, seen: number): Made<T> {
+  /** Returns the result for a picture. `pixelsPerUnit` is the number of target pixels per unit. */
+  of(picture: MeshPicture, pixelsPerUnit: number): Made<T> {
     const { width, height, longest, still } = picture;
     const owner = still?.owner ?? NOT_CACHED;
     const look = [still?.version, width, height];
     // Choose a size close to the displayed one. A much larger picture would flicker.
-    const wanted = Math.max(1, Math.min(SIZE_STEPS, Math.ceil(seen * SIZE_STEPS))) / SIZE_STEPS;
+    const wanted = Math.max(1, Math.min(SIZE_STEPS, Math.ceil(pixelsPerUnit * SIZE_STEPS))) / SIZE_STEPS;
     const scale = Math.min(wanted, longest / Math.max(width, height));
     const known = still && this.#kept.get(owner, ...look);
     if (known && known.scale >= scale && known.scale <= 2 * scale) return known;

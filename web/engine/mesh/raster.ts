@@ -7,7 +7,7 @@ const EVEN_HALVES = 0x00800080;
 const isBlended = (alpha: number) => alpha > 0 && alpha < 255;
 
 /** Divides two products of bytes by 255 at once, with rounding. */
-const by255 = (pair: number): number =>
+const dividePairBy255 = (pair: number): number =>
   ((pair + EVEN_HALVES + (((pair + EVEN_HALVES) >>> 8) & EVEN_BYTES)) >>> 8) & EVEN_BYTES;
 
 /** Pixels with premultiplied alpha. Otherwise the colour of transparent pixels would appear at smooth edges. */
@@ -22,8 +22,8 @@ export function texelsOf({ data, width }: ImageData): Texels {
     const pixel = pixels[i]!;
     const alpha = pixel >>> 24;
     if (!isBlended(alpha)) continue;
-    const green = by255(Math.imul((pixel >>> 8) & 255, alpha)) << 8;
-    pixels[i] = (alpha << 24) | green | by255(Math.imul(pixel & EVEN_BYTES, alpha));
+    const green = dividePairBy255(Math.imul((pixel >>> 8) & 255, alpha)) << 8;
+    pixels[i] = (alpha << 24) | green | dividePairBy255(Math.imul(pixel & EVEN_BYTES, alpha));
   }
   return { pixels, stride: width };
 }
@@ -33,7 +33,7 @@ const ALPHA_FACTORS = Int32Array.from({ length: 256 }, (_, alpha) =>
   alpha ? Math.ceil((255 * 65_536) / alpha) : 0,
 );
 
-function restored(pixels: Int32Array): void {
+function unpremultiply(pixels: Int32Array): void {
   for (let i = 0; i < pixels.length; i++) {
     const pixel = pixels[i]!;
     const alpha = pixel >>> 24;
@@ -49,14 +49,14 @@ function restored(pixels: Int32Array): void {
 
 /** Draws one pixel over another. Both have premultiplied alpha. */
 function over(pixel: number, under: number): number {
-  const rest = 255 - (pixel >>> 24);
-  const odd = by255(Math.imul((under >>> 8) & EVEN_BYTES, rest)) << 8;
-  return pixel + (odd | by255(Math.imul(under & EVEN_BYTES, rest)));
+  const transparency = 255 - (pixel >>> 24);
+  const odd = dividePairBy255(Math.imul((under >>> 8) & EVEN_BYTES, transparency)) << 8;
+  return pixel + (odd | dividePairBy255(Math.imul(under & EVEN_BYTES, transparency)));
 }
 
-const ONE = 65_536;
+const FIXED_ONE = 65_536;
 /** Half of the finest interpolation step between two pixels. */
-const HALF_STEP = ONE / 32;
+const HALF_STEP = FIXED_ONE / 32;
 
 /**
  * Returns the x at which an edge crosses a line. Both triangles of the edge use the same result, so no pixel is
@@ -71,36 +71,36 @@ function fill(
   { left, top, width, height }: Box,
   { pixels, stride }: Texels,
   places: Float32Array,
-  at: Float32Array,
+  texelPlaces: Float32Array,
   [a, b, c]: [number, number, number],
-  line: typeof fillLine,
+  drawRow: typeof fillLine,
 ): void {
   const [ax, ay] = [places[a]! - left, places[a + 1]! - top];
   const [bx, by] = [places[b]! - left, places[b + 1]! - top];
   const [cx, cy] = [places[c]! - left, places[c + 1]! - top];
   const area = (bx - ax) * (cy - ay) - (cx - ax) * (by - ay);
   if (!(Math.abs(area) > 1e-8)) return;
-  const [bu, bv] = [at[b]! - at[a]!, at[b + 1]! - at[a + 1]!];
-  const [cu, cv] = [at[c]! - at[a]!, at[c + 1]! - at[a + 1]!];
+  const [bu, bv] = [texelPlaces[b]! - texelPlaces[a]!, texelPlaces[b + 1]! - texelPlaces[a + 1]!];
+  const [cu, cv] = [texelPlaces[c]! - texelPlaces[a]!, texelPlaces[c + 1]! - texelPlaces[a + 1]!];
   const ux = (bu * (cy - ay) - cu * (by - ay)) / area;
   const uy = (cu * (bx - ax) - bu * (cx - ax)) / area;
   const vx = (bv * (cy - ay) - cv * (by - ay)) / area;
   const vy = (cv * (bx - ax) - bv * (cx - ax)) / area;
-  const stepU = Math.round(ux * ONE);
-  const stepV = Math.round(vx * ONE);
+  const stepU = Math.round(ux * FIXED_ONE);
+  const stepV = Math.round(vx * FIXED_ONE);
   const last = Math.min(height, Math.ceil(cy - 0.5));
   for (let row = Math.max(0, Math.ceil(ay - 0.5)); row < last; row++) {
     const y = row + 0.5;
-    const long = crossing(ax, ay, cx, cy, y);
-    const short = y < by ? crossing(ax, ay, bx, by, y) : crossing(bx, by, cx, cy, y);
-    const first = Math.max(0, Math.ceil(Math.min(long, short) - 0.5));
-    const end = row * width + Math.min(width, Math.ceil(Math.max(long, short) - 0.5));
+    const longEdgeX = crossing(ax, ay, cx, cy, y);
+    const shortEdgeX = y < by ? crossing(ax, ay, bx, by, y) : crossing(bx, by, cx, cy, y);
+    const first = Math.max(0, Math.ceil(Math.min(longEdgeX, shortEdgeX) - 0.5));
+    const end = row * width + Math.min(width, Math.ceil(Math.max(longEdgeX, shortEdgeX) - 0.5));
     // Separate statements, because a destructured pair would allocate memory for each row.
     const dx = first + 0.5 - ax;
     const dy = y - ay;
-    const u = ((at[a]! + dx * ux + dy * uy - 0.5) * ONE + HALF_STEP) | 0;
-    const v = ((at[a + 1]! + dx * vx + dy * vy - 0.5) * ONE + HALF_STEP) | 0;
-    line(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
+    const u = ((texelPlaces[a]! + dx * ux + dy * uy - 0.5) * FIXED_ONE + HALF_STEP) | 0;
+    const v = ((texelPlaces[a + 1]! + dx * vx + dy * vy - 0.5) * FIXED_ONE + HALF_STEP) | 0;
+    drawRow(out, row * width + first, end, pixels, stride, u, v, stepU, stepV);
   }
 }
 
@@ -119,19 +119,19 @@ function fillLine(
   let u = fromU;
   let v = fromV;
   for (let i = first; i < end; i++) {
-    const at = (Math.imul(v >> 16, stride) + (u >> 16)) | 0;
-    let pixel = pixels[at]!;
-    const right = pixels[at + 1]!;
-    const below = pixels[at + stride]!;
-    const across = pixels[at + stride + 1]!;
+    const index = (Math.imul(v >> 16, stride) + (u >> 16)) | 0;
+    let pixel = pixels[index]!;
+    const right = pixels[index + 1]!;
+    const below = pixels[index + stride]!;
+    const across = pixels[index + stride + 1]!;
     if (pixel !== right || pixel !== below || pixel !== across) {
       // Weights are in sixteenths of a pixel, so that all four add up to 256.
-      const f = (u >> 12) & 15;
-      const g = (v >> 12) & 15;
-      const w3 = Math.imul(f, g);
-      const w1 = ((f << 4) - w3) | 0;
-      const w2 = ((g << 4) - w3) | 0;
-      const w0 = (256 - (f << 4) - w2) | 0;
+      const fractionX = (u >> 12) & 15;
+      const fractionY = (v >> 12) & 15;
+      const w3 = Math.imul(fractionX, fractionY);
+      const w1 = ((fractionX << 4) - w3) | 0;
+      const w2 = ((fractionY << 4) - w3) | 0;
+      const w0 = (256 - (fractionX << 4) - w2) | 0;
       const even =
         ((Math.imul(pixel & EVEN_BYTES, w0) + Math.imul(right & EVEN_BYTES, w1)) | 0) +
         ((Math.imul(below & EVEN_BYTES, w2) + Math.imul(across & EVEN_BYTES, w3)) | 0);
@@ -159,8 +159,8 @@ function copyLine(
   stepU: number,
   stepV: number,
 ): void {
-  let u = (fromU + ONE / 2) | 0;
-  let v = (fromV + ONE / 2) | 0;
+  let u = (fromU + FIXED_ONE / 2) | 0;
+  let v = (fromV + FIXED_ONE / 2) | 0;
   for (let i = first; i < end; i++) {
     const pixel = pixels[(Math.imul(v >> 16, stride) + (u >> 16)) | 0]!;
     if (pixel >>> 24 === 255) out[i] = pixel;
@@ -183,7 +183,7 @@ function emptyImage(width: number, height: number): ImageData {
 }
 
 /**
- * Draws triangles of a picture into the box. `places` contains the corners on the target, `at` those in the picture.
+ * Draws triangles of a picture into the box. `places`: corners on the target. `texelPlaces`: corners in the picture.
  * The result is only valid until the next call. With `rough`, pixels aren't blended.
  */
 export function drawTriangles(
@@ -208,6 +208,6 @@ export function drawTriangles(
     if (!isAbove(a, b)) [a, b] = [b, a];
     fill(out, box, texels, places, at, [a, b, c], line);
   }
-  restored(out);
+  unpremultiply(out);
   return image;
 }

@@ -11,7 +11,9 @@ export interface RenderOptions {
   scale?: number;
   /** Leaves the background transparent instead of filling it with the composition's background colour. */
   transparent?: boolean;
-  /** Pixel at which the canvas begins, if it shows only a part of the picture. */
+  /**
+   * Position of the canvas's top left corner in the whole picture, in pixels. Needed if the canvas shows only a part.
+   */
   at?: Point;
 }
 
@@ -55,13 +57,13 @@ export type Purpose = "show" | "light" | "whole" | "film";
 
 /** State of the current drawing. `within` changes it for the duration of one call. */
 export interface DrawScope {
-  /** The composition being drawn or evaluated; null for the open one. */
+  /** The composition whose layers are being drawn or evaluated; null for the one that is open in the editor. */
   cur: CompData | null;
   /** Nesting depth of the composition being drawn. */
   _depth: number;
   /** The layers that lead to the composition being drawn, the outermost first. */
   compStack: readonly NestEntry[];
-  /** Number of nested mattes being drawn. */
+  /** Number of nested mattes being drawn. A matte is a layer that limits where another one is visible. */
   _mdepth: number;
   purpose: Purpose;
   /**
@@ -74,7 +76,7 @@ export interface DrawScope {
    * reused.
    */
   isMoving: boolean;
-  /** Drawing plan of the current composition; null if none is being drawn. */
+  /** How the layers of the current composition are drawn; null if no composition is being drawn. */
   plan: CompPlan | null;
 }
 
@@ -191,7 +193,8 @@ export interface RendererApi extends DrawScope {
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /**
-   * Whether no drawing step after order `after` applies to the layer. Default: neither masks nor distortion apply.
+   * Whether the layer is drawn without any of the steps whose order is higher than `after`. Default: whether it has
+   * neither masks nor distortion.
    */
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /**
@@ -209,7 +212,10 @@ export interface RendererApi extends DrawScope {
   isHooked(layer: Layer): boolean;
   /** Draws the layer's own picture in layer coordinates, without transform, opacity, masks or deformation. */
   drawContent(ctx: CanvasRenderingContext2D, layer: Layer, t: number, size?: LayerSize): void;
-  /** Draws the displayed composition. */
+  /**
+   * Draws the composition that the viewer displays. While a nested composition is edited in place, this is the outer
+   * one.
+   */
   render(ctx: CanvasRenderingContext2D, t: number, options?: RenderOptions): void;
   /** Draws any composition at its local time. Preview, thumbnails and exports all use this function. */
   renderComp(
@@ -262,7 +268,7 @@ export interface RendererApi extends DrawScope {
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   /**
    * Returns the layers that are visible in the film by themselves at time `t`. Layers that only serve another one,
-   * such as a drawing hand, are not included. Use this when exporting single layers.
+   * such as the picture of a drawing hand, are not included. Use this when exporting single layers.
    */
   shownIn(comp: Composition, layers: Layer[], t: number): ReadonlySet<Layer>;
   /** Returns the clip that is the layer's matte at time `t`. */
@@ -289,16 +295,16 @@ export interface RendererApi extends DrawScope {
   invMat(m: Matrix): Matrix;
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
   /**
-   * Returns the transform of everything to which the layer is attached. `carriedAt` is the time for bones and similar
-   * things; default: `t`.
+   * Returns the transform that the layer inherits: from its parents, from the kept movements of former parents, and
+   * from the bone to which the topmost parent is attached. `carriedAt`: the time for this bone; default: `t`.
    */
   parentMatrix(layer: Layer, t: number, carriedAt?: number): Matrix;
   /**
-   * Returns the transform that applies to children of the layer. It is the layer's own one, corrected by
-   * `childShift`.
+   * Returns the transform from the coordinates of the layer's children to the composition. `childShift` keeps
+   * children at their places after the layer's bitmap has got a new size.
    */
   childMatrix(layer: Layer, t: number): Matrix;
-  /** Corrects another transform from layer coordinates by `childShift` in the same way. */
+  /** Converts another transform of the layer to one for the layer's children, by adding `childShift`. */
   forChildren(layer: Layer, own: Matrix): Matrix;
   anchorWorld(layer: Layer, t: number): Point;
   toLocal(layer: Layer, t: number, x: number, y: number): Point;
@@ -311,8 +317,8 @@ export interface RendererApi extends DrawScope {
    */
   boxOn(ctx: CanvasRenderingContext2D, layer: Layer, t: number): Box | null | undefined;
   /**
-   * Returns the layer at a point of the edited composition: the topmost one with a visible pixel there, else the
-   * topmost one whose frame contains the point. `takes` can exclude layers.
+   * Returns the layer at a point of the composition being edited: the topmost one with a visible pixel there, else
+   * the topmost one whose frame contains the point. `takes` returns false for layers to ignore.
    */
   hitTest(x: number, y: number, t: number, takes?: (layer: Layer) => boolean): Layer | null;
   /** Whether any layer is at this point. Fast enough for each move of the pointer. */
@@ -338,7 +344,10 @@ export const MASKS_ORDER = 40;
 /** Modules that decide, for each drawing of a composition, which layers are left out or drawn in another way. */
 export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
 
-/** Compositions without visible frame, such as those of characters, whose raised hands must not be cut off. */
+/**
+ * Modules that name compositions without a visible frame. Example: a character's composition, so that raised arms
+ * aren't cut off.
+ */
 export const openFrames = new OrderedList<OpenFrame>("Khung mở");
 
 export const hitSources = new OrderedList<HitSource>("Chạm");

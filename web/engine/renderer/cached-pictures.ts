@@ -27,7 +27,10 @@ const spares = new Spares("pictures", (width, height) =>
 );
 const canvasOf = ({ picture }: CachedPicture) => picture.canvas;
 
-/** Returns the length of a canvas side for a picture. A picture inside the canvas never needs a larger one. */
+/**
+ * Returns the side length of the canvas for a cached picture. `whole`: side length of the canvas on which the picture
+ * will be drawn.
+ */
 const roomFor = (length: number, whole: number): number => {
   const stepped = Math.ceil(length / SIZE_STEP) * SIZE_STEP;
   return length > whole ? stepped : Math.min(whole, stepped);

@@ -33,7 +33,7 @@ const SIZE_STEP = 256;
 
 const stepped = (length: number) => Math.ceil(length / SIZE_STEP) * SIZE_STEP;
 
-function created(options: Required<CanvasOptions>): Pooled {
+function createEntry(options: Required<CanvasOptions>): Pooled {
   const ctx = document.createElement("canvas").getContext("2d", { willReadFrequently: options.read })!;
   ctx.canvas.width = ctx.canvas.height = 1;
   const entry = { ...options, ctx, isLent: false, at: 0 };
@@ -47,20 +47,20 @@ function resized(entry: Pooled, width: number, height: number): Pooled {
   return entry;
 }
 
-function exact(free: Pooled[], width: number, height: number, read: boolean): Pooled {
+function canvasOfSize(free: Pooled[], width: number, height: number, read: boolean): Pooled {
   const own = free.filter((one) => !one.larger);
   const fits = own.find(({ ctx }) => ctx.canvas.width === width && ctx.canvas.height === height);
   if (fits) return fits;
   const now = performance.now();
   const idle = own.find(({ ctx, at }) => ctx.canvas.width === 1 || now - at > IDLE_MS);
-  return resized(idle ?? created({ read, larger: false }), width, height);
+  return resized(idle ?? createEntry({ read, larger: false }), width, height);
 }
 
-function roomy(free: Pooled[], width: number, height: number, read: boolean): Pooled {
+function canvasAtLeast(free: Pooled[], width: number, height: number, read: boolean): Pooled {
   const area = ({ ctx: { canvas } }: Pooled) => canvas.width * canvas.height;
-  const holds = free.filter(({ ctx: { canvas } }) => canvas.width >= width && canvas.height >= height);
-  if (holds.length) return holds.reduce((best, one) => (area(one) < area(best) ? one : best));
-  const entry = free.find((one) => one.larger) ?? created({ read, larger: true });
+  const largeEnough = free.filter(({ ctx: { canvas } }) => canvas.width >= width && canvas.height >= height);
+  if (largeEnough.length) return largeEnough.reduce((best, one) => (area(one) < area(best) ? one : best));
+  const entry = free.find((one) => one.larger) ?? createEntry({ read, larger: true });
   const { canvas } = entry.ctx;
   return resized(entry, Math.max(canvas.width, stepped(width)), Math.max(canvas.height, stepped(height)));
 }
@@ -94,7 +94,12 @@ export const canvases = {
   canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {
     // After the browser's graphics process has restarted, some canvases work again later than others.
     const free = pool.filter((one) => !one.isLent && one.read === read && !one.ctx.isContextLost());
-    const entry = (larger ? roomy : exact)(free, Math.max(1, width), Math.max(1, height), read);
+    const entry = (larger ? canvasAtLeast : canvasOfSize)(
+      free,
+      Math.max(1, width),
+      Math.max(1, height),
+      read,
+    );
     // Outside of a drawing nothing else would return the canvas to the pool.
     if (!runningDrawings) queueMicrotask(() => returnToPool(0));
     entry.isLent = true;

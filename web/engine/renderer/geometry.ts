@@ -58,9 +58,9 @@ export const geometry = {
   carriersOf(layer: Layer, t: number): Layer[] {
     const carriers = [layer];
     while (carriers.length <= MAX_PARENTS) {
-      const at = carriers.at(-1)!;
-      const parent = Renderer.parentOf(at, t);
-      const next = parent && parent !== at ? parent : frameSources.first((one) => one.carrier(at));
+      const topmost = carriers.at(-1)!;
+      const parent = Renderer.parentOf(topmost, t);
+      const next = parent && parent !== topmost ? parent : frameSources.first((one) => one.carrier(topmost));
       if (!next || carriers.includes(next)) break;
       carriers.push(next);
     }

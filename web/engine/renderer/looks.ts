@@ -40,7 +40,7 @@ function numberOf(version: object): number {
   return objectNumbers.get(version)!;
 }
 
-/** Whether an expression of the layer refers to compositions, and so may depend on any layer. */
+/** Whether an expression of the layer uses `comp`, and so may depend on any other layer. */
 const looksAround = ({ expr }: Layer): boolean =>
   Object.values(expr ?? {}).some(({ text }) => /\bcomp\b/.test(text ?? ""));
 
@@ -60,7 +60,7 @@ function contentOf(layer: Layer, t: number): object | null {
 }
 
 /** Returns all values on which the layer's look depends; null if it may look different in the next frame anyway. */
-function valuesOfLook(plan: LayerSource, layer: Layer, through = 0): unknown[] | null {
+function valuesOfLook(plan: LayerSource, layer: Layer, matteDepth = 0): unknown[] | null {
   const { t, comp, layers } = plan;
   if (plan.hasPass(layer) || Renderer.isHooked(layer)) return null;
   const version = contentOf(layer, t);
@@ -68,12 +68,12 @@ function valuesOfLook(plan: LayerSource, layer: Layer, through = 0): unknown[] |
   if (!looks) return null;
   const type = App.layerType(layer);
   type?.onShow?.(layer);
-  const own = [numberOf(version), Renderer.layerSize(layer, t), type?.fromOthers?.(layer, t), ...looks];
-  if (!layer.matte?.src) return own;
+  const values = [numberOf(version), Renderer.layerSize(layer, t), type?.fromOthers?.(layer, t), ...looks];
+  if (!layer.matte?.src) return values;
   const source = Renderer.matteSource(comp, layers, layer, t);
-  if (!source || through) return null;
-  const cut = Renderer.isActive(source, t) ? valuesOfLook(plan, source, through + 1) : [];
-  return cut && [...own, layer.matte.mode, cut];
+  if (!source || matteDepth) return null;
+  const matteValues = Renderer.isActive(source, t) ? valuesOfLook(plan, source, matteDepth + 1) : [];
+  return matteValues && [...values, layer.matte.mode, matteValues];
 }
 
 /** Calls `forget` when layers may look different, so that cached pictures of them are outdated. */

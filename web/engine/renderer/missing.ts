@@ -20,14 +20,14 @@ export const completeness = {
   },
 
   missingAfter(draw: () => void): Missing {
-    const around = missingSoFar;
+    const outerMissing = missingSoFar;
     missingSoFar = "nothing";
     try {
       draw();
       return missingSoFar;
     } finally {
       // If the inner picture is incomplete, the outer one is too.
-      missingSoFar = worse(around, missingSoFar);
+      missingSoFar = worse(outerMissing, missingSoFar);
     }
   },
 

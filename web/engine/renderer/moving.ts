@@ -8,7 +8,7 @@ import type { Box } from "../mesh/mesh";
 import { MOVED, Renderer } from "./api";
 import { type CachedPicture, drawCached, giveBack, PictureCache, paste } from "./cached-pictures";
 import { COPIED, type LayerSource, type UnchangedLayer, unchangedLayer, wholeBox } from "./looks";
-import { around, isWorthCaching, keyOf, targetOf } from "./still";
+import { boxAround, isWorthCaching, keyOf, targetOf } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -24,7 +24,10 @@ interface MovingLayer extends CachedPicture {
   y: number;
 }
 
-/** Cached pictures of a composition from its last drawing. */
+/**
+ * Cached pictures of a composition from its last drawing. `runs`: pictures of neighbouring layers that don't move.
+ * `own`: pictures of single moving layers.
+ */
 interface DrawnComp {
   target: string;
   stills: ReadonlyMap<Layer, UnchangedLayer | null>;
@@ -75,7 +78,7 @@ class MovedFrame {
   draw(): void {
     const { ctx, shown, now } = this;
     const before = this.#before;
-    const isMoved = (layer: Layer) => this.now.stills.get(layer) && !this.#rests(layer);
+    const isMoved = (layer: Layer) => this.now.stills.get(layer) && !this.#isUnmoved(layer);
     // Inside a moving layer everything changes its place with each frame, so caching is useless there.
     const isInside = !before && Renderer.compStack.length > 0;
     if (isInside || !shown.some(isMoved)) {
@@ -85,7 +88,7 @@ class MovedFrame {
     }
     for (let i = 0; i < shown.length; ) {
       const from = i;
-      while (this.#rests(shown[i])) i++;
+      while (this.#isUnmoved(shown[i])) i++;
       if (i > from) this.#drawRun(shown.slice(from, i));
       else if (this.#drawShifted(shown[i]!)) i++;
       else this.#drawMoving(shown[i++]!);
@@ -122,7 +125,7 @@ class MovedFrame {
     }, ctx);
   }
 
-  #rests(layer?: Layer): boolean {
+  #isUnmoved(layer?: Layer): boolean {
     const look = layer && this.now.stills.get(layer)?.look;
     if (!look) return false;
     if (this.#before) return this.#before.stills.get(layer)?.look === look;
@@ -137,7 +140,7 @@ class MovedFrame {
     if (drawnComps.at(this.key) === this.now) drawnComps.hold(this.key, this.now);
   }
 
-  #sheet(box: Box, draw: (to: Ctx) => void): CachedPicture | null {
+  #drawCached(box: Box, draw: (to: Ctx) => void): CachedPicture | null {
     this.count();
     return drawCached(this.ctx, box, draw);
   }
@@ -163,10 +166,10 @@ class MovedFrame {
       one.layers.length === layers.length && one.layers.every((layer, i) => layer === layers[i]);
     let run = this.#before?.runs.find(isSame);
     const stills = layers.map((layer) => this.now.stills.get(layer)!);
-    const box = !run && around(stills);
+    const box = !run && boxAround(stills);
     if (box && isWorthCaching(stills, box)) {
-      const sheet = this.#sheet(box, (to) => this.#drawParts(to, layers));
-      if (sheet) run = { ...sheet, layers };
+      const drawn = this.#drawCached(box, (to) => this.#drawParts(to, layers));
+      if (drawn) run = { ...drawn, layers };
     }
     if (run) {
       this.now.runs.push(run);
@@ -186,9 +189,9 @@ class MovedFrame {
     if (!place) return false;
     let own = this.#before.own.get(layer);
     if (own?.shape !== shape) {
-      const sheet = this.#sheet(place.box, (to) => this.#drawParts(to, [layer]));
-      if (!sheet) return false;
-      own = { ...sheet, shape, x: place.x, y: place.y };
+      const drawn = this.#drawCached(place.box, (to) => this.#drawParts(to, [layer]));
+      if (!drawn) return false;
+      own = { ...drawn, shape, x: place.x, y: place.y };
     }
     this.now.own.set(layer, own);
     paste(this.ctx, own, Math.round(place.x - own.x), Math.round(place.y - own.y));

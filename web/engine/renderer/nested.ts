@@ -67,8 +67,8 @@ const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
 /**
- * If the area of still pictures is this many times that of the frame, they are first drawn into one picture, which is
- * then moved as a whole.
+ * If the still layers of a composition cover this many times the area of its frame, they are first drawn into one
+ * picture. This picture is then moved as a whole.
  */
 const MIN_SCENE_AREA = 1.5;
 

@@ -19,19 +19,19 @@ const canvases = new Spares("changed-pieces", (width, height) => {
   return canvas;
 });
 
-let part: HTMLCanvasElement | undefined;
-let piece = { width: 0, height: 0 };
+let partCanvas: HTMLCanvasElement | undefined;
+let partSize = { width: 0, height: 0 };
 
 /** Returns the size of the used part of a canvas. Canvases for pieces are often larger than the piece. */
-export const shownOf = ({ canvas }: Ctx) => (canvas === part ? piece : canvas);
+export const shownOf = ({ canvas }: Ctx) => (canvas === partCanvas ? partSize : canvas);
 
 /** Whether the layer may be deformed or replaced, so that a changed pixel can appear anywhere. */
 const isBent = (layer: Layer, t: number): boolean =>
   Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER);
 
 /**
- * Returns the transform from the edited to the displayed composition; null if a layer between them may deform the
- * picture.
+ * Returns the transform from the composition being edited to the one that the viewer displays. They differ while a
+ * nested composition is edited in place. Null if a layer between them may deform the picture.
  */
 function toDisplayedComp(t: number): Matrix | null {
   const { st } = Inplace;
@@ -45,10 +45,10 @@ function toDisplayedComp(t: number): Matrix | null {
 
 /** Returns the area of the displayed picture that a change may have touched; null if it can be anywhere. */
 function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
-  const way = isBent(layer, t) ? null : toDisplayedComp(t);
-  if (!way) return null;
+  const toDisplayed = isBent(layer, t) ? null : toDisplayedComp(t);
+  if (!toDisplayed) return null;
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
-  const world = mulMat(way, Renderer.worldMatrix(layer, t));
+  const world = mulMat(toDisplayed, Renderer.worldMatrix(layer, t));
   const xs: number[] = [];
   const ys: number[] = [];
   for (const px of [changed.x0 - 1, changed.x1 + 1]) {
@@ -73,13 +73,13 @@ export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: numb
   const { x0, y0 } = box;
   const [w, h] = [box.x1 - x0, box.y1 - y0];
   if (w * h > MAX_CHANGED_SHARE * width * height) return false;
-  part = canvases.lend(...reusableSize(w, h, ctx.canvas));
-  piece = { width: w, height: h };
-  const own = part.getContext("2d")!;
+  partCanvas = canvases.lend(...reusableSize(w, h, ctx.canvas));
+  partSize = { width: w, height: h };
+  const partCtx = partCanvas.getContext("2d")!;
   Renderer.within({ isPiece: true }, () =>
-    Renderer.borrowing(() => Renderer.render(own, t, { scale, at: { x: x0, y: y0 } }), own),
+    Renderer.borrowing(() => Renderer.render(partCtx, t, { scale, at: { x: x0, y: y0 } }), partCtx),
   );
-  ctx.drawImage(part, 0, 0, w, h, x0, y0, w, h);
-  canvases.giveBack(part);
+  ctx.drawImage(partCanvas, 0, 0, w, h, x0, y0, w, h);
+  canvases.giveBack(partCanvas);
   return true;
 }

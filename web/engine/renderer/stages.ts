@@ -25,7 +25,7 @@ export class Draw implements LayerDraw {
   constructor(
     readonly layer: Layer,
     readonly t: number,
-    /** Drawn in place of the layer's own picture. */
+    /** Draws something else in place of the layer's own picture. */
     readonly content?: ContentPainter,
   ) {}
 

@@ -9,7 +9,7 @@ type Ctx = CanvasRenderingContext2D;
 
 /** Cached picture of the lowest layers of a composition, which often don't change. */
 interface LowestLayers {
-  sheet: CachedPicture | null;
+  cachedPicture: CachedPicture | null;
   looks: string[];
   /** Number of layers in the picture. */
   count: number;
@@ -22,13 +22,13 @@ const MIN_SAVING = 1.5;
 /** Number of frames for which layers must be unchanged before they are cached. */
 const MIN_UNCHANGED_FRAMES = 10;
 
-const lowestLayers = new PictureCache<LowestLayers>(({ sheet }) => (sheet ? [sheet] : []), {
+const lowestLayers = new PictureCache<LowestLayers>(({ cachedPicture: sheet }) => (sheet ? [sheet] : []), {
   id: "grounds",
   until: whenLooksChange,
 });
 
 /** Returns a box around all layers. */
-export function around(stills: readonly UnchangedLayer[]): Box | null {
+export function boxAround(stills: readonly UnchangedLayer[]): Box | null {
   const boxes = stills.flatMap(({ box }) => box ?? []);
   if (!boxes.length) return null;
   const left = Math.min(...boxes.map((box) => box.left));
@@ -48,18 +48,18 @@ export function isWorthCaching(stills: readonly UnchangedLayer[], { width, heigh
 }
 
 /** Replaces the cached picture by a new one of these layers. */
-function keep(
+function replacePicture(
   ctx: Ctx,
-  ground: LowestLayers,
+  cached: LowestLayers,
   stills: readonly UnchangedLayer[],
   draw: (to: Ctx) => void,
 ): void {
-  if (ground.sheet) giveBack([ground.sheet]);
-  Object.assign(ground, { count: 0, waited: 0, sheet: null });
-  const box = around(stills);
+  if (cached.cachedPicture) giveBack([cached.cachedPicture]);
+  Object.assign(cached, { count: 0, waited: 0, sheet: null });
+  const box = boxAround(stills);
   if (!box || !isWorthCaching(stills, box)) return;
-  ground.sheet = drawCached(ctx, box, draw);
-  if (ground.sheet) ground.count = stills.length;
+  cached.cachedPicture = drawCached(ctx, box, draw);
+  if (cached.cachedPicture) cached.count = stills.length;
 }
 
 /** Returns the lowest layers that haven't changed, up to the first one that may have. */
@@ -96,17 +96,17 @@ export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly La
   const looks = stills.map(({ look }) => target + look);
 
   const key = keyOf(plan);
-  const ground = lowestLayers.get(key) ?? { sheet: null, looks: [], count: 0, waited: 0 };
-  const differs = looks.findIndex((look, i) => look !== ground.looks[i]);
-  const same = differs < 0 ? looks.length : differs;
-  ground.looks = looks;
-  const isMore = same > ground.count && (!ground.count || ++ground.waited > MIN_UNCHANGED_FRAMES);
-  if (same < ground.count || isMore) {
-    keep(ctx, ground, stills.slice(0, same), (to) => {
-      for (const layer of shown.slice(0, same)) plan.drawOne(to, layer);
+  const cached = lowestLayers.get(key) ?? { cachedPicture: null, looks: [], count: 0, waited: 0 };
+  const firstChanged = looks.findIndex((look, i) => look !== cached.looks[i]);
+  const unchangedCount = firstChanged < 0 ? looks.length : firstChanged;
+  cached.looks = looks;
+  const isMore = unchangedCount > cached.count && (!cached.count || ++cached.waited > MIN_UNCHANGED_FRAMES);
+  if (unchangedCount < cached.count || isMore) {
+    replacePicture(ctx, cached, stills.slice(0, unchangedCount), (to) => {
+      for (const layer of shown.slice(0, unchangedCount)) plan.drawOne(to, layer);
     });
   }
-  lowestLayers.hold(key, ground);
-  if (ground.sheet) paste(ctx, ground.sheet);
-  return ground.count;
+  lowestLayers.hold(key, cached);
+  if (cached.cachedPicture) paste(ctx, cached.cachedPicture);
+  return cached.count;
 }

@@ -33,7 +33,7 @@ export interface PaintedStroke {
 /** A stroke in the layer's stroke log, for features that draw strokes again. The log never changes the bitmap. */
 export interface StrokeRecord {
   readonly id: string;
-  /** 1 for an eraser stroke, 0 for paint. */
+  /** `e`: 1 for an eraser stroke, 0 for paint. `c`: the stroke's colour. */
   readonly e: 0 | 1;
   readonly c: string;
   /** `w`: width in bitmap pixels; `a`: opacity from 0 to 1. */
@@ -43,7 +43,9 @@ export interface StrokeRecord {
   readonly p: readonly number[];
 }
 
-/** A rectangle of new pixels for a bitmap. The image data may be reused as soon as the next piece is requested. */
+/**
+ * A rectangle of new pixels for a bitmap. Its image data may be reused as soon as the next rectangle is requested.
+ */
 export interface PaintPiece {
   x: number;
   y: number;
@@ -58,14 +60,17 @@ export interface PaintEdit {
   /** The bitmap and its drawing context. */
   canvas: Bitmap;
   ctx: Pen;
-  /** Copy of the bitmap before the edit; null for a tool with the option `late`. */
+  /** Copy of the bitmap before the edit. Null for a tool that changes the bitmap only at the end (option `late`). */
   snap: Bitmap | null;
   /**
-   * Remembers the old pixels for undo. A `late` tool can announce in advance where it will paint, which makes `end`
-   * faster.
+   * The old pixels, stored for undo. A tool that paints only at the end (`late`) can store the pixels of an area
+   * before it paints there, which makes `end` faster.
    */
   under: OldPixels;
-  /** Area in which a `late` tool can paint. If it paints outside the bitmap, the bitmap is enlarged at the end. */
+  /**
+   * Area in which a tool may paint that changes the bitmap only at the end (`late`). If it paints outside the bitmap,
+   * the bitmap is enlarged.
+   */
   room: Box;
   /** Box around all changed pixels. Tools extend it with `grow`. */
   box: Box | null;
@@ -93,16 +98,18 @@ export interface PaintOptions {
 export interface PaintPart extends Ordered {
   /** Called before the bitmap is copied for undo. The module may replace the layer's bitmap during the edit. */
   begin?(layer: Layer, options: PaintOptions): void;
-  /** Returns the area in which a `late` tool may paint, in pixels of the bitmap. */
+  /**
+   * Returns the area, in bitmap pixels, in which a tool may paint that changes the bitmap only at the end (`late`).
+   */
   room?(layer: Layer, options: PaintOptions): Box | null;
   /**
-   * Called when a `late` tool is about to paint in `box`. The module may enlarge the bitmap and set the edit's
-   * `shift`.
+   * Called when a tool that paints only at the end (`late`) is about to paint in `box`. The module may enlarge the
+   * bitmap and set the edit's `shift`.
    */
   widen?(edit: PaintEdit, box: Box): void;
   /**
    * Called when the pixels are final, just before the undo step is added to the history. The module can extend the
-   * step (`History.chain`), change its `rect`, or return another step to use instead.
+   * step (`History.chain`), change the area that the step restores (`rect`), or return another step to use instead.
    */
   end?(edit: PaintEdit, step: HistoryEntry): HistoryEntry | void;
   /** Called when the edit ends without an undo step. Restores what `begin` has replaced. */
@@ -174,7 +181,8 @@ export interface DrawApi {
   /** Whether the layer is being painted on. Its pixels then change without events. */
   isOpen(layer: Layer): boolean;
   /**
-   * Writes pieces into the bitmap of a `late` edit. The pieces must not overlap, and `box` must contain all of them.
+   * Writes new pixels into the bitmap for a tool that paints only at the end (`late`). The rectangles in `pieces`
+   * must not overlap, and `box` must contain all of them.
    */
   paint(edit: PaintEdit, box: Box, pieces: Iterable<PaintPiece>): void;
   /** Extends the edit's box by a square around a pixel. `r` is half the square's side. */
@@ -202,13 +210,13 @@ export interface DrawApi {
   sizeFor(layer: Layer, size: number): number;
   /** Draws the brush cursor: two rings around the pointer. `size` is in composition pixels. */
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
-  /** Whether a frame follower requires that the layer's bitmap keeps its size. */
+  /** Whether another module's data requires that the layer's bitmap keeps its size. */
   keepsFrame(layer: Layer): boolean;
   /** Whether the layer should have no empty space around its picture, even though it could grow. */
   wantsClose(layer: Layer): boolean;
   /**
-   * Calls all frame followers after the bitmap's frame has changed. `restored`: undo has already restored the data
-   * that is part of the document.
+   * Lets all modules move their data after the bitmap has got a new size or position. `restored`: undo has already
+   * restored the data that is part of the document.
    */
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
   /** Moves only data in layer coordinates, so that the picture stays at its place on screen. */

@@ -48,8 +48,8 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
   if (layer.data.mediaId) data.fromMedia = layer.data.mediaId;
   layer.type = "drawing";
   layer.data = data;
-  // Create a new runtime part, because older undo steps still use the one with the photo. The fields copied here
-  // concern the layer's lanes in the timeline.
+  // Create a new `rt` object, because older undo steps still use the one with the photo. The fields copied here say
+  // which extra lines the timeline shows below the layer.
   const { show, reveal, lastRow } = layer.rt;
   layer.rt = { canvas, show, reveal, lastRow };
   Project.ensureRt(layer);

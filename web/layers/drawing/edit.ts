@@ -14,7 +14,7 @@ const UNDO_MARGIN = 2;
 const NOWHERE: Point = { x: 0, y: 0 };
 
 /** The current paint edit; null if nobody is painting. */
-let open: PaintEdit | null = null;
+let currentEdit: PaintEdit | null = null;
 
 function copyOf(canvas: Bitmap): Bitmap {
   const copy = spares.lend(canvas.width, canvas.height);
@@ -39,14 +39,14 @@ function changeOf({ canvas, snap, under }: PaintEdit, box: Box): PixelChange | K
 }
 
 export const edits = {
-  isOpen: ({ id }) => id === open?.layer.id,
+  isOpen: ({ id }) => id === currentEdit?.layer.id,
 
   finish() {
-    if (open) App.emit("drag:interrupt");
-    if (!open) return;
-    // The owner didn't end the edit, so there will be no undo step: restore the pixels.
-    Draw.reset(open);
-    Draw.cancelGrow(open.layer);
+    if (currentEdit) App.emit("drag:interrupt");
+    if (!currentEdit) return;
+    // The tool didn't end its edit, so there will be no undo step. Restore the old pixels.
+    Draw.reset(currentEdit);
+    Draw.cancelGrow(currentEdit.layer);
   },
 
   begin(layer, options = {}) {
@@ -56,7 +56,7 @@ export const edits = {
     const canvas = layer.rt.canvas!;
     const room = options.late ? strokeParts.first((part) => part.room?.(layer, options)) : null;
     const { width, height } = canvas;
-    open = {
+    currentEdit = {
       layer,
       canvas,
       ctx: penOf(canvas),
@@ -66,7 +66,7 @@ export const edits = {
       box: null,
       erase: false,
     };
-    return open;
+    return currentEdit;
   },
 
   paint(edit, box, pieces) {
@@ -101,7 +101,7 @@ export const edits = {
 
   end(edit, label) {
     const { layer, canvas, snap } = edit;
-    open = null;
+    currentEdit = null;
     const box = undone(edit.box, canvas);
     if (!box) {
       Draw.cancelGrow(layer);
@@ -116,14 +116,14 @@ export const edits = {
     History.push(step);
     // If the bitmap was enlarged, the changed box refers to the new bitmap.
     const where = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
-    // A `late` tool has already shown its paint, so no new frame is needed.
+    // A tool that paints only at the end has already shown its stroke, so no new frame is needed.
     if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: where });
     else pixelsChanged(layer, where);
     return step;
   },
 
   cancelGrow(layer) {
-    open = null;
+    currentEdit = null;
     strokeParts.each((part) => part.cancel?.(layer));
   },
 
@@ -139,12 +139,12 @@ export const edits = {
 
 // A saved picture has finished loading during a stroke, so the remembered old pixels are outdated.
 App.on("layer:pixels", ({ id }) => {
-  if (id === open?.layer.id) open.under.forget();
+  if (id === currentEdit?.layer.id) currentEdit.under.forget();
 });
 
 // Another edit must not start during a stroke: its undo step would contain half of the stroke.
 commitWorks.add({
   id: "drawing",
   finish: () => Draw.finish(),
-  isUnderWay: () => open !== null,
+  isUnderWay: () => currentEdit !== null,
 });

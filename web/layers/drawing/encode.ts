@@ -2,7 +2,7 @@ import type { Bitmap } from "../../core/bitmap";
 import { takingTurns } from "../../core/turns";
 import { PictureEncoder } from "../../engine/encode";
 
-let lane: PictureEncoder | null = null;
+let encoder: PictureEncoder | null = null;
 const inTurn = takingTurns();
 
 /**
@@ -13,10 +13,10 @@ export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob>
   const copy = createImageBitmap(bitmap);
   const { width: w, height: h } = bitmap;
   return inTurn(async () => {
-    lane ??= new PictureEncoder();
+    encoder ??= new PictureEncoder();
     const picture = await copy;
     const done = await new Promise<Blob | null>((resolve) =>
-      lane!.encode({ picture, w, h, type: "image/png" }, resolve),
+      encoder!.encode({ picture, w, h, type: "image/png" }, resolve),
     );
     if (!done) throw new Error("Không nén được hình của lớp vẽ");
     return done;

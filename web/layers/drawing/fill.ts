@@ -10,7 +10,10 @@ import { stripsOf } from "./strips";
 /** Milliseconds for which the memory of a fill is kept for the next one. */
 const KEEP_MEMORY_MS = 60_000;
 
-/** Reused for several fills, because allocating memory takes longer than the fill itself. */
+/**
+ * Memory for the fill's result. It is reused for several fills, because allocating it takes longer than the fill
+ * itself.
+ */
 let cells = new Uint8Array();
 const forgetCells = util.debounce(() => {
   cells = new Uint8Array();
@@ -40,8 +43,8 @@ function* filled(bitmap: Bitmap, region: Region, room: Box, box: Box, color: str
 }
 
 /**
- * Fills an area in a `late` edit, also outside the bitmap. Returns false if the point is outside the area where the
- * edit can paint.
+ * Fills an area, which may extend beyond the bitmap. Returns false if the point is outside the area where the edit
+ * can paint.
  */
 export function fillLate(
   edit: PaintEdit,

@@ -29,8 +29,11 @@ export interface Region {
   bottom: number;
 }
 
-/** Marks the matching pixels of `data` in `like`, starting at index `at`. */
-type Marker = (data: Uint8ClampedArray, like: Uint8Array, at: number) => void;
+/**
+ * Writes `MATCHING` into `matches` for each pixel of `data` that has the wanted colour. `start`: index of the first
+ * entry to write.
+ */
+type Marker = (data: Uint8ClampedArray, matches: Uint8Array, start: number) => void;
 
 /** Returns a marker for pixels whose colour is similar to the given one. */
 export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
@@ -41,7 +44,7 @@ export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker
     table((v) => Math.abs(v - own) <= tolerance),
   ) as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
   const empty = table((v) => a! < MIN_VISIBLE_ALPHA && v < MIN_VISIBLE_ALPHA);
-  return (data, like, at) => {
+  return (data, matches, start) => {
     const words = new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
     let last = -1;
     let mark = 0;
@@ -55,33 +58,33 @@ export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker
         mark = near | empty[alpha]!;
         last = word;
       }
-      like[at + n] = mark;
+      matches[start + n] = mark;
     }
   };
 }
 
 /**
- * Finds all marked cells that are connected to the seed, row segment by row segment. The result is written into the
- * same list, because allocating another one would take longer.
+ * Finds all matching pixels that are connected to the pixel with the index `seed`, row segment by row segment.
+ * Overwrites `matches` with the result, because allocating another array would take longer.
  */
-export function connected(like: Uint8Array, width: number, seed: number, frame: Box): Region {
-  const region: Region = { cells: like, left: width, top: frame.y1, right: 0, bottom: 0 };
+export function connected(matches: Uint8Array, width: number, seed: number, frame: Box): Region {
+  const region: Region = { cells: matches, left: width, top: frame.y1, right: 0, bottom: 0 };
   const stack = [seed];
   while (stack.length) {
     const start = stack.pop()!;
-    if (like[start] !== MATCHING) continue;
+    if (matches[start] !== MATCHING) continue;
     const y = Math.floor(start / width);
     const [first, end] = [y * width + frame.x0, y * width + frame.x1];
     let from = start;
-    while (from > first && like[from - 1] === MATCHING) from--;
+    while (from > first && matches[from - 1] === MATCHING) from--;
     let to = from;
     let [above, below] = [false, false];
-    for (; to < end && like[to] === MATCHING; to++) {
-      like[to] = FOUND;
-      const up = y > frame.y0 && like[to - width] === MATCHING;
+    for (; to < end && matches[to] === MATCHING; to++) {
+      matches[to] = FOUND;
+      const up = y > frame.y0 && matches[to - width] === MATCHING;
       if (up && !above) stack.push(to - width);
       above = up;
-      const down = y < frame.y1 - 1 && like[to + width] === MATCHING;
+      const down = y < frame.y1 - 1 && matches[to + width] === MATCHING;
       if (down && !below) stack.push(to + width);
       below = down;
     }
@@ -94,8 +97,8 @@ export function connected(like: Uint8Array, width: number, seed: number, frame: 
 }
 
 /**
- * Adds marked cells outside the frame if the nearest cell inside the frame belongs to the area. So lines that touch
- * the edge of the visible part close an area, although the picture continues behind that edge.
+ * Adds matching pixels outside the frame if the nearest pixel inside the frame belongs to the area. This way, lines
+ * that touch the frame's edge close an area, although the picture continues behind that edge.
  */
 function addOutside(region: Region, width: number, height: number, { x0, y0, x1, y1 }: Box): void {
   const { cells } = region;
@@ -136,14 +139,14 @@ function widen(region: Region, width: number, height: number): void {
 }
 
 /**
- * Finds the marked cells that are connected to (x, y). Overwrites `like`.
+ * Finds the matching pixels that are connected to (x, y). Overwrites `matches`.
  *
  * `grow`: number of pixels by which the area is enlarged, to cover the soft edge of an outline.
  *
  * `frame`: visible part of the picture in whole pixels.
  */
 export function regionOf(
-  like: Uint8Array,
+  matches: Uint8Array,
   width: number,
   height: number,
   [x, y]: readonly [number, number],
@@ -152,7 +155,7 @@ export function regionOf(
 ): Region {
   const isSeen = frame && x >= frame.x0 && x < frame.x1 && y >= frame.y0 && y < frame.y1;
   const inside = isSeen ? frame : { x0: 0, y0: 0, x1: width, y1: height };
-  const region = connected(like, width, y * width + x, inside);
+  const region = connected(matches, width, y * width + x, inside);
   if (isSeen) addOutside(region, width, height, frame);
   for (let pass = 0; pass < grow; pass++) widen(region, width, height);
   return region;
@@ -192,9 +195,9 @@ export function flood(
 ): Omit<Region, "cells"> {
   const { data, width, height } = picture;
   const seed = 4 * (y * width + x);
-  const like = new Uint8Array(width * height);
-  alike(data.subarray(seed, seed + 4), tolerance)(data, like, 0);
-  const region = regionOf(like, width, height, [x, y], grow, frame);
+  const matches = new Uint8Array(width * height);
+  alike(data.subarray(seed, seed + 4), tolerance)(data, matches, 0);
+  const region = regionOf(matches, width, height, [x, y], grow, frame);
   paintRegion(picture, region, width, [0, 0], color);
   const { left, top, right, bottom } = region;
   return { left, top, right, bottom };

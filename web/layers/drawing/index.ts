@@ -83,8 +83,8 @@ layerTypes.add({
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
     // A size that no bitmap can have means that the file is damaged.
-    const sound = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
-    layer.rt.canvas = sound ? newBitmap(Number(w), Number(h)) : newBitmap(width, height);
+    const isValidSize = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
+    layer.rt.canvas = isValidSize ? newBitmap(Number(w), Number(h)) : newBitmap(width, height);
     layer.rt.strokeLog = readStrokes(strokes);
     delete layer.data.strokes;
     delete layer.data.png;
@@ -114,7 +114,7 @@ layerTypes.add({
   whenReady: (layer) => layer.rt.loading ?? null,
   getSize(layer) {
     const { stroke, loading } = layer.rt;
-    // Everything that draws the layer asks for its size first, so this tells that the loading picture is needed.
+    // Code that draws a layer asks for its size first. So this call means that the loading picture is needed now.
     if (loading) noteNeeded(layer.rt);
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);

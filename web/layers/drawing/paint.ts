@@ -47,18 +47,18 @@ const SIDES = [
  * read.
  */
 function findPaintBox(bitmap: Bitmap, within: Box | null): Box | null {
-  const rest = wholePixels(within, bitmap.width, bitmap.height, 0);
-  if (!rest) return null;
-  for (const [near, far, way] of SIDES) {
+  const remaining = wholePixels(within, bitmap.width, bitmap.height, 0);
+  if (!remaining) return null;
+  for (const [nearSide, farSide, direction] of SIDES) {
     for (let found: Box | null = null; !found; ) {
-      const depth = Math.min(STRIP_SIZE, way * (rest[far] - rest[near]));
+      const depth = Math.min(STRIP_SIZE, direction * (remaining[farSide] - remaining[nearSide]));
       if (!depth) return null;
-      const inner = rest[near] + way * depth;
-      found = paintIn(bitmap, { ...rest, [far]: inner });
-      rest[near] = found ? found[near] : inner;
+      const inner = remaining[nearSide] + direction * depth;
+      found = paintIn(bitmap, { ...remaining, [farSide]: inner });
+      remaining[nearSide] = found ? found[nearSide] : inner;
     }
   }
-  return rest;
+  return remaining;
 }
 
 /** Returns the position of the paint. The bitmap must not be changing. `close`: whether the box must fit closely. */
@@ -91,7 +91,9 @@ export function shownPart(layer: Layer): Part | null | undefined {
   return paint.part;
 }
 
-/** Updates the cached position after pixels have changed. Without `box`, they may have changed anywhere. */
+/**
+ * Updates the cached position of the paint after pixels have changed. Without `box`, they may have changed anywhere.
+ */
 export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   const paint = bitmap && paintByBitmap.get(bitmap);
   if (!paint) return;
@@ -100,7 +102,10 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   else paintByBitmap.delete(bitmap);
 }
 
-/** Copies the cached position when a bitmap is copied. The original's top left corner is at (x, y) in the copy. */
+/**
+ * Copies the cached position of the paint when a bitmap is copied. The original's top left corner is at (x, y) in the
+ * copy.
+ */
 export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = paintByBitmap.get(from);
   if (!paint) return;

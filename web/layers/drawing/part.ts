@@ -37,9 +37,9 @@ export class Part {
   /** Draws the painted part. The bitmap's top left corner is at (x, y). */
   draw(ctx: CanvasRenderingContext2D, bitmap: Bitmap, x: number, y: number): void {
     const { a, b, c, d } = ctx.getTransform();
-    const seen = Math.max(Math.hypot(a, b), Math.hypot(c, d));
+    const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d));
     // Choose a copy that is not smaller than needed: enlarging it would blur the picture.
-    const halvings = Math.max(0, Math.min(Math.log2(MAX_REDUCTION), Math.floor(Math.log2(1 / seen))));
+    const halvings = Math.max(0, Math.min(Math.log2(MAX_REDUCTION), Math.floor(Math.log2(1 / scale))));
     const picture = halvings || !this.#isWhole ? this.#sized(bitmap, halvings) : bitmap;
     const { width, height } = picture;
     const pixel = 2 ** halvings;
@@ -52,17 +52,18 @@ export class Part {
   }
 
   /**
-   * Returns the copy that was halved this many times. If the part is the whole bitmap, no full-size copy is needed.
+   * Returns a copy of the painted part whose size was halved `halvings` times. If the part is the whole bitmap, no
+   * full-size copy is stored, and the list begins with the half size.
    */
   #sized(bitmap: Bitmap, halvings: number): Bitmap {
-    const at = halvings - (this.#isWhole ? 1 : 0);
+    const index = halvings - (this.#isWhole ? 1 : 0);
     const sizes = copies.get(this) ?? [];
-    if (sizes[at]) return sizes[at];
+    if (sizes[index]) return sizes[index];
     const { x0, y0 } = this.box;
     const { width, height } = sizeOf(this.box);
     sizes[0] ??= this.#isWhole ? halved(bitmap) : cropOf(bitmap, x0, y0, width, height);
-    while (sizes.length <= at) sizes.push(halved(sizes.at(-1)!));
+    while (sizes.length <= index) sizes.push(halved(sizes.at(-1)!));
     copies.keep(this, sizes, "nothing");
-    return sizes[at]!;
+    return sizes[index]!;
   }
 }

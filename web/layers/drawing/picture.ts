@@ -86,9 +86,9 @@ async function fileAt(address: string): Promise<Blob> {
 }
 
 /**
- * Returns the picture as a text that a project file can contain. Object addresses become invalid when the page
- * closes. The request is synchronous, because saving can't wait, but it only reads from memory or from the opened
- * file.
+ * Converts the picture's address to a data URL, which a project file can contain. Object URLs ("blob:") become
+ * invalid when the page closes. The request is synchronous, because saving can't wait, but it only reads from memory
+ * or from the opened file.
  */
 function asDataAddress(address: string): string {
   if (!address.startsWith("blob:")) return address;
@@ -105,7 +105,10 @@ function asDataAddress(address: string): string {
   }
 }
 
-/** Searches all compositions, because layers in two of them may have the same id. */
+/**
+ * Discards the cached PNG file of a drawing. Searches all compositions, because layers in two of them may have the
+ * same id.
+ */
 function forgetFile(layerId: string): void {
   for (const { id, rt } of Project.allLayers()) if (id === layerId) rt.encoded = undefined;
 }
@@ -131,8 +134,8 @@ export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
 }
 
 /**
- * Loads a saved picture into the layer's bitmap, below anything that was painted meanwhile. Uses the runtime part,
- * which remains valid when undo replaces the layer object. `blank`: the bitmap is still empty.
+ * Loads a saved picture into the layer's bitmap, below anything that was painted meanwhile. Uses `rt`, which remains
+ * valid when undo replaces the layer object. `blank`: the bitmap is still empty.
  */
 export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
   const reading = fileAt(address);

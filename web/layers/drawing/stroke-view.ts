@@ -33,8 +33,8 @@ export interface Painting {
 const views = new Spares("stroke-views", (width, height) => new OffscreenCanvas(width, height));
 
 /**
- * Pieces start at multiples of this many pixels. Since pictures are shrunk in steps of two, a piece then gets exactly
- * the same pixels as the whole picture.
+ * When only a part of the picture is drawn, the part starts at a multiple of this many pixels. Since pictures are
+ * shrunk in steps of two, the part then gets exactly the same pixels as the whole picture.
  */
 const PIECE_GRID = 64;
 
@@ -98,10 +98,10 @@ export class StrokeView {
     const seen = seenOf(ctx, extent, x, y);
     if (!seen) return;
     // If most of the picture changes with each frame, as for a long straight line, caching is useless.
-    const isAnew = Boolean(this.#fresh) && 4 * areaOf(this.#fresh!) > areaOf(extent);
+    const isMostlyChanged = Boolean(this.#fresh) && 4 * areaOf(this.#fresh!) > areaOf(extent);
     this.#fresh = null;
-    if (isAnew) this.release();
-    if (!isAnew && 2 * areaOf(seen) > areaOf(extent)) this.#drawWhole(ctx, extent, x, y);
+    if (isMostlyChanged) this.release();
+    if (!isMostlyChanged && 2 * areaOf(seen) > areaOf(extent)) this.#drawWhole(ctx, extent, x, y);
     else this.#drawPiece(ctx, seen, x, y);
   }
 

@@ -21,7 +21,7 @@ async function capture(rt: LayerRuntime, url: string, at: number): Promise<void>
   const { freezeReady } = rt;
   const film = await openFilm(url);
   const picture = await film.at(at + SEEK_OFFSET_SECONDS).finally(() => film.close());
-  // Meanwhile the runtime part may have been given another medium.
+  // The layer may have got another file while the picture was being decoded.
   if (picture && rt.freezeReady === freezeReady) {
     const [width, height] = pictureSize(picture);
     const canvas = newBitmap(width, height);

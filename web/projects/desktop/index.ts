@@ -33,7 +33,7 @@ declare module "../../core/app" {
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
 const RETRY_MS = 500;
 
-/** Whether this file is the open project and no other program has changed the file since. */
+/** Whether this file is the open project and no other program has changed the file in the meantime. */
 async function isOpen(path: string): Promise<boolean> {
   const { handle } = App.ProjectFile;
   return Boolean(handle && "native" in handle && handle.path === path && !(await changedSince(handle)));
@@ -44,7 +44,7 @@ async function open(bridge: Bridge, path: string, name: string): Promise<boolean
     App.Projects.hideHome();
     return true;
   }
-  // Media are read straight from the project file. Copied into memory, a large project would not fit.
+  // Media are read directly from the project file, because a large project wouldn't fit into memory.
   const onDisk = await bridge.fileAt(path);
   const { lastModified } = onDisk;
   const file = new File([onDisk], name, { type: "application/x-svl", lastModified });

@@ -6,7 +6,10 @@ import type { CompItem } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
 import type { NativeFileTarget } from "../../shell/files/api";
 
-/** The file that "save" overwrites without asking: a path of the desktop host, or a file handle of the browser. */
+/**
+ * The file that "save" overwrites without asking: a path on the disk in the desktop window, or a file handle in a
+ * browser.
+ */
 export type ProjectTarget = NativeFileTarget | FileSystemFileHandle;
 
 /** Position of one media file inside a project package. */
@@ -64,6 +67,7 @@ export interface MergeResult {
   count: number;
   /** Maps composition ids in the imported file to the new ids in the project. */
   cidMap: Map<string, string>;
+  /** Maps layer ids in the imported file to the new ids in the project. */
   idMap: Map<string, string>;
 }
 
@@ -71,7 +75,10 @@ declare module "../../core/ports" {
   interface ProjectFileApi {
     /** The file that the next save overwrites; null: the next save asks for a file. */
     handle: ProjectTarget | null;
-    /** True while a save or an open is running. Calling either one meanwhile returns false at once. */
+    /**
+     * Whether a project is being saved or opened. Until this has finished, every other call of `save` or `open`
+     * returns false at once.
+     */
     busy(): boolean;
     /** Whether an automatic save may start now. Every automatic save asks here. */
     turn(): SaveTurn;

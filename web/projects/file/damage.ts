@@ -65,8 +65,9 @@ export function tellMissing(file: File, zip: ZipReader, contents: readonly Conte
 const RETRY_MS = 1000;
 
 /**
- * Reads the files that opening the project didn't read, while the user is idle, and names the damaged ones. The
- * checksums found here spare the next save from reading these files again.
+ * Checks the files of the package that weren't read when the project was opened, and tells the user which ones are
+ * damaged. Reads only while the user is idle. The checksums found here spare the next save from reading these files
+ * again.
  */
 export async function checkContents(file: File, zip: ZipReader, contents: readonly Content[]): Promise<void> {
   const { mark } = App.project;

@@ -24,8 +24,8 @@ function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): 
 }
 
 /**
- * Returns the file's compositions with the ids they have there, the main one first. `autoFit` (the duration follows
- * the content) is turned on unless the file says otherwise.
+ * Returns the compositions of a project file, the main one first, with the ids that they have in this file. `autoFit`
+ * (the duration follows the content) is turned on unless the file says otherwise.
  */
 function sources(json: ProjectJSON): SavedComp[] {
   const main = { ...json.comp, id: json.comp?.id || json.rootId || "C1" };

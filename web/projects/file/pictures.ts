@@ -1,6 +1,6 @@
 /**
- * Stores the pictures of drawings as separate files beside the document. As text inside it, they would be a third
- * larger and slow to write and parse.
+ * Stores the pictures of drawings as separate files beside the document. As text inside the document, the pictures
+ * would be a third larger and slow to write and parse.
  */
 
 import { isSavedPicture, type SavedPicture } from "../../core/saved-picture";
@@ -12,8 +12,8 @@ import { ProjectFile } from "./api";
 
 export const ASSET = "@asset:";
 /**
- * Milliseconds after which the temporary addresses of drawings are released. By then every drawing has started to
- * load its picture.
+ * Milliseconds after which the object URLs of the drawings' pictures are released. By then every drawing has started
+ * to load its picture.
  */
 const RELEASE_DELAY_MS = 60_000;
 
@@ -33,8 +33,8 @@ export interface TakenPicture {
 }
 
 /**
- * Wraps a picture that the document contains as text (a data address). Layers of unknown types still have such
- * pictures.
+ * Wraps a picture that the document contains as text (a data URL). Only layers whose type is unknown to this version
+ * still have such a picture.
  */
 const textPicture = (address: string): SavedPicture => ({
   file: async () => (await fetch(address)).blob(),
@@ -48,7 +48,10 @@ function pictureOf(png: unknown): SavedPicture | null {
 
 const nameFor = (layerId: string): string => `drawings/${layerId}.png`;
 
-/** Returns the layer as `takePictures` will probably leave it, without encoding the picture yet. */
+/**
+ * Returns a copy of the layer that refers to a picture file, as `takePictures` will probably write it. Doesn't encode
+ * the picture yet.
+ */
 export function withReference(layer: SavedLayer): SavedLayer {
   const { id, data } = layer;
   return pictureOf(data.png) ? { ...layer, data: { ...data, png: ASSET + nameFor(id) } } : layer;
@@ -56,15 +59,15 @@ export function withReference(layer: SavedLayer): SavedLayer {
 
 /** Replaces each drawing's picture in the document by a reference, and returns the pictures. */
 export function takePictures(json: SavedLayers): TakenPicture[] {
-  const used = new Set<string>();
+  const usedNames = new Set<string>();
   const taken: TakenPicture[] = [];
   for (const { id, data } of savedLayers(json)) {
     const picture = pictureOf(data.png);
     if (!picture) continue;
     let name = nameFor(id);
     // Documents of older versions may contain two layers with the same id.
-    for (let n = 2; used.has(name); n++) name = `drawings/${id}-${n}.png`;
-    used.add(name);
+    for (let n = 2; usedNames.has(name); n++) name = `drawings/${id}-${n}.png`;
+    usedNames.add(name);
     data.png = ASSET + name;
     const file = picture.file().catch(() => {
       data.png = picture.toJSON();
@@ -91,7 +94,7 @@ export async function signatureOf(file: Blob): Promise<string> {
 }
 
 /**
- * Gives each drawing a temporary address from which its picture loads. Returns the addresses, to be released later.
+ * Gives each drawing an object URL from which its picture loads. Returns the URLs, to be released later.
  *
  * Layers of unknown types get the picture itself instead, so that the next save can write it again.
  */

@@ -64,8 +64,8 @@ async function causeOf(error: unknown): Promise<unknown> {
 }
 
 /**
- * Writes the package, then reads all media from the written file. `read`: the media files as they went into the
- * package.
+ * Writes the package. From then on, media are read from the written file. `read`: the media files from which the
+ * package was built, by media id.
  */
 async function write(
   target: ProjectTarget,

@@ -18,10 +18,10 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 const MAX_PARALLEL_CHECKS = 4;
 
 /**
- * After a save, media are read from the saved package. This remembers the file each medium was read from before, in
- * case the package is moved or deleted.
+ * For each medium: its file now, and the file it was read from before the project was saved. Saved media are read
+ * from the project package, so the earlier file is needed if the package is moved or deleted.
  */
-const earlier = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
+const earlierFiles = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
 
 /** A media file can't be read, so saving the project to another place would fail as well. */
 export interface MediaError extends Error {
@@ -70,7 +70,7 @@ export const sources = {
 const isOpen = (item: MediaItem): boolean => Media.get(item.id) === item;
 
 async function recoverFromDisk(item: MediaItem): Promise<boolean> {
-  const known = earlier.get(item);
+  const known = earlierFiles.get(item);
   if (!known || known.now !== item.file || !(await readable(known.before)) || !isOpen(item)) return false;
   Media.rebind(item.id, known.before, known.before.type);
   return true;
@@ -88,14 +88,14 @@ async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly
 
 /**
  * Looks for other copies of unreadable media files, first on the disk, then in the library. Returns the media for
- * which none was found.
+ * which no copy was found.
  */
 async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
   if (!lost.length) return [];
   const found = await Promise.all(lost.map(recoverFromDisk));
-  const still = lost.filter((_, i) => !found[i]);
-  const given = await recoverFromLibrary(still);
-  const gone = still.filter(({ id }) => !given.includes(id));
+  const notOnDisk = lost.filter((_, i) => !found[i]);
+  const inLibrary = await recoverFromLibrary(notOnDisk);
+  const gone = notOnDisk.filter(({ id }) => !inLibrary.includes(id));
   if (gone.length < lost.length) {
     Project.reinitAllMedia(lost.filter((item) => !gone.includes(item)).map(({ id }) => id));
     App.emit("media:changed");
@@ -137,10 +137,11 @@ export function mediaError(lost: readonly MediaItem[]): MediaError {
 }
 
 /**
- * Reads all media from the saved project file from now on. Saving has overwritten the file's old content, from which
- * some media may have been read.
+ * Switches all media to the saved project file. Saving has overwritten the file's old content, from which some media
+ * may have been read.
  *
- * `read`: the media files as they went into the package. A medium that has got another file since keeps the new one.
+ * `read`: the media files from which the package was built, by media id. A medium that has got another file in the
+ * meantime keeps the new file.
  */
 export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<string, Blob | undefined>): void {
   const crcs = new Map(built.entries.map(({ name, crc }) => [name, crc]));
@@ -150,13 +151,13 @@ export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<stri
     if (!before || before !== read.get(id)) continue;
     Media.rebind(id, file.slice(offset, offset + size, mime), mime);
     checksums.set(item.file!, crcs.get(name)!);
-    earlier.set(item, { now: item.file!, before: originalOf(item, before) });
+    earlierFiles.set(item, { now: item.file!, before: originalOf(item, before) });
   }
   if (built.mediaEntries.length) Project.reinitAllMedia();
 }
 
 /** Returns the file that a medium was read from before the first save, even after several saves. */
 function originalOf(item: MediaItem, file: Blob): Blob {
-  const known = earlier.get(item);
+  const known = earlierFiles.get(item);
   return known?.now === file ? known.before : file;
 }

@@ -28,7 +28,10 @@ export function nativeTarget(path: string): ProjectTarget | null {
   return ext ? { native: true, path, name, ext } : null;
 }
 
-/** Whether the file of the last save still exists. Always true for the desktop host, which creates the file again. */
+/**
+ * Whether the file of the last save still exists. Always true in the desktop window, which creates a missing file
+ * again.
+ */
 export async function stillThere(target: ProjectTarget): Promise<boolean> {
   if ("native" in target || !target.getFile) return true;
   return target.getFile().then(
@@ -65,7 +68,10 @@ async function askBrowser(suggested: string): Promise<ProjectTarget | "cancel" |
   }
 }
 
-/** Lets the user choose a file. Null: this browser has no file dialog, so the package is downloaded. */
+/**
+ * Lets the user choose a file to save to. Returns null if this browser has no file dialog; the package is then
+ * downloaded.
+ */
 export async function askTarget(suggested: string): Promise<ProjectTarget | "cancel" | null> {
   if (!SaveTarget.enabled()) return null;
   if (!SaveTarget.native()) return askBrowser(suggested);

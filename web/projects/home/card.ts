@@ -11,7 +11,7 @@ const { h } = util;
  * Makes the card react to a click and to Enter like a button. It can't be a real button because it contains the menu
  * button.
  */
-function actsOn(card: HTMLElement, run: () => void): HTMLElement {
+function makeClickable(card: HTMLElement, run: () => void): HTMLElement {
   card.addEventListener("click", run);
   card.addEventListener("keydown", (event) => {
     if (event.target !== card || event.key !== "Enter" || event.repeat) return;
@@ -28,7 +28,7 @@ export function newCard(): HTMLElement {
     h("div", { class: "pm-th" }, iconEl("plus", 40)),
     h("div", { class: "pm-info" }, h("div", { class: "pm-name", text: "Tạo dự án mới" })),
   );
-  return actsOn(card, () => void Projects.create());
+  return makeClickable(card, () => void Projects.create());
 }
 
 function thumbBox({ thumb, duration, width, height }: LibraryProjectMeta): HTMLElement {
@@ -79,5 +79,5 @@ export function projectCard(meta: LibraryProjectMeta): HTMLElement {
     event.preventDefault();
     UI.popupMenu(cardMenu(meta), event.clientX, event.clientY);
   });
-  return actsOn(card, () => void Projects.open(id));
+  return makeClickable(card, () => void Projects.open(id));
 }

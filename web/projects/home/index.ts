@@ -70,8 +70,8 @@ const home = {
     grid.replaceChildren(newCard(), ...list.map(projectCard));
     count.textContent = countText(list.length, session.unreadable, session.damaged);
     const storage = await figures;
-    // Right after its start, the browser may report 0 bytes of used storage. The sum of the project sizes is the
-    // least that is used.
+    // Right after its start, the browser may report 0 bytes of used storage. In fact, the projects already use the
+    // sum of their sizes.
     const known = list.reduce((sum, { size }) => sum + size, 0);
     storage.usage = Math.max(storage.usage, known);
     foot.textContent = storageText(storage, Boolean(App.Touch?.on));

@@ -38,8 +38,8 @@ function damagedText(folders: readonly string[]): string {
 }
 
 /**
- * Returns the line below the list of projects. `unreadable`: why the projects can't be read now; the user might
- * believe them lost.
+ * Returns the text below the list of projects. `unreadable`: the reason why the projects can't be read now. Without
+ * this reason the user might believe that the projects are lost.
  */
 export function countText(count: number, unreadable = "", damaged: readonly string[] = []): string {
   if (unreadable)

@@ -14,7 +14,10 @@ const database = new Database("kivrel-autosave", 1, (db) => {
 let writing = false;
 /** `App.state.revision` of the project when this page wrote its copy; null while this page has no copy. */
 let copiedRevision: number | null = null;
-/** The time stored in this page's copy. All windows write to the same place, so this tells whose copy is there. */
+/**
+ * The time stored in this page's copy. All windows write their copies to the same place, so another time there means
+ * that another window has written the copy.
+ */
 let copiedAt = 0;
 
 let writtenAt = 0;
@@ -53,8 +56,8 @@ async function store(without: readonly MediaItem[]): Promise<void> {
 }
 
 /**
- * Writes a copy without the media that can't be read. If there is not enough space either, writes it without any
- * media.
+ * Writes a copy without the media that can't be read. If there isn't enough space for this copy, writes one without
+ * any media.
  */
 async function storeWhatFits(): Promise<void> {
   try {

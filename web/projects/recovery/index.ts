@@ -1,6 +1,6 @@
 /**
- * Keeps a copy of the open project while the project library can't: when the library is switched off or its storage
- * is full. The next start offers the copy to the user.
+ * Writes recovery copies of the open project when the project library can't store it: the library is switched off or
+ * its storage is full. The next start offers the copy to the user.
  */
 
 import { App } from "../../core/app";

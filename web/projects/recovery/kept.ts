@@ -1,6 +1,6 @@
 /**
- * Earlier versions stored the desktop window's projects in the browser's storage, which the browser may delete, and
- * copies without media in files. This offers to restore copies whose projects are gone.
+ * Offers to restore lost projects of earlier versions of the desktop program. These versions stored projects in the
+ * browser's storage, which the browser may delete, and copies without media in files.
  */
 
 import { App } from "../../core/app";

@@ -13,8 +13,8 @@ function describe({ name, at, size }: RecoverySnapshot): string {
   return [name ? `«${name}»` : "Dự án", time, util.fmtBytes(size)].filter(Boolean).join(" • ");
 }
 
-/** Asks the user whether to restore something that was found. */
-export function askBack(title: string, found: string, details: string[]): Promise<RecoveryAnswer> {
+/** Asks the user whether to restore unsaved projects. `found`: a sentence that says what was found. */
+export function askToRestore(title: string, found: string, details: string[]): Promise<RecoveryAnswer> {
   return new Promise((resolve) => {
     const answer = (value: RecoveryAnswer) => (close: () => void) => {
       resolve(value);
@@ -35,7 +35,7 @@ export function askBack(title: string, found: string, details: string[]): Promis
 }
 
 export const offer = (found: string, ...details: string[]): Promise<RecoveryAnswer> =>
-  askBack("Khôi phục dự án", found, details);
+  askToRestore("Khôi phục dự án", found, details);
 
 export const question = {
   prompt: (copy) => offer(FOUND, `${describe(copy)}. ${CHOICE}`),

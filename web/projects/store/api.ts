@@ -79,7 +79,7 @@ declare module "../../core/ports" {
     /** Replaces unreadable media files by their stored copies. Returns the ids of the media for which that worked. */
     recoverMedia(ids: readonly string[]): Promise<string[]>;
     /**
-     * Returns the displayed picture as a small JPEG data address; null while parts of the picture are still loading.
+     * Returns the viewer's picture as a small JPEG (a data URL); null while parts of the picture are still loading.
      */
     thumb(): string | null;
     askPersist(): Promise<void>;
@@ -96,7 +96,7 @@ declare module "../../core/ports" {
      * unchanged.
      */
     takeIn(blob: Blob, known: Partial<LibraryProjectMeta>): Promise<void>;
-    /** Imports the single project that an older tablet version kept. Returns 1 if there was one. */
+    /** Imports the single project that an older version for tablets has saved. Returns 1 if there was one. */
     migrate(): Promise<0 | 1>;
   }
 }

@@ -23,17 +23,17 @@ const MAX_DELAY_MS = 4000;
  * right away.
  */
 const MAX_WAIT_BETWEEN_STROKES_MS = 1000;
-/** Delay between a save and the save that adds the card's thumbnail. */
+/** Delay between a save and the next one, which adds the thumbnail for the list of projects. */
 const THUMBNAIL_DELAY_MS = 1500;
 /** Delay before another attempt after a failed save, for example because the disk was full. */
 const RETRY_MS = 20_000;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
-/** Whether `writeAhead` has already run for the waiting changes. */
+/** Whether the changes that wait for a save have already been converted to text (by `writeAhead`). */
 let isAhead = false;
 
-const waited = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
+const waitedMs = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
 
 function schedule(wait: number): void {
   if (!Projects.enabled() || session.exchanging) return;
@@ -45,7 +45,7 @@ function schedule(wait: number): void {
 /** Schedules a save. Further changes don't delay a save that is already waiting. */
 function scheduleChange(): void {
   const wait = util.clamp(session.cost / MAX_SAVING_SHARE, MIN_DELAY_MS, MAX_DELAY_MS);
-  schedule(waited() > MAX_WAIT_BETWEEN_STROKES_MS ? 0 : Math.max(0, wait - waited()));
+  schedule(waitedMs() > MAX_WAIT_BETWEEN_STROKES_MS ? 0 : Math.max(0, wait - waitedMs()));
 }
 
 async function run(): Promise<void> {
@@ -113,14 +113,14 @@ leaveSteps.add({
   order: 10,
   run(event) {
     if (!Projects.enabled()) return false;
-    const copies = pendingFiles().length > 0;
-    if (isWritten() && !copies) return true;
-    const trusted = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
+    const isCopying = pendingFiles().length > 0;
+    if (isWritten() && !isCopying) return true;
+    const willSucceed = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
     void Projects.save();
-    // The desktop window waits for the save without a message. A browser asks the user, so it is only done if changes
-    // would be lost.
-    const waits = App.state.dirty || copies || App.env.kind === "desktop";
-    if (!trusted || !waits) return false;
+    // The desktop window waits for the save without a message. A browser asks the user whether to leave the page, so
+    // the page is only kept open if changes would be lost.
+    const keepsPageOpen = App.state.dirty || isCopying || App.env.kind === "desktop";
+    if (!willSucceed || !keepsPageOpen) return false;
     // Keeps the page open until the save is complete. Returning true skips the recovery copy.
     event.preventDefault();
     event.returnValue = "";

@@ -118,20 +118,20 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
 }
 
 /**
- * Copies files into the library. Saving to the project's file interrupts this, because the files may be read from
- * there; copying then starts again from the new file.
+ * Copies files into the library. Saving the project to a file interrupts the copying, because media may be read from
+ * this file. The copying then starts again from the new file.
  */
-async function add(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+async function copyFiles(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
   await mayRead();
   const signal = replacementSignal();
-  const here = [...files].map(
+  const currentFiles = [...files].map(
     ([key, record]) => [key, { ...record, blob: currentFile(record.blob) }] as const,
   );
   try {
-    await shelf.add(project, new Map(here), signal);
+    await shelf.add(project, new Map(currentFiles), signal);
   } catch (error) {
     if (!signal.aborted) throw error;
-    await add(project, files);
+    await copyFiles(project, files);
   }
 }
 
@@ -153,7 +153,7 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
     for (const one of sent) one.nextAt = Date.now() + RETRY_MS * (++one.attempts) ** 2;
-    await add(project, files);
+    await copyFiles(project, files);
     for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
     App.emit("projects:arrived", { project, keys: [...files.keys()] });
   } catch (error) {
@@ -213,7 +213,7 @@ function retry(): void {
 
 window.addEventListener("focus", retry);
 
-/** Starts copying these files. Call this after the stored project names them. */
+/** Starts copying these files. Call this after the description of the stored project lists them. */
 export function startCopying(files: readonly PendingFile[]): void {
   for (const one of files) {
     pending.set(one.key, one);

@@ -1,4 +1,18 @@
-/** Small values that the library keeps in `localStorage`, outside its database. */
+/**
+ * Values that the project library keeps in `localStorage`, outside its database:
+ *
+ * - `off`: "1" if the library is switched off
+ *
+ * - `persist`: "1" once the browser has promised not to delete the library
+ *
+ * - `last`: id of the project that was open last
+ *
+ * - `migrated`: "1" once a project of an older version for tablets has been imported
+ *
+ * - `told`: time at which the user was advised to save projects to files too
+ *
+ * - `known`: names of the stored projects, in case the browser deletes the library
+ */
 type Name = "off" | "persist" | "last" | "migrated" | "told" | "known";
 
 const PREFIX = "svl-pm-";

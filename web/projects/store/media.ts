@@ -13,10 +13,10 @@ import { mediaIdOf, mediaKey } from "./store";
 
 /** Switches media whose source file is gone to the copies in the library, and shows their clips again. */
 export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
-  const there = await Promise.all(items.map(({ file }) => file && readable(file)));
-  const back = await Projects.recoverMedia(items.filter((_, i) => !there[i]).map(({ id }) => id));
-  for (const id of back) Project.reinitMedia(id);
-  if (back.length) App.emit("media:changed");
+  const isReadable = await Promise.all(items.map(({ file }) => file && readable(file)));
+  const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
+  for (const id of recovered) Project.reinitMedia(id);
+  if (recovered.length) App.emit("media:changed");
 }
 
 App.on("projects:arrived", async ({ project, keys }) => {

@@ -186,20 +186,21 @@ const WORKER_MS_PER_CHARACTER = 1e-5;
  *
  * `known`: the description as this page last read or wrote it.
  *
- * `along`: write small new media together with the document.
+ * `withSmallMedia`: write small new media together with the document.
  */
 export async function writeRecord(
   id: string,
   known: LibraryProjectMeta | undefined,
   shot: Snapshot,
-  along: boolean,
+  withSmallMedia: boolean,
 ): Promise<{ meta: LibraryProjectMeta; later: PendingFile[] }> {
   const files = arrangeFiles(id, known, shot);
   // A project that was stored as one package is split up now. All files in the package must be written before it is
   // deleted.
-  const all = known?.kind === "pkg";
-  if (along || all) await writeSmallMedia(files, all ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
-  if (all && files.later.length) noRoom();
+  const isPackage = known?.kind === "pkg";
+  if (withSmallMedia || isPackage)
+    await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
+  if (isPackage && files.later.length) noRoom();
   await arrangePictures(id, known, shot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();

@@ -65,10 +65,10 @@ function acceptRename(found: LibraryProjectMeta, shot: Snapshot, target: Target)
 }
 
 /** Writes the project. If another window has changed it too, a copy with a new id is written instead. */
-async function write(shot: Snapshot, target: Target, along = true): Promise<LibraryProjectMeta> {
+async function write(shot: Snapshot, target: Target, withSmallMedia = true): Promise<LibraryProjectMeta> {
   for (;;) {
     try {
-      const { meta, later } = await writeRecord(target.id, target.known, shot, along);
+      const { meta, later } = await writeRecord(target.id, target.known, shot, withSmallMedia);
       stopCopyingRemoved(meta);
       startCopying(later);
       return meta;

@@ -44,7 +44,7 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   if (meta) remember(meta.id);
 }
 
-/** Name that the open project got last without an undo step, and its names before. */
+/** The latest name that the open project got without an undo step, and its earlier names. */
 const given = { name: "", before: new Set<string>() };
 
 /** Returns the root composition. Its name is the project's name. */

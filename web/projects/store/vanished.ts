@@ -1,6 +1,7 @@
 /**
- * When the disk is full, a browser may silently delete the page's database, but it keeps `localStorage`. There this
- * remembers which projects existed and where the user has saved them, to tell the user what was lost.
+ * Tells the user which projects were lost when the browser has deleted the page's database. Browsers do this silently
+ * when the disk is full, but they keep `localStorage`. So the names of all projects, and of the files they were saved
+ * to, are also stored there.
  */
 
 import { App } from "../../core/app";

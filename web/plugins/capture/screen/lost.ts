@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { askBack } from "../../../projects/recovery/question";
+import { askToRestore } from "../../../projects/recovery/question";
 import { startSteps } from "../../../shell/start";
 import { save } from "./finish";
 import { forget as deletePieces, lostRecordings } from "./pieces";
@@ -12,7 +12,7 @@ async function offerLostRecordings(): Promise<void> {
   if (!lost.length) return;
   const times = lost.map(({ start }) => new Date(start).toLocaleString("vi-VN"));
   const text = `Bản quay màn hình chưa kịp lưu thành tệp: ${times.join("; ")}.`;
-  const answer = await askBack("Khôi phục bản quay", text, [EXPLANATION]);
+  const answer = await askToRestore("Khôi phục bản quay", text, [EXPLANATION]);
   if (answer === "discard") await Promise.all(lost.map(({ start }) => deletePieces(start)));
   if (answer !== "restore") return;
   for (const { start, film } of lost) {

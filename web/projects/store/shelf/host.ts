@@ -4,7 +4,10 @@ import { mediaIdOf } from "../store";
 import { fileOf } from "../text/beside";
 import type { Shelf } from "./api";
 
-/** What the desktop host stores for each project: its description, and the MIME types of its files by file name. */
+/**
+ * What the desktop program stores for each project besides its files: the project's description, and the MIME types
+ * of the files by file name.
+ */
 interface Note {
   meta: LibraryProjectMeta;
   types: Record<string, string>;
@@ -20,7 +23,8 @@ function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
 }
 
 /**
- * Stores the library in files of the desktop host. Each project is a folder with the same files as a project package.
+ * Stores the library in files on the disk, through the desktop program. Each project is a folder with the same files
+ * as a project package.
  */
 export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
   const note = (id: string) => library.note(id) as Promise<Note | undefined>;

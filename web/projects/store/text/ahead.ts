@@ -16,7 +16,7 @@ export async function writeAhead(): Promise<void> {
   let begun = performance.now();
   let length = 0;
   for (const { compId, layer } of sharedLayers()) {
-    // Browsers let a page that nobody sees wait for a second after each slice.
+    // In a hidden page, browsers delay each slice by a second.
     if (document.hidden) return;
     const text = textOfLayer(compId, withReference(layer));
     length += text.length;

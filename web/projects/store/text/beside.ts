@@ -4,8 +4,8 @@ import type { DocumentAnswer, DocumentOrder, KeepOrder } from "./worker";
 import TextWorker from "./worker?worker&inline";
 
 /**
- * Puts long documents together and writes them to the database, which would block the page for too long. The worker
- * keeps the texts of all layers and media, so the page only sends those that have changed.
+ * Worker that puts long documents together and writes them to the database, which would block the page for too long.
+ * The worker keeps the texts of all layers and media, so the page only sends texts that have changed.
  */
 let worker: Worker | undefined;
 const numbers = new Map<RecordText, number>();
