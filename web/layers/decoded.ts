@@ -24,7 +24,7 @@ const MB = 1_048_576;
 const MAX_BROWSER_BYTES = 256 * MB;
 /** Bytes that the browser can decode in one frame without a noticeable delay. */
 const MAX_BYTES_PER_FRAME = 64 * MB;
-/** A picture that wasn't shown for this many frames is no longer decoded. */
+/** A picture that wasn't shown for this many frames is removed from the cache. */
 const MAX_HIDDEN_FRAMES = 600;
 /** Number of pictures decoded at the same time. Each one uses a processor core. */
 const DECODERS = 4;
@@ -116,5 +116,7 @@ export function decoded(picture: HTMLImageElement, file: Blob | null | undefined
   return bitmap;
 }
 
-/** Keeps a picture decoded that is needed soon but not drawn at the moment. */
+/**
+ * Keeps the decoded picture of a file that is needed again soon, although no layer draws the picture at the moment.
+ */
 export const staysDecoded = (file: Blob | null | undefined): void => void (file && entries.markVisible(file));

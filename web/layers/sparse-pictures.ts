@@ -87,7 +87,9 @@ class SparsePicture {
   part?: PaintedPart;
   /** Resolves when the worker has examined the picture. */
   seen: Promise<void>;
-  /** A weak reference, because after a save this may be part of an outdated project file. */
+  /**
+   * A weak reference: after a save, this file may belong to an outdated project file, which must not stay in memory.
+   */
   #file: WeakRef<Blob>;
   #isLooking = false;
   #isForgotten = false;

@@ -1,6 +1,9 @@
 import type { Matrix } from "../../core/records";
 
-/** Width of the transparent area around a picture that belongs to its mesh, for smooth edges. */
+/**
+ * Width of the transparent area around a picture. The mesh includes this area, so that the picture's edges are
+ * smooth.
+ */
 const MARGIN = 8;
 
 /** Number of transparent pixels around a picture. Pictures are drawn with at most one pixel per unit. */

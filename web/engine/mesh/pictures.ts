@@ -28,7 +28,7 @@ const NOT_CACHED = {};
 const SIZE_STEPS = 8;
 
 interface Made<T> {
-  /** Pixels per unit. */
+  /** Scale of the converted picture, in pixels per unit of its size. */
   scale: number;
   made: T;
   bytes: number;

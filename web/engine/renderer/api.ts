@@ -94,7 +94,7 @@ export interface CompPlan {
   readonly t: number;
   /** Layers that are not drawn. */
   readonly hidden: Set<Layer>;
-  /** Adds a function around the drawing of a layer. It runs outside of those added before. */
+  /** Wraps the drawing of a layer in a function. Functions that are added later run outside the earlier ones. */
   around(layer: Layer, pass: LayerPass): void;
   /**
    * Whether a layer changes everything below it. The composition is then drawn into its own canvas, so that only its
@@ -198,8 +198,8 @@ export interface RendererApi extends DrawScope {
    */
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /**
-   * Returns all values on which the drawing steps after order `after` depend; null if one of them may give a
-   * different result in each frame.
+   * Returns all values on which the drawing steps with a higher order than `after` depend; null if one of them may
+   * give a different result in each frame.
    */
   looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
   /** Reports that a part of the picture couldn't be drawn, because media are still loading. */
@@ -251,7 +251,10 @@ export interface RendererApi extends DrawScope {
   canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
   /** Returns a canvas from the pool with the size and transform of the target. */
   canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
-  /** Runs `work` and then returns its canvases to the pool. `work` may draw to the target. */
+  /**
+   * Runs `work`, then returns the canvases that `work` has taken from the pool. `target`: the canvas on which `work`
+   * draws the result.
+   */
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /**
    * Applies the target's alpha to everything that `draw` paints as a whole, so that overlapping parts don't shine

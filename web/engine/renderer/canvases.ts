@@ -87,8 +87,8 @@ memoryHolders.add({
 });
 
 /**
- * The pool of offscreen canvases. Each canvas has only one user at a time, so nested drawings never share one. Two
- * similar frames use the same canvases.
+ * The pool of offscreen canvases. Each canvas has only one user at a time, so nested drawings never share one. The
+ * next frames reuse the canvases.
  */
 export const canvases = {
   canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {

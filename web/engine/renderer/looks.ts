@@ -44,7 +44,7 @@ function numberOf(version: object): number {
 const looksAround = ({ expr }: Layer): boolean =>
   Object.values(expr ?? {}).some(({ text }) => /\bcomp\b/.test(text ?? ""));
 
-/** Whether nothing that moves in the open composition can change what the layer shows. */
+/** Whether the layer's picture stays the same when other layers of the open composition move. */
 function staysInside(layer: Layer): boolean {
   if (Object.keys(layer.expr ?? {}).length) return false;
   const hosted = hostedComp(layer);

@@ -25,7 +25,7 @@ function lumaToHole(image: ImageData, inverted: boolean): void {
 }
 
 /**
- * Keeps only the part of the picture that the matte lets through. This erases the rest, because the browser's
+ * Keeps only the part of the picture that the matte lets through. Erases all other pixels, because the browser's
  * operation for keeping a part is many times slower.
  */
 function cut(picture: Ctx, matte: Ctx, mode: string, { left, top, width, height }: Box): void {

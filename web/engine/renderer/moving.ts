@@ -37,21 +37,21 @@ interface DrawnComp {
 
 /** Milliseconds without a movement after which the pictures are freed. */
 const IDLE_MS = 10_000;
-/** Number of pixels from which on screens show a canvas at less than half its size. */
+/** Canvases with more pixels than this are usually shown at less than half their size. */
 const LARGE_CANVAS_PIXELS = 4_000_000;
 
 /** Whether the user is still dragging, so that a lower quality is enough. */
 const isDragging = (): boolean => History.open > 0 || dragNumber() > 0;
 
 /** Calls `forget` if anything other than the position of layers may have changed. */
-function whenMoreThanPlacesChanges(forget: () => void): void {
+function whenMoreThanPositionsChange(forget: () => void): void {
   App.on("project:changed", ({ places }) => places || forget());
   for (const event of ["layer:pixels", "graphics:lost", "graphics:restored"] as const) App.on(event, forget);
 }
 
 const drawnComps = new PictureCache<DrawnComp>(({ runs, own }) => [...runs, ...own.values()], {
   id: "moving",
-  until: whenMoreThanPlacesChanges,
+  until: whenMoreThanPositionsChange,
 });
 
 /**

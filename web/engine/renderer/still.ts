@@ -13,7 +13,7 @@ interface LowestLayers {
   looks: string[];
   /** Number of layers in the picture. */
   count: number;
-  /** Number of frames in which more layers could have been included. */
+  /** Number of frames for which more layers have been unchanged than the picture contains. */
   waited: number;
 }
 

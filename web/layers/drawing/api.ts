@@ -153,7 +153,9 @@ export interface FrameFollower extends Ordered {
  * bent layer.
  */
 export interface PointStep extends Ordered {
-  /** Returns the point's place in the undeformed layer; nothing if this step doesn't change points. */
+  /**
+   * Returns the point's place in the layer without deformation; null or undefined if this step doesn't change points.
+   */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
   /** Converts many points (x, y, x, y, …) back, in place. Returns false if this step doesn't change points. */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;

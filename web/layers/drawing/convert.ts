@@ -13,7 +13,7 @@ import { frameMove, roomBeside } from "./frame";
  */
 const MAX_CORNER = 1e6;
 
-/** Returns the space before the picture, and the total length of the new bitmap, on one axis. */
+/** Returns, for one axis, the number of pixels to add before the picture, and the length of the new bitmap. */
 function extentOnAxis(size: number, corners: readonly number[]): { before: number; length: number } {
   const seen = corners.filter((v) => Math.abs(v) < MAX_CORNER);
   const [before, after] = roomBeside(size, Math.min(0, ...seen), Math.max(size, ...seen), Draw.MAX_SIDE);

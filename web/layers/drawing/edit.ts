@@ -77,7 +77,8 @@ export const edits = {
       const { x, y, after } = piece;
       const before = piece.before ?? ctx.getImageData(x - left, y - top, after.width, after.height);
       if (isLocked) keepAlpha(after.data, before.data);
-      // If the drawing has been enlarged, undo keeps the whole old bitmap instead.
+      // Remember the old pixels for undo. An enlarged drawing doesn't need this, because undo keeps its whole old
+      // bitmap.
       if (!edit.shift) edit.under.change(x, y, before, after);
       ctx.putImageData(after, x - left, y - top);
       if (!piece.before) discard(before);

@@ -5,9 +5,12 @@ import { util } from "../../core/util";
 
 /** A pixel with a lower alpha counts as empty, whatever its colour. */
 const MIN_VISIBLE_ALPHA = 8;
-/** Value of a cell whose pixel has the colour to be filled. */
+/** Mark of a pixel that has the colour to be filled. */
 const MATCHING = 255;
-/** Value of a cell that belongs to the filled area. `FOUND_NEXT` cells will be added to it in the following round. */
+/**
+ * Mark of a pixel that belongs to the filled area. Pixels with the mark `FOUND_NEXT` are added to the area in the
+ * next round.
+ */
 export const FOUND = 1;
 const FOUND_NEXT = 2;
 
@@ -18,8 +21,8 @@ export interface Picture {
 }
 
 /**
- * The filled area: the value of each cell, and the box around the area. `right` and `bottom` are the last column and
- * row inside it.
+ * The filled area. `cells`: a mark for each pixel of the picture. `right` and `bottom`: the last column and row of
+ * the area.
  */
 export interface Region {
   cells: Uint8Array;
@@ -105,7 +108,7 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
   for (let y = 0; y < height; y++) {
     const row = util.clamp(y, y0, y1 - 1) * width;
     for (let x = 0; x < width; x++) {
-      // Skip the cells inside the frame, which are done already.
+      // Skip the pixels inside the frame, which are done already.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
       if (x >= width || cells[i] !== MATCHING || cells[row + util.clamp(x, x0, x1 - 1)] !== FOUND) continue;
@@ -118,7 +121,7 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
   }
 }
 
-/** Adds the direct neighbours of all cells of the area. */
+/** Enlarges the area by one pixel to the left, right, top and bottom. */
 function widen(region: Region, width: number, height: number): void {
   const { cells } = region;
   const left = Math.max(0, region.left - 1);

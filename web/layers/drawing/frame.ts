@@ -62,18 +62,18 @@ export const frames = {
 } satisfies Partial<DrawApi>;
 
 /**
- * Returns the pixels to add before and after a side of length `size`, so that it reaches from `least` to `most`. The
- * total length is limited to `largest`.
+ * Returns the pixels to add before and after a side of length `size`, so that it reaches from `start` to `end`. The
+ * total length is limited to `maxLength`.
  */
 export function roomBeside(
   size: number,
-  least: number,
-  most: number,
-  largest: number,
+  start: number,
+  end: number,
+  maxLength: number,
 ): [before: number, after: number] {
-  const before = Math.max(0, Math.ceil(-least));
-  const after = Math.max(0, Math.ceil(most - size));
-  const free = Math.max(0, largest - size);
+  const before = Math.max(0, Math.ceil(-start));
+  const after = Math.max(0, Math.ceil(end - size));
+  const free = Math.max(0, maxLength - size);
   if (before + after <= free) return [before, after];
   const share = before / (before + after);
   return [Math.floor(free * share), Math.floor(free - free * share)];

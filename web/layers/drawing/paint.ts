@@ -116,7 +116,7 @@ export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   });
 }
 
-/** Stores where an empty bitmap was painted, if the caller knows. */
+/** Stores the box in which an empty bitmap has been painted. This spares a search through all pixels. */
 export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
   void paintByBitmap.set(bitmap, { box, close: false });
 
@@ -138,7 +138,9 @@ export function copyPaint(from: Bitmap, to: Bitmap): void {
   paintCopied(from, to);
 }
 
-/** Finds the paint of a picture that has just been loaded, so that the first frame needn't do it. */
+/**
+ * Finds the painted area of a picture that has just been loaded, so that the first frame isn't delayed by the search.
+ */
 export const findPaint = (bitmap: Bitmap): void => void paintOn(bitmap, true);
 
 function changed(layerId: string, box?: Box): void {

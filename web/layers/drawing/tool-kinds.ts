@@ -15,7 +15,7 @@ export interface ShapeConfig {
   label: string;
   /** Draws the shape between two points of the bitmap. Line width, caps and joins are already set. */
   draw(ctx: Pen, x0: number, y0: number, x1: number, y1: number, style: ShapeStyle): void;
-  /** Returns the second point while Shift is held. */
+  /** Returns the corrected second point while Shift is held, for example to draw a square. */
   constrain?(x0: number, y0: number, x1: number, y1: number): [number, number];
   /** Whether Alt draws the shape from its centre. */
   centered?: boolean;

@@ -54,14 +54,14 @@ export class OldPixels {
     }
   }
 
-  /** Compares a piece before and after painting, and notes the tiles that have changed. */
+  /** Compares the pixels of a rectangle before and after painting, and notes the tiles that have changed. */
   change(x: number, y: number, before: ImageData, after: ImageData): void {
     const { width, height } = before;
-    const [was, is] = [wordsOf(before), wordsOf(after)];
+    const [oldWords, newWords] = [wordsOf(before), wordsOf(after)];
     const isChanged = (column: number, row: number): boolean => {
       const [left, top] = [column * TILE_SIZE - x, row * TILE_SIZE - y];
       const part = { x0: Math.max(0, left), y0: Math.max(0, top), x1: left + TILE_SIZE, y1: top + TILE_SIZE };
-      return differs(was, is, width, wholePixels(part, width, height, 0)!);
+      return differs(oldWords, newWords, width, wholePixels(part, width, height, 0)!);
     };
     for (let row = Math.floor(y / TILE_SIZE); row * TILE_SIZE < y + height; row++) {
       const columns: number[] = [];

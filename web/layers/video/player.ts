@@ -69,14 +69,14 @@ function redrawPaused(rt: LayerRuntime): void {
  */
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   let isNew = false;
-  const arrive = () => {
+  const showElement = () => {
     if (isNew && !playheadMotion.isFast && !hasPendingSeek(video) && notAtPlayhead.delete(video))
       cancelPreview(video);
   };
   const next = () =>
     video.requestVideoFrameCallback(() => {
       isNew = true;
-      arrive();
+      showElement();
       redrawPaused(rt);
       next();
     });
@@ -86,7 +86,7 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   });
   // The new picture may arrive before or after the "seeked" event.
   video.addEventListener("seeked", () => {
-    arrive();
+    showElement();
     redrawPaused(rt);
   });
 }
@@ -139,10 +139,10 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   followPictures(rt, video);
   watchFile(video);
   loadInTurn(video, url);
-  // Load the files of new clips near the playhead soon.
+  // Soon after clips were added, let the engine load the files near the playhead.
   clearTimeout(added);
   added = setTimeout(sync);
-  // Look up the layer each time: undo replaces the layer object but keeps the runtime part.
+  // Look up the layer each time: undo replaces the layer object but keeps `rt`.
   rt.revReady = () => {
     const layer = App.findLayer(id);
     return Boolean(layer?.reverse) && VideoReverse.ready(layer!);

@@ -33,7 +33,7 @@ export function dropDamaged(json: ProjectJSON): number {
 interface Content {
   /** Name of the file inside the package. */
   name: string;
-  /** How the user knows this content, for messages. */
+  /** Name by which the user knows this content, for messages. */
   label: string;
   mediaId?: string;
 }

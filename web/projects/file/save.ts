@@ -14,7 +14,7 @@ import { removeEmpty, writeTo } from "./write";
 /** Fraction of the progress bar for building the package. The rest is for writing it. */
 const BUILDING_SHARE = 0.9;
 
-/** Writing to the chosen file failed, so saving to another file may work. */
+/** Thrown when writing to the chosen file fails. Saving to another file may still work. */
 class TargetError extends Error {
   constructor(override readonly cause: unknown) {
     super(reasonOf(cause));
@@ -36,8 +36,8 @@ async function requireMedia(): Promise<void> {
 }
 
 /**
- * Returns the file of the last save. If that file is gone, the user is told, and null makes the save ask for a new
- * file.
+ * Returns the file of the last save. If this file no longer exists, tells the user and returns null; the save then
+ * asks for a new file.
  */
 async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
   const { handle } = ProjectFile;

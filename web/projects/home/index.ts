@@ -31,8 +31,8 @@ function show({ el, close }: Screen): void {
 }
 
 /**
- * Stores the open project before the home screen appears. Saves again if the card's thumbnail is older than the
- * project.
+ * Stores the open project before the home screen appears. Saves again if the thumbnail in the list of projects is
+ * older than the project.
  */
 async function storeWithThumbnail(): Promise<void> {
   await untilPictureLoaded();

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 
-/** A copy of the open project, to be restored after a crash. */
+/** A copy of the open project, to be restored after a crash. `at`: time of the copy, in milliseconds since 1970. */
 export interface RecoverySnapshot {
   at: number;
   name: string;

@@ -33,9 +33,9 @@ function protectSoon(): void {
   waiting = true;
   setTimeout(async () => {
     waiting = false;
-    const alone = !App.Projects?.enabled() || session.failing;
-    const due = Date.now() - lastCopy() >= AutoSave.interval;
-    if (alone && due && App.ProjectFile.turn() === "yes") await protect();
+    const isLibraryFailing = !App.Projects?.enabled() || session.failing;
+    const isIntervalOver = Date.now() - lastCopy() >= AutoSave.interval;
+    if (isLibraryFailing && isIntervalOver && App.ProjectFile.turn() === "yes") await protect();
     // The library may still be trying to store the change, so check again later.
     if (App.state.dirty && !isCopied()) protectSoon();
   }, FIRST_COPY_DELAY_MS);

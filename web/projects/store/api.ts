@@ -51,7 +51,7 @@ export interface StorageFigures {
   usage: number;
   quota: number;
   persisted: boolean;
-  /** Free bytes of the disk with the library; undefined in a browser, which doesn't tell. */
+  /** Free bytes on the disk that contains the library; undefined in a browser, which doesn't report them. */
   free?: number;
 }
 

@@ -94,11 +94,11 @@ App.on("project:saved", () => schedule(MIN_DELAY_MS));
 exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.saveDocument() });
 
 document.addEventListener("visibilitychange", () => {
-  // During an export or a save to a file, the timer stays and saves later.
+  // During an export or a save to a file, nothing is saved here. The timer saves later.
   if (document.hidden && canSave()) void saveNow();
 });
 
-// The user may be about to log out, which leaves no time for saving.
+// A user who leaves the window may be about to log out, which leaves no time for saving later.
 window.addEventListener("blur", () => {
   if (waitingSince !== null && App.ProjectFile.turn() === "yes") void saveNow();
 });

@@ -31,8 +31,8 @@ type Stored = Awaited<ReturnType<typeof storedProject>>;
  * are still being copied, are left out.
  */
 function tellLost({ meta, files }: Stored): void {
-  const copied = pendingFiles(meta.id).flatMap(({ key, fault }) => (fault ? [] : mediaIdOf(key)));
-  const isLost = ({ id, missing }: MediaItem) => missing && meta.assets?.[id] && !copied.includes(id);
+  const beingCopied = pendingFiles(meta.id).flatMap(({ key, fault }) => (fault ? [] : mediaIdOf(key)));
+  const isLost = ({ id, missing }: MediaItem) => missing && meta.assets?.[id] && !beingCopied.includes(id);
   if (files) offerLost(Media.list().filter(isLost));
 }
 

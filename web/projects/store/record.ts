@@ -40,7 +40,7 @@ export function takeSnapshot(thumb: string | null): Snapshot {
   return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb };
 }
 
-/** Another window has changed or deleted the stored project since this page read it. */
+/** Thrown when another window has changed or deleted the stored project since this page read it. */
 export class RecordChanged extends Error {
   constructor(readonly found: LibraryProjectMeta | undefined) {
     super("Dự án đã đổi ở cửa sổ khác");

@@ -16,7 +16,7 @@ let running: Promise<boolean> | null = null;
 /** Resolves when no save is running. */
 export const saved = async (): Promise<void> => void (await running);
 
-/** Whether a save can start. This ignores what the user is doing at the moment; `ProjectFile.turn` tells that. */
+/** Whether a save is possible now. Doesn't check whether the user is drawing or dragging; `ProjectFile.turn` does. */
 export function canSave(): boolean {
   return Projects.enabled() && !session.exchanging && App.ProjectFile.turn() !== "no";
 }
@@ -40,7 +40,8 @@ function becomeCopy(id: string, shot: Snapshot): string {
 }
 
 /**
- * Where a save is written. Fixed when the save starts, because another project may be opened before it is written.
+ * The stored project that a save overwrites. Determined when the save starts, because another project may be opened
+ * before the save is written.
  */
 interface Target {
   id: string;

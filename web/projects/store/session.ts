@@ -35,7 +35,10 @@ export const isWritten = (): boolean => session.savedRevision === App.state.revi
 export const isEmpty = (): boolean =>
   !Project.allLayers().length && !layersAside().length && !Media.list().length;
 
-/** Connects the open project with its stored copy, or with none if `meta` is null. */
+/**
+ * Connects the open project with its stored copy. `meta`: the copy's description; null if there is no copy. `stored`:
+ * whether the copy contains all changes.
+ */
 export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   Projects.current = meta?.id ?? null;
   session.known = meta ?? undefined;

@@ -1,7 +1,7 @@
 import type { StorageFigures } from "./api";
 
 const MB = 1_048_576;
-/** Free bytes at which the user is warned, and warned again. */
+/** The user is warned each time the free space falls below one of these levels, in bytes. */
 const WARNING_LEVELS = [1024 * MB, 256 * MB, 64 * MB];
 
 /** Returns how many bytes can still be stored; infinite if unknown. */

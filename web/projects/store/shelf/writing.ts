@@ -43,7 +43,7 @@ function apply(
   if (meta?.kind === "json" && found?.kind === "pkg") store("pkg").delete(id);
 }
 
-/** A change of one project, and the project's description on which the change is based. */
+/** A change of one project. `seen`: the project's description on which the change is based. */
 export interface DatabaseChange {
   id: string;
   seen: LibraryProjectMeta | undefined;
