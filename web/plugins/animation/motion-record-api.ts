@@ -15,7 +15,7 @@ export interface MotionRecOptions {
   overwrite: boolean;
   /** Whether the sound plays during a recording. */
   audio: boolean;
-  /** Whether the course of the last recording stays visible for a while. */
+  /** Whether the line that the pointer drew in the last recording stays visible for a while. */
   trail: boolean;
 }
 

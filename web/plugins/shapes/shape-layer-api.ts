@@ -75,7 +75,7 @@ export interface ShapeData extends GroupStore {
   paths: ShapePath[];
   fill: ShapeFill;
   stroke: ShapeStroke;
-  /** Applies to all groups. */
+  /** The part of each path that is stroked. It is the same for all groups. */
   trim: ShapeTrim;
   rootName?: string;
   rootHidden?: boolean;

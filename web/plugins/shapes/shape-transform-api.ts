@@ -55,7 +55,9 @@ export interface ShapeXfApi {
   /** Returns the position of the selected group, or null if it can't be edited now. */
   geo(viewer: ViewerApi): GroupBox | null;
   hitHandle(box: GroupBox, event: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null;
-  /** Returns the transform from the coordinates of the group's position to the composition. */
+  /**
+   * Returns the transform from the coordinate system in which the group's position is measured to the composition.
+   */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
   pathMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
 }

@@ -11,7 +11,10 @@ declare module "../../model/tracks/ripple" {
     mode(): RippleMode;
     /** Removes clips and closes their gaps. If ripple editing is off, removes nothing and returns false. */
     rippleDelete(ids: readonly string[]): boolean;
-    /** Trims a clip at a time and closes the gap. Returns false if an ordinary trim must be used. */
+    /**
+     * Cuts off the beginning ("in") or end ("out") of a clip at the time `t`, and closes the gap. Returns false if
+     * ripple editing is off or the clip is locked.
+     */
     trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
     /** Names of the modes. */
     NAMES: readonly string[];

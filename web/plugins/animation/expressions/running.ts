@@ -17,8 +17,8 @@ interface Evaluation {
   /** Keys of this expression and of all expressions that it has read. */
   needs: Set<string>;
   /**
-   * Whether the result depends on the surrounding evaluation, because an expression read one that is still being
-   * evaluated.
+   * Whether the result must not be cached, because the expression has read another one that is still being evaluated
+   * (a circular reference).
    */
   tied: boolean;
 }
@@ -43,28 +43,28 @@ export function isRunning(layerId: string, prop: string): boolean {
   return true;
 }
 
-function tellAsking(needs: ReadonlySet<string>): void {
-  const asking = running.at(-1);
-  if (asking) for (const key of needs) asking.needs.add(key);
+function addNeedsToCaller(needs: ReadonlySet<string>): void {
+  const caller = running.at(-1);
+  if (caller) for (const key of needs) caller.needs.add(key);
 }
 
 /** Evaluates an expression, or returns the result that was computed for the same property, moment and depth. */
 export function evaluateOnce(key: string, moment: string, evaluate: () => Result): Result {
-  const name = `${running.length}|${moment}|${key}`;
-  const cached = cachedResults.get(name);
+  const cacheKey = `${running.length}|${moment}|${key}`;
+  const cached = cachedResults.get(cacheKey);
   if (cached && !running.some((one) => cached.needs.has(one.key))) {
-    tellAsking(cached.needs);
+    addNeedsToCaller(cached.needs);
     return cached.result;
   }
   const self: Evaluation = { key, needs: new Set([key]), tied: false };
   running.push(self);
   try {
     const result = evaluate();
-    if (running.length > 1 && !self.tied) cachedResults.set(name, { result, needs: self.needs });
+    if (running.length > 1 && !self.tied) cachedResults.set(cacheKey, { result, needs: self.needs });
     return result;
   } finally {
     running.pop();
-    tellAsking(self.needs);
+    addNeedsToCaller(self.needs);
     if (!running.length) cachedResults.clear();
   }
 }

@@ -33,7 +33,7 @@ function fractionAt(layer: Layer, t: number): number {
   return layer.motion?.loop ? f - Math.floor(f) : util.clamp(f, 0, 1);
 }
 
-/** Returns the path that the layer follows, in its position at a time. */
+/** Returns the path that the layer follows, as it is at the time `t`. Null if the layer follows no path. */
 export function sourceLine({ id, motion }: Layer, t: number): PathPolyline | null {
   const layers = Renderer.curLayers();
   const named = layers.find((one) => one.id === motion?.src?.layerId);

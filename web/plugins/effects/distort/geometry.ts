@@ -18,7 +18,7 @@ const MIN_DETERMINANT = 1e-14;
 export const ident8 = (): number[] => Array(8).fill(0);
 export const ident18 = (): number[] => Array(18).fill(0);
 
-/** Whether all offsets are practically 0. This is also true for invalid values from damaged files. */
+/** Whether all offsets are practically 0. Also true for null and for invalid values from damaged files. */
 export const nearZero = (list: Offsets | null | undefined): boolean =>
   !(Array.isArray(list) && list.some((x) => Math.abs(x) > MAX_ZERO_OFFSET));
 

@@ -85,14 +85,16 @@ function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: reado
     keys.flatMap(({ t, fx }) => (fx ? { t, ...fx } : [])),
   );
   const sameSideKeys = notes.filter((one) => side && one.side === side);
-  const meets = (id: string) => {
+  const isAtSameTime = (id: string) => {
     const span = sameSideKeys.filter((one) => one.id === id).map(({ t }) => t);
     return (
       Math.min(...span) < Math.max(...times) - MAX_TIME_ERROR &&
       Math.max(...span) > Math.min(...times) + MAX_TIME_ERROR
     );
   };
-  return new Set(sameSideKeys.filter((one) => (edge && one.edge) || meets(one.id)).map(({ id }) => id));
+  return new Set(
+    sameSideKeys.filter((one) => (edge && one.edge) || isAtSameTime(one.id)).map(({ id }) => id),
+  );
 }
 
 function put(layer: Layer, prop: string, { t, v, isRest, interp }: PlannedKey, note: EffectNote): void {

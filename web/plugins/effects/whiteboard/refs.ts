@@ -10,7 +10,7 @@ import { isOn } from "./settings";
 
 frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
 
-/** Returns the layer that serves as this layer's hand. */
+/** Returns the layer that serves as the drawing hand of this layer. */
 function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
   return wb?.hand === "layer" ? all.find(({ id }) => id === wb.hl?.id) : undefined;
 }

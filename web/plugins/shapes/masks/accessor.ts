@@ -8,7 +8,7 @@ function parse(layer: Layer, prop: string) {
   return { path: Masks.find(layer, id), field: field as MaskField };
 }
 
-/** Paths of shape layers have only the field `path`. */
+/** Gives access to the animated fields of a path by their names. Paths of shape layers have only the field `path`. */
 const fields = (path: EditablePath) => path as unknown as Record<MaskField, PropValue | undefined>;
 
 const title = (name: string | undefined, field: string) =>

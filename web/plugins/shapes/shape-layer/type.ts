@@ -9,7 +9,7 @@ import { groupsNow } from "./evaluate";
  * Whether the property belongs to the shape. Paths use the same property names as masks, and a shape layer can have
  * both.
  */
-const isOwn = ({ masks }: Layer, prop: string): boolean =>
+const isShapeProperty = ({ masks }: Layer, prop: string): boolean =>
   prop.startsWith("shape") ||
   (prop.startsWith("mask:") && !masks?.some(({ id }) => prop.startsWith(`mask:${id}:`)));
 
@@ -30,7 +30,8 @@ layerTypes.add({
   draw,
   paintsOnce,
   isStill: (layer) =>
-    !layer.expr && !Object.entries(layer.keys).some(([prop, list]) => list.length && isOwn(layer, prop)),
+    !layer.expr &&
+    !Object.entries(layer.keys).some(([prop, list]) => list.length && isShapeProperty(layer, prop)),
   fromOthers: (layer, t) => groupsNow(layer, t).map(({ matrix }) => matrix),
   hit: (layer, t, x, y) => Shape.hitGroup(layer, t, x, y) !== null,
 });

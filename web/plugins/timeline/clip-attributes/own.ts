@@ -10,7 +10,7 @@ const TRANSFORM = [
   ["anchor", "Tâm xoay (điểm neo)"],
 ] as const;
 
-/** Adds a group that consists of a single property. */
+/** Registers a single property as a group of attributes that can be copied from clip to clip. */
 function addProperty(prop: string, label: string, order: number, applies: (layer: Layer) => boolean): void {
   attributes.add({
     id: prop,

@@ -18,7 +18,8 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
 }
 
 /**
- * Pastes all suitable attributes onto one clip. Returns whether any was pasted, and what must be reported as skipped.
+ * Pastes all suitable attributes onto one clip. Returns whether any attribute was pasted, and the names of those that
+ * the user is told were skipped.
  */
 export function putAttributes(job: PasteJob): { done: boolean; skipped: string[] } {
   const pasted: AttributeGroup[] = [];

@@ -24,7 +24,10 @@ function openPalette(): void {
   App.Timeline?.openPalette(ids, x, y, layers[0]?.row);
 }
 
-/** Marks the rows of all selected clips as hidden rows. If all of them are already marked, removes the marks. */
+/**
+ * Marks the rows of all selected clips as "shy", so that the timeline can hide them. If all rows are already marked,
+ * removes the marks.
+ */
 function toggleShy(): void {
   const rows = new Set(App.getSelectedLayers().map((layer) => layer.row));
   App.edit("Shy hàng", () => {
@@ -48,8 +51,8 @@ function cycleSnap(): void {
 }
 
 /**
- * Switches whether marked rows are hidden. This only changes the view of the timeline, so it is saved but isn't an
- * undo step.
+ * Switches whether the timeline hides rows that are marked as "shy". This only changes the view, so it is saved but
+ * isn't an undo step.
  */
 function toggleShyHide(): void {
   App.project.comp.shyHide = !hidesShy();

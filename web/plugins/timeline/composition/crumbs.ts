@@ -34,7 +34,7 @@ function crumb(path: readonly string[], index: number, name: string): HTMLElemen
  * The elements are rebuilt only if the path has changed. Pressing an entry in another timeline first opens that
  * timeline's composition. The pressed element must still exist afterwards, or it would get no click.
  */
-class Strip {
+class PathBar {
   readonly el = h("div", { class: "crumbs" });
   #shown = "";
 
@@ -57,7 +57,7 @@ const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
 /** Adds the path above the viewer when the panels exist. */
 export function addToViewer(): void {
   if (!Viewer.stage) return;
-  const strip = new Strip();
+  const strip = new PathBar();
   const refresh = () => strip.fill(App.project.nav);
   Viewer.stage.before(strip.el);
   refresh();
@@ -69,7 +69,7 @@ timelineParts.add({
   id: "crumbs",
   order: 40,
   attach(tl) {
-    const strip = new Strip();
+    const strip = new PathBar();
     // Shows the path that a press in this timeline would make current, so that nothing moves under the pointer.
     const refresh = () => strip.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
     tl.body.querySelector(".tl-toolbar")?.prepend(strip.el);

@@ -29,8 +29,8 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
     // The keyframe may have belonged to an effect with which the clip appears. After reversing, it is an ordinary
     // keyframe.
     delete key.fx;
-    // A keyframe's interpolation applies up to the next keyframe. After reversing, this is the segment that came
-    // before it.
+    // A keyframe's interpolation applies to the segment after it. Segments are reversed too, so this one gets the
+    // interpolation of the segment before `source`.
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));
   }
   Anim.sorted(layer, prop);

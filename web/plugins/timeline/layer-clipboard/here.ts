@@ -35,15 +35,15 @@ interface ProjectMapping {
   ready: readonly SavedComp[];
 }
 
-const places = new WeakMap<LayerClipboard, ProjectMapping>();
+const mappings = new WeakMap<LayerClipboard, ProjectMapping>();
 
 export function mappingFor(clip: LayerClipboard): ProjectMapping {
   const { mark } = App.project;
-  const known = places.get(clip);
+  const known = mappings.get(clip);
   if (known?.mark === mark) return known;
-  const place: ProjectMapping = { mark, media: new Map(), comps: new Map(), layers: new Map(), ready: [] };
-  places.set(clip, place);
-  return place;
+  const mapping: ProjectMapping = { mark, media: new Map(), comps: new Map(), layers: new Map(), ready: [] };
+  mappings.set(clip, mapping);
+  return mapping;
 }
 
 /** Whether the project from which the layers were copied is still open. */
@@ -126,21 +126,24 @@ function tellLost(media: readonly MediaItem[]): void {
 }
 
 async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
-  const place = mappingFor(clip);
-  // Saving may have moved the files meanwhile.
+  const mapping = mappingFor(clip);
+  // Saving the project may have moved the files since the layers were copied.
   const files = media.map(({ meta, file }) => ({ meta, file: file && currentFile(file) }));
   const { ids } = await Media.bringIn(files);
-  for (const [from, to] of ids) place.media.set(from, to);
+  for (const [from, to] of ids) mapping.media.set(from, to);
   tellLost([...ids.values()].flatMap((id) => Media.get(id) ?? []));
-  if (!isFromOpenProject(clip)) await findReopened(clip, place);
+  if (!isFromOpenProject(clip)) await findReopened(clip, mapping);
   const pictures = await filesOf(clip.shown.pictures);
   const comps = util.clone([...missingFor(clip).comps.values()]);
   const zip = { has: (name: string) => pictures.has(name), blob: (name: string) => pictures.get(name)! };
   releaseLater(await bindDrawings({ comps }, zip));
-  place.ready = comps;
+  mapping.ready = comps;
 }
 
-/** Adds missing media and compositions. Returns null if nothing is missing. */
+/**
+ * Adds the media and compositions that the copied layers need to the open project. Returns null if nothing is missing
+ * there.
+ */
 export function bring(clip: LayerClipboard): Promise<void> | null {
   const { comps, media } = missingFor(clip);
   return comps.size || media.length ? arrive(clip, media) : null;

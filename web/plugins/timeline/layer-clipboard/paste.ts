@@ -53,16 +53,16 @@ function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): 
 /** Creates the pasted layers, and the compositions that they need and that don't exist in the open project. */
 function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
   const outside = outsideReferences(clip);
-  const place = mappingFor(clip);
+  const mapping = mappingFor(clip);
   const missing = missingFor(clip, sources).comps;
-  const comps = place.ready.filter(({ comp }) => missing.has(comp.id));
+  const comps = mapping.ready.filter(({ comp }) => missing.has(comp.id));
   if (!comps.length) return Project.copyLayers(sources, { outside });
   const records = sources.map(({ rt: _rt, origin: _origin, ...record }) => record);
   const { layers, compIds, layerIds } = Project.bringIn({ comps, layers: records, outside });
   for (const [i, source] of sources.entries()) App.layerType(source)?.onDuplicate?.(source, layers[i]!);
-  for (const [from, to] of compIds) place.comps.set(from, to);
+  for (const [from, to] of compIds) mapping.comps.set(from, to);
   const inside = comps.flatMap(({ layers }) => layers);
-  for (const { id } of inside) place.layers.set(id, layerIds.get(id)!);
+  for (const { id } of inside) mapping.layers.set(id, layerIds.get(id)!);
   return layers;
 }
 

@@ -21,7 +21,7 @@ function equal(a: PropValue | undefined, b: PropValue | undefined): boolean {
 const isAnimated = (layer: Layer, prop: string): boolean =>
   Anim.hasKeys(layer, prop) || Boolean(layer.expr?.[prop]?.on);
 
-/** Returns the value of a new layer. New layers are in the middle of the composition. */
+/** Returns the value that the property has in a new layer. New layers are in the middle of the composition. */
 function defaultOf(prop: string): PropValue | undefined {
   const { width, height } = App.project.comp;
   return prop === "pos" ? [width / 2, height / 2] : DEFAULTS[prop];

@@ -14,7 +14,7 @@ import { type CompositionScope, inside } from "./place";
 /** Number of script steps charged for reading a layer, which takes longer than a normal step. */
 const READ_STEPS = 20;
 
-/** The layer for each object that represents one in scripts. */
+/** Layers by the script objects that represent them. */
 const layerOfObject = new WeakMap<object, Layer>();
 
 type Members<T> = Record<string, (of: T) => Value>;

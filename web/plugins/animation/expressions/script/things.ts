@@ -75,7 +75,7 @@ export interface Match {
 
 const extraMembers = new WeakMap<Value[], ReadOnlyObject>();
 
-/** Gives an array additional members. */
+/** Gives an array additional members, such as `index` of a match of a regular expression. */
 export function withMembers(list: Value[], members: ReadOnlyObject): Value[] {
   extraMembers.set(list, members);
   return list;

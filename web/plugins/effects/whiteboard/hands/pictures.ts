@@ -30,8 +30,8 @@ const loaded = new Map<string, Loaded>();
 function pictureOf(mediaId: string | undefined): Loaded | undefined {
   const item = Media.get(mediaId);
   if (!item?.url) return undefined;
-  const known = loaded.get(item.id);
-  if (known?.url === item.url) return known;
+  const cached = loaded.get(item.id);
+  if (cached?.url === item.url) return cached;
   const picture = new Image();
   const done = new Promise<void>((resolve) => {
     picture.onerror = () => resolve();

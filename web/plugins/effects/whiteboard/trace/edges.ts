@@ -47,12 +47,12 @@ export function blur(grey: Float32Array, w: number, h: number): void {
 }
 
 interface Gradient {
-  size: Float32Array;
+  strength: Float32Array;
   /**
    * Direction across the edge: 0 is horizontal, 1 diagonal down to the right, 2 vertical, 3 diagonal down to the
    * left.
    */
-  way: Uint8Array;
+  direction: Uint8Array;
 }
 
 function directionOf(gx: number, gy: number): number {
@@ -64,34 +64,34 @@ function directionOf(gx: number, gy: number): number {
 }
 
 function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
-  const size = new Float32Array(grey.length);
-  const way = new Uint8Array(grey.length);
+  const strength = new Float32Array(grey.length);
+  const direction = new Uint8Array(grey.length);
   for (let y = 1; y < h - 1; y++) {
     for (let i = y * w + 1; i < (y + 1) * w - 1; i++) {
       const [nw, n, ne] = [grey[i - w - 1]!, grey[i - w]!, grey[i - w + 1]!];
       const [sw, s, se] = [grey[i + w - 1]!, grey[i + w]!, grey[i + w + 1]!];
       const gx = ne + 2 * grey[i + 1]! + se - nw - 2 * grey[i - 1]! - sw;
       const gy = sw + 2 * s + se - nw - 2 * n - ne;
-      size[i] = Math.sqrt(gx * gx + gy * gy);
-      way[i] = directionOf(gx, gy);
+      strength[i] = Math.sqrt(gx * gx + gy * gy);
+      direction[i] = directionOf(gx, gy);
     }
   }
-  return { size, way };
+  return { strength, direction };
 }
 
 /** Minimum strength of an edge. Smaller changes are noise. */
 const MIN_EDGE = 6;
 
 /** Keeps only pixels that change more than their neighbours across the edge. */
-function edgeCentres({ size, way }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
+function edgeCentres({ strength, direction }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
   const across = [1, w + 1, w, w - 1];
-  const ridge = new Float32Array(size.length);
+  const ridge = new Float32Array(strength.length);
   const found: number[] = [];
-  for (let i = w + 1; i < size.length - w - 1; i++) {
-    const value = size[i]!;
+  for (let i = w + 1; i < strength.length - w - 1; i++) {
+    const value = strength[i]!;
     if (value < MIN_EDGE) continue;
-    const step = across[way[i]!]!;
-    if (value < size[i - step]! || value < size[i + step]!) continue;
+    const step = across[direction[i]!]!;
+    if (value < strength[i - step]! || value < strength[i + step]!) continue;
     ridge[i] = value;
     found.push(value);
   }

@@ -22,11 +22,14 @@ function frameOf(flat: FlatPath, matrix: Matrix): Point[] {
   return [pointAt(matrix, x0, y0), pointAt(matrix, x1, y0), pointAt(matrix, x1, y1), pointAt(matrix, x0, y1)];
 }
 
-/** Returns the part of a path under the pointer. Handles are only considered for the path that is being edited. */
+/**
+ * Returns the part of a path under the pointer. Handles are only considered for the path that is being edited. With
+ * the selection tool, the middle of a very small path doesn't count, because a press there moves the layer.
+ */
 export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): PathHit | null {
   const [flat, matrix] = [pathNow(layer, path), toStage(layer, path)];
-  const isMoved = isMiddleOfSmall(frameOf(flat, matrix), { x: event.sx, y: event.sy }, PATH_REACH_PX);
-  if (isMoved && App.state.tool === "select") return null;
+  const movesLayer = isMiddleOfSmall(frameOf(flat, matrix), { x: event.sx, y: event.sy }, PATH_REACH_PX);
+  if (movesLayer && App.state.tool === "select") return null;
   const shown = transformed(flat, matrix);
   const sel = path === Masks.getActive(layer) ? Masks.state.sel : [];
   return hitPath(shown, path.closed !== false, sel, event.sx, event.sy);

@@ -19,7 +19,7 @@ function maskedLayer(event: ToolEvent): Layer | null {
   return hit;
 }
 
-/** Returns null if nothing can be drawn. */
+/** Returns where the tools add the next path, or null if no path can be drawn at the pointer. */
 export function drawTarget(event: ToolEvent): DrawTarget | null {
   const kind = App.Shape?.target() ?? "mask";
   if (kind === "new") return { kind };

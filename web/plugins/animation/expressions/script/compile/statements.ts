@@ -34,7 +34,9 @@ function scopeOf(nodes: readonly AnyNode[], outer: Scope, functions = true): Sco
   return scope.size ? scope : outer;
 }
 
-/** Runs the action in a new frame if the scope is a new one. */
+/**
+ * Runs the action with new variables if the block declares any. A frame contains the variables of a running block.
+ */
 const inScope = (scope: Scope, outer: Scope, action: Action): Action =>
   scope === outer ? action : (frame) => action(frameOf(scope, frame));
 
