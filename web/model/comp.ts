@@ -41,7 +41,10 @@ declare module "../core/records" {
     ownSize?: boolean;
     rows?: Record<string, RowMeta>;
     nextRow?: number;
-    /** Whether the timeline hides rows that contain only shy clips. */
+    /**
+     * Whether the timeline hides rows whose clips are all "shy", which means that the user has marked them to be
+     * hidden there.
+     */
     shyHide?: boolean;
     /**
      * Set if this composition contains the pictures of a switch layer (a layer that shows one of several pictures,

@@ -18,7 +18,7 @@ class DocumentRecord implements ProjectRecord {
   mark = Symbol("document");
   _timeStack: Record<string, number> = {};
 
-  /** Returned as layer list until the first project exists. */
+  /** Empty layer list, returned until the first project exists. */
   #none: Layer[] = [];
 
   get comp(): Composition {

@@ -70,7 +70,7 @@ export interface Rect {
 /**
  * Work that is part of every recorded edit. `run` is called at the commit, so its changes belong to the undo step.
  */
-// biome-ignore lint/suspicious/noExplicitAny: each work notes what it likes
+// biome-ignore lint/suspicious/noExplicitAny: each entry chooses the type of its own data
 export interface CommitWork<T = any> extends Ordered {
   /** Finishes a running operation, such as a brush stroke, before a new transaction begins. */
   finish?(): void;

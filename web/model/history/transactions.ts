@@ -88,7 +88,7 @@ function runWhole<T>(fn: () => T): T {
 
 class Transaction implements HistoryTx {
   readonly #top = History.undoStack.at(-1);
-  /** The newest step when the transaction began, not counting the step that this one extends. */
+  /** The newest undo step when the transaction began, not counting a step that this transaction will extend. */
   readonly #since: HistoryEntry | undefined;
   readonly #redo = History.redoStack;
   /** The step of the running drag, if this transaction extends it. */
@@ -146,7 +146,10 @@ class Transaction implements HistoryTx {
     changed(step);
   }
 
-  /** Removes the document steps of inner edits from the history, because this step includes their changes. */
+  /**
+   * Removes the undo steps that inner edits have added, because this transaction's step includes their changes. Steps
+   * that restore only pixels stay.
+   */
   #takeOver(): StepActions[] {
     const inside = (step: HistoryEntry) =>
       (step.number ?? 0) > (this.#top?.number ?? 0) && isDocumentStep(step);

@@ -130,6 +130,8 @@ declare module "../../core/events" {
   }
 }
 
-/** The files of `model/inplace/` add the functions. */
+/**
+ * Editing of nested compositions while the outer one stays visible. The files of `model/inplace/` add the functions.
+ */
 export const Inplace = { st: null, MAXD: 4 } as Partial<InplaceApi> as InplaceApi;
 App.Inplace = Inplace;

@@ -13,7 +13,7 @@ const EPS = 1e-6;
 let changes = 0;
 let cachedMatrix: InplaceMatrix | null = null;
 
-/** Returns the layers that lead to the composition at the end of a chain. */
+/** Returns the layers that lead to a nested composition, the outermost first. */
 export const layersOf = (links: readonly InplaceLink[]): Layer[] => links.map(({ layer }) => layer);
 
 /** Returns the transform from the composition that the layer shows to the composition that contains the layer. */

@@ -57,7 +57,7 @@ export interface ProjectSnapshot {
    * `equals`.
    */
   readonly str: string;
-  /** Runtime part of every layer, by layer id. */
+  /** Runtime data (`rt`) of every layer, by layer id. */
   readonly rts: ReadonlyMap<string, LayerRuntime>;
   readonly sel: readonly string[];
   /** Returns the objects that the snapshot may share with others, so that their memory can be counted once. */
@@ -112,8 +112,8 @@ export interface DocumentUpgrade extends Ordered {
 /** Defines layers that must stay together, such as a skeleton and the layers attached to its bones. */
 export interface Companions extends Ordered {
   /**
-   * Returns the layers of `all` that must go along with the gathered ones. `all` contains the layers of one
-   * composition.
+   * Returns the layers of `all` that must be moved together with those in `gathered`. `all` contains the layers of
+   * one composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
 }

@@ -102,7 +102,7 @@ export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<stri
     });
 }
 
-/** Returns the layers visible at the playhead that the given layer moves, also indirectly. */
+/** Returns the layers that are visible at the playhead and moved by `carrier`, directly or through other layers. */
 function visibleOn(carrier: Layer): Layer[] {
   const { time } = App.state;
   const { isActive, carriersOf } = App.Renderer;

@@ -151,7 +151,7 @@ export function continueMovement(
   return made;
 }
 
-/** Like `continueMovement`, but for layers that were cut themselves. */
+/** Continues a movement on the later pieces of layers that were cut themselves. Returns the new keyframes. */
 export function continueOnPieces(
   layers: readonly Layer[],
   keys: ReadonlySet<Keyframe>,

@@ -14,7 +14,7 @@ function setDuration(comp: Composition, duration: number): void {
   else comp.duration = duration;
 }
 
-/** Whether the later clip continues the earlier one: it starts after that one's end and shows the same content. */
+/** Whether `later` continues `clip`: it starts after the end of `clip` and shows the same content. */
 function continues(later: Layer, clip: Layer): boolean {
   if (later === clip || later.start < Project.layerEnd(clip) - START_TOLERANCE) return false;
   const shown = hostedComp(clip);

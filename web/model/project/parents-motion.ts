@@ -265,8 +265,8 @@ function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Key
 }
 
 /**
- * Adds keyframes that repeat the layer's former movement. `toNow` returns the transform to its current reference
- * frame. Returns the new keyframes.
+ * Adds keyframes that repeat the layer's former movement. `toNow` returns the transform from composition coordinates
+ * to those of the layer's current parent. Returns the new keyframes.
  */
 function repeatMovement(
   layer: Layer,

@@ -20,7 +20,8 @@ const MIN_DURATION = 0.5;
  * moving as before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // A reference to one piece of a cut clip means all of its pieces, and another one may be on the same side.
+  // A reference to one piece of a cut clip means all of its pieces. If the named piece is on the other side of the
+  // border, another piece may be on the layer's side.
   const beside = (layer: Layer, named: Layer | null) => {
     const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
     return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));

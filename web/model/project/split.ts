@@ -26,7 +26,10 @@ function setFrames(layer: Layer, from: number, to: number): void {
   layer.dur = timeOfFrame(to - from);
 }
 
-/** Marks both parts as having been on this row before, so that neither gets a new name. */
+/**
+ * Stores the row in both parts of a cut clip. Otherwise they would count as moved to another row, and could get new
+ * names.
+ */
 function carryMarks(first: Layer, second: Layer): void {
   second.row = first.row;
   if (first.rt.show) second.rt.show = util.clone(first.rt.show);
@@ -88,7 +91,7 @@ function ownCompLeading(layer: Layer): CompData | null {
   return own;
 }
 
-/** Deletes all other layers, except for those that the kept ones need as parent, matte and so on. */
+/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
 function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
   const needed = new Set(kept);
   for (const layer of needed) {
@@ -116,7 +119,7 @@ function keepBeforeCut(data: CompData | null, cut: number): void {
   }
 }
 
-/** Keeps the part after the cut, without changing its time. */
+/** Keeps the part after the cut. The remaining layers keep their times. */
 function keepAfterCut(data: CompData | null, cut: number): void {
   if (!data) return;
   const { fps } = data.comp;

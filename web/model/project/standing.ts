@@ -3,7 +3,7 @@ import type { LayerState } from "../../core/defs";
 import { along, angle, areaFactor, at, isMirror, type Pair } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 
-/** Smaller differences are rounding errors. */
+/** Differences between values that are smaller than this are rounding errors. */
 export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
@@ -18,7 +18,7 @@ export const PLACE = ["pos", "scale", "rotation"] as const;
 export type PlaceProp = (typeof PLACE)[number];
 export type Place = Record<PlaceProp, number[]>;
 
-/** Whether the matrix scales something to zero. It can't be inverted then. */
+/** Whether the matrix scales the width or height to zero, so that it can't be inverted. */
 export const isFlat = (m: Readonly<Matrix>): boolean => !(Math.abs(areaFactor(m)) >= MIN_AREA);
 
 /** Returns where the layer is really shown, including expressions and other influences. */

@@ -245,7 +245,7 @@ export interface ClipHint {
 
 export interface ClipLaneContext extends LaneContext {
   layer: Layer;
-  /** Null if the row has only one clip. */
+  /** Tells which clip of the row the lane belongs to; null if the row has only one clip. */
   hint: ClipHint | null;
 }
 
@@ -287,8 +287,8 @@ export type DragMode = "move" | "trimIn" | "trimOut" | "fadeIn" | "fadeOut";
 export interface GesturesApi {
   snapTargets(tl: TimelineView, excludedIds: readonly string[]): SnapTarget[];
   /**
-   * Starts dragging a clip or its edges. If the pointer doesn't move, only `isolateId` stays selected and `click` is
-   * called.
+   * Starts dragging a clip or its edges. If the pointer doesn't move, only the clip `isolateId` stays selected and
+   * `click` is called.
    */
   startBarDrag(
     tl: TimelineView,

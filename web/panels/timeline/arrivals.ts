@@ -70,7 +70,7 @@ timelineParts.add({
     });
     tl.on("project:changed", ({ structure, restored, reset }) => {
       if (restored || reset) known = contentOf(tl);
-      // The zoom of the previous film makes no sense for an empty project.
+      // An empty project starts with the standard zoom instead of that of the previous project.
       if (reset && !known.clips.size) {
         tl.api.setPps(START_PPS);
         tl.scroll.scrollLeft = 0;
