@@ -20,7 +20,7 @@ beforeEach(() => Project.newProject());
 
 type Place = [x: number, y: number, w: number, h: number];
 
-/** Creates a part whose picture is centred on a point. The part turns about the picture's centre. */
+/** Creates a body part whose picture is centred on a point. The part turns about the picture's centre. */
 function part(name: string, [x, y, w, h]: Place, fields: Partial<Layer> = {}): Layer {
   const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10, index: 0 });
   Object.assign(layer.data, { w, h });

@@ -171,7 +171,7 @@ describe("rigging a figure again leaves its picture and its motions", () => {
     expect(CharRig.rig({ keepAnchors: true }).ok).toBe(true);
     expect(largestDistance(seen(parts), before)).toBeLessThan(0.3);
     expect(largestDistance(without(), wanted)).toBeLessThan(0.3);
-    // Motions must be written to the bones that carry the parts. Written to the parts, they would pull the character
+    // Motions must be written to the bones that move the body parts. Written to these parts, they would pull the character
     // apart or move nothing.
     const s = App.project.layers.find(({ type }) => type === "skeleton");
     expect(CharRig.moverOf(CharRig.findChar()!).skel).toBe(s);

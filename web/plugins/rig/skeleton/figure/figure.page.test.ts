@@ -77,7 +77,7 @@ test("skeletons that come to carry each other do not run in circles", () => {
   const free = picture({ name: "free" });
   Skeleton.attachRigid(free, b, "head");
   const before = worldOf(free);
-  // With this parent, both skeletons carry each other. The editor prevents this, but files may contain it.
+  // With this parent, both skeletons move each other. The editor prevents this, but files may contain it.
   b.parent = onA.id;
   expect(worldOf(a).every(Number.isFinite)).toBe(true);
   expect(Skeleton.attachRigid(onB, a, "head")).toBe(false);
