@@ -179,7 +179,8 @@ export function shownPart(layer: Layer): PaintedPart | undefined {
   return part?.picture || !part?.box ? part : undefined;
 }
 
-// An export waits until the parts are found. Otherwise the sharpness could change in the middle of the film.
+// An export waits until the painted parts of large pictures are found. Otherwise the sharpness could change in the
+// middle of the film.
 readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.seen });
 
 App.on("media:replaced", () => {

@@ -62,14 +62,14 @@ const padOf = (data: TextData) => data.strokeWidth + 8;
 const GENERIC = ["sans-serif", "serif", "monospace"];
 
 /** Returns the generic font family that shows the letters missing in `font`. Many fonts lack Vietnamese letters. */
-function kindOf(font: string): string {
+function genericFamilyFor(font: string): string {
   if (/^(?:Times New Roman|Georgia)$/.test(font)) return "serif";
   return font === "Courier New" ? "monospace" : "sans-serif";
 }
 
 function fontOf({ italic, bold, size, font }: TextData): string {
   // Generic families must not be quoted, or the browser would look for fonts with these names.
-  const family = GENERIC.includes(font) ? font : `"${font}", ${kindOf(font)}`;
+  const family = GENERIC.includes(font) ? font : `"${font}", ${genericFamilyFor(font)}`;
   return `${italic ? "italic " : ""}${bold ? "bold " : ""}${size}px ${family}`;
 }
 

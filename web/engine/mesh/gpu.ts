@@ -33,7 +33,7 @@ interface Texture {
 /** Data on the graphics card. It is lost when the card is reset. */
 interface Stored {
   places: WebGLBuffer;
-  /** Data that never changes, by mesh. */
+  /** Buffers for each mesh whose content never changes. */
   meshes: WeakMap<Mesh, { rest: WebGLBuffer; triangles: WebGLBuffer }>;
 }
 let stored: Stored | null = null;

@@ -64,7 +64,7 @@ export function stillOf(layer: Layer, t: number): MeshPicture["still"] {
   return version ? { owner: layer.rt, version } : undefined;
 }
 
-/** Call this when the owner's picture has changed. */
+/** Deletes the cached pictures of `owner`. Call this when the owner's picture has changed. */
 export function forgetPicture(owner: object): void {
   texels.forget(owner);
   forgetTexture(owner);

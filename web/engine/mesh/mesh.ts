@@ -49,7 +49,7 @@ export class Mesh {
     this.#widen(this.rest);
   }
 
-  /** Converts the corner positions `corners` by a matrix and adds the corners of the outer strips. */
+  /** Converts the positions of all corners by a matrix, and adds the corners of the outer strips. */
   placesOf(corners: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Float32Array {
     const places = new Float32Array(this.rest.length);
     for (let i = 0; i < this.rest.length - 4 * this.#strips.length; i += 2) {
@@ -127,7 +127,7 @@ export interface Box {
   height: number;
 }
 
-/** Returns the area of the target that the corners enclose; null if it is outside. */
+/** Returns the area of the target that the corners enclose; null if this area is outside the target. */
 export function boxOf(places: Float32Array, target: { width: number; height: number }): Box | null {
   const reach = (axis: number, length: number): [number, number] => {
     let [least, most] = [length, 0];

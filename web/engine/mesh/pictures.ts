@@ -53,7 +53,10 @@ export class Pictures<T> {
     });
   }
 
-  /** Returns the result for a picture. `pixelsPerUnit` is the number of target pixels per unit. */
+  /**
+   * Returns the converted picture, from the cache if possible. `pixelsPerUnit`: number of target pixels per unit of
+   * the picture's size.
+   */
   of(picture: MeshPicture, pixelsPerUnit: number): Made<T> {
     const { width, height, longest, still } = picture;
     const owner = still?.owner ?? NOT_CACHED;

@@ -59,8 +59,8 @@ const FIXED_ONE = 65_536;
 const HALF_STEP = FIXED_ONE / 32;
 
 /**
- * Returns the x at which an edge crosses a line. Both triangles of the edge use the same result, so no pixel is
- * missed or drawn twice.
+ * Returns the x at which a triangle's edge crosses the horizontal line at `y`. Both triangles beside the edge use
+ * this result, so no pixel is missed or drawn twice.
  */
 const crossing = (ax: number, ay: number, bx: number, by: number, y: number): number =>
   ax + ((y - ay) * (bx - ax)) / (by - ay);
@@ -189,7 +189,7 @@ function emptyImage(width: number, height: number): ImageData {
 export function drawTriangles(
   triangles: Uint16Array,
   places: Float32Array,
-  at: Float32Array,
+  texelPlaces: Float32Array,
   texels: Texels,
   box: Box,
   rough = false,
@@ -206,7 +206,7 @@ export function drawTriangles(
     if (!isAbove(a, b)) [a, b] = [b, a];
     if (!isAbove(b, c)) [b, c] = [c, b];
     if (!isAbove(a, b)) [a, b] = [b, a];
-    fill(out, box, texels, places, at, [a, b, c], line);
+    fill(out, box, texels, places, texelPlaces, [a, b, c], line);
   }
   unpremultiply(out);
   return image;

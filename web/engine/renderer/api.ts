@@ -67,8 +67,8 @@ export interface DrawScope {
   _mdepth: number;
   purpose: Purpose;
   /**
-   * Whether only a piece of the picture is being drawn. Pictures that are cached from frame to frame must not be
-   * replaced then.
+   * Whether only a part of the picture is being drawn. Cached pictures must not be replaced meanwhile, since they
+   * have to be complete.
    */
   isPiece: boolean;
   /**
@@ -97,8 +97,8 @@ export interface CompPlan {
   /** Wraps the drawing of a layer in a function. Functions that are added later run outside the earlier ones. */
   around(layer: Layer, pass: LayerPass): void;
   /**
-   * Whether a layer changes everything below it. The composition is then drawn into its own canvas, so that only its
-   * own layers are affected.
+   * Whether the composition contains a layer that changes everything below it, such as a colour correction. The
+   * composition is then drawn into its own canvas, so that only its own layers are affected.
    */
   isApart: boolean;
   /** Cached visible parts of nested compositions, by composition and time. */
@@ -118,7 +118,7 @@ export interface OpenFrame extends Ordered {
   isOpen(child: CompData): boolean;
 }
 
-/** Can change the drawing plan of every composition. */
+/** A module that can change how the layers of a composition are drawn, for example hide some of them. */
 export interface Planner extends Ordered {
   plan(plan: CompPlan): void;
 }
@@ -160,8 +160,8 @@ export interface LayerStage extends Ordered {
    */
   look?(draw: LayerDraw): unknown;
   /**
-   * Returns the area of the canvas outside which the step leaves nothing of the layer. `matrix` converts layer units
-   * to pixels of the canvas.
+   * Returns the area of the canvas in which the layer can still be visible after this step. `matrix` converts layer
+   * units to pixels of the canvas.
    */
   reach?(draw: LayerDraw, canvas: HTMLCanvasElement, matrix: Matrix): Box;
 }
@@ -235,7 +235,7 @@ export interface RendererApi extends DrawScope {
   /** Draws a nested composition with the transform and alpha of the context, without clearing it. */
   drawNested(ctx: CanvasRenderingContext2D, child: CompData, t: number): void;
   seenOf(child: CompData, t: number): SeenPart;
-  /** Whether content outside the composition's frame is visible when it is nested in another one. */
+  /** Whether content outside the composition's frame is visible when the composition is nested in another one. */
   isOpenFrame(child: CompData): boolean;
   curLayers(): Layer[];
   curComp(): Composition;

@@ -1,7 +1,7 @@
 import type { Missing } from "../../core/memory";
 import { Renderer, type RendererApi } from "./api";
 
-/** All values, from complete to worst. */
+/** All values of `Missing`, from a complete picture to the least complete one. */
 const WORST_LAST: readonly Missing[] = ["nothing", "detail", "part"];
 
 const worse = (one: Missing, other: Missing): Missing =>

@@ -40,7 +40,7 @@ function reachOfAll({ layers }: CompData, t: number): Box | null | undefined {
   return all;
 }
 
-/** Content outside an open frame is drawn up to this many frame sizes away. */
+/** If a composition has no visible frame, content around it is drawn up to this many frame sizes away. */
 const OPEN_FRAME_REACH = 1;
 
 const frameOf = ({ comp: { width, height } }: CompData, beyond = 0): Box => ({

@@ -23,7 +23,10 @@ export function fadeAt({ start, dur, fadeIn, fadeOut }: Layer, t: number): numbe
   return clamp01(fade);
 }
 
-/** Returns a new array, because other modules modify the state. Damaged keyframes may contain invalid values. */
+/**
+ * Returns the two values of a property at time `t`, in a new array, because other modules modify the result. Damaged
+ * keyframes may contain invalid values.
+ */
 function pair(layer: Layer, prop: string, t: number): [number, number] {
   const value = Anim.value(layer, prop, t);
   return Array.isArray(value) ? [value[0]!, value[1]!] : [0, 0];

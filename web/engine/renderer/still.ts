@@ -22,10 +22,13 @@ const MIN_SAVING = 1.5;
 /** Number of frames for which layers must be unchanged before they are cached. */
 const MIN_UNCHANGED_FRAMES = 10;
 
-const lowestLayers = new PictureCache<LowestLayers>(({ cachedPicture: sheet }) => (sheet ? [sheet] : []), {
-  id: "grounds",
-  until: whenLooksChange,
-});
+const lowestLayers = new PictureCache<LowestLayers>(
+  ({ cachedPicture }) => (cachedPicture ? [cachedPicture] : []),
+  {
+    id: "grounds",
+    until: whenLooksChange,
+  },
+);
 
 /** Returns a box around all layers. */
 export function boxAround(stills: readonly UnchangedLayer[]): Box | null {
@@ -73,7 +76,10 @@ function stillsOf(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): Unchang
   return stills;
 }
 
-/** Returns a text that describes the canvas and its transform. Cached pictures are only valid for the same ones. */
+/**
+ * Returns a text that describes the canvas and its transform. A cached picture is only valid while this text stays
+ * the same.
+ */
 export function targetOf(ctx: Ctx): string {
   const { a, b, c, d, e, f } = ctx.getTransform();
   const { width, height } = ctx.canvas;

@@ -25,7 +25,7 @@ export interface PaintedStroke {
   color: string;
   /** Width in bitmap pixels. */
   sizePx: number;
-  /** Percent. */
+  /** Opacity in percent. */
   opacity: number;
   points: readonly Point[];
 }
@@ -157,7 +157,10 @@ export interface PointStep extends Ordered {
    * Returns the point's place in the layer without deformation; null or undefined if this step doesn't change points.
    */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
-  /** Converts many points (x, y, x, y, …) back, in place. Returns false if this step doesn't change points. */
+  /**
+   * Converts points (x, y, x, y, …) of the layer without deformation to their places in the deformed layer.
+   * Overwrites `points`. Returns false if this step doesn't change points.
+   */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;
   /** Copies the deformation to another layer of the same size. */
   pass(from: Layer, to: Layer): void;

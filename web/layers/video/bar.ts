@@ -3,10 +3,10 @@ import type { Layer } from "../../core/records";
 import "./video.css";
 
 /** Formats a speed with at most two decimals and no trailing zeros. */
-const short = (speed: number): string => String(Math.round(speed * 100) / 100);
+const shortNumber = (speed: number): string => String(Math.round(speed * 100) / 100);
 
 function speedText(speed: number, reversed: boolean): string {
-  const text = speed === 1 ? "ngược" : `${short(speed)}x`;
+  const text = speed === 1 ? "ngược" : `${shortNumber(speed)}x`;
   return reversed ? `◀ ${text}` : text;
 }
 
@@ -25,5 +25,5 @@ export function decorateBar(bar: HTMLElement, layer: Layer): void {
   bar.classList.add("speedy");
   const label = bar.querySelector<HTMLElement>(".tl-bar-label");
   if (label) label.dataset.speed = speedText(speed, reversed);
-  bar.title = `${reversed ? "◀ Phát ngược • " : ""}Tốc độ ${short(speed)}x • ${bar.title}`;
+  bar.title = `${reversed ? "◀ Phát ngược • " : ""}Tốc độ ${shortNumber(speed)}x • ${bar.title}`;
 }

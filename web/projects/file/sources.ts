@@ -23,7 +23,7 @@ const MAX_PARALLEL_CHECKS = 4;
  */
 const earlierFiles = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
 
-/** A media file can't be read, so saving the project to another place would fail as well. */
+/** Thrown when a media file can't be read. Saving the project to another place would fail as well. */
 export interface MediaError extends Error {
   svlBadMedia: true;
 }

@@ -28,7 +28,7 @@ export interface AutoSaveApi {
   get(): Promise<RecoverySnapshot | null>;
   restore(copy: RecoverySnapshot | null): Promise<boolean>;
   prompt(copy: RecoverySnapshot): Promise<RecoveryAnswer>;
-  /** Offers to restore the copy. With `silent`, only returns whether there is one. */
+  /** Offers to restore the recovery copy. With `silent`, only returns whether there is one. */
   checkRecovery(options?: { silent?: boolean }): Promise<RecoveryCheck>;
 }
 

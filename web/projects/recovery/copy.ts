@@ -25,10 +25,10 @@ let writtenAt = 0;
 /** When this page wrote its last copy, in milliseconds since 1970. */
 export const lastCopy = (): number => writtenAt;
 
-/** Whether the copy contains the newest changes. */
+/** Whether the recovery copy contains the newest changes. */
 export const isCopied = (): boolean => copiedRevision === App.state.revision;
 
-/** Treats a copy that was found as the copy of the open project. */
+/** Treats a recovery copy from an earlier session as the copy of the open project. */
 export function adoptCopy({ at }: RecoverySnapshot): void {
   copiedRevision = App.state.revision;
   copiedAt = at;

@@ -22,12 +22,12 @@ async function metaOf(id: string): Promise<LibraryProjectMeta> {
  */
 async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Promise<Map<string, Blob>> {
   const records = await filesOf(id, media);
-  const one = async ([key, { blob, asset }]: [string, LibraryMediaRecord]) => {
+  const wholeFile = async ([key, { blob, asset }]: [string, LibraryMediaRecord]) => {
     const size = msize?.[key] || blob.size;
     const isWhole = size > 0 && blob.size === size && (await readable(blob));
     return isWhole ? [[assets?.[mediaIdOf(key)] ?? asset, blob] as const] : [];
   };
-  return new Map((await Promise.all([...records].map(one))).flat());
+  return new Map((await Promise.all([...records].map(wholeFile))).flat());
 }
 
 async function documentOf({ id }: LibraryProjectMeta): Promise<string> {

@@ -13,7 +13,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
    * Returns the projects that haven't been moved yet. After a failure the next call tries again: a full disk keeps
    * the browser from reading its own storage.
    */
-  function left(): Promise<Map<string, LibraryProjectMeta>> {
+  function notMoved(): Promise<Map<string, LibraryProjectMeta>> {
     known ??= old.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));
     known.catch(() => {
       known = undefined;
@@ -21,12 +21,12 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
     return known;
   }
 
-  const isOld = async (id: string) => (await left().catch(() => undefined))?.has(id) ?? false;
+  const isOld = async (id: string) => (await notMoved().catch(() => undefined))?.has(id) ?? false;
   const holder = async (id: string) => ((await isOld(id)) ? old : shelf);
 
   async function removeOld(id: string): Promise<void> {
     await old.change(id, () => ({ meta: null }));
-    (await left()).delete(id);
+    (await notMoved()).delete(id);
   }
 
   async function move(id: string): Promise<void> {
@@ -48,7 +48,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
     async list() {
       const moved = await shelf.list();
       const ids = new Set(moved.map(({ id }) => id));
-      return [...moved, ...[...(await left()).values()].filter(({ id }) => !ids.has(id))];
+      return [...moved, ...[...(await notMoved()).values()].filter(({ id }) => !ids.has(id))];
     },
     damaged: async () => (await shelf.damaged?.()) ?? [],
     get: async (id) => (await holder(id)).get(id),
@@ -74,7 +74,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
     storage: () => shelf.storage(),
 
     async moveAll() {
-      for (const id of [...(await left()).keys()]) await moveOnce(id);
+      for (const id of [...(await notMoved()).keys()]) await moveOnce(id);
     },
   };
 }

@@ -23,7 +23,10 @@ export class RecordText {
 
 type Part = string | RecordText;
 
-/** Number of characters from which on a worker writes the document. Shorter ones are faster without it. */
+/**
+ * Documents with at least this many characters are written by a worker. For shorter ones, using a worker takes
+ * longer.
+ */
 export const MIN_WORKER_LENGTH = 1_000_000;
 
 /** Texts of the last written document, by their places in it. */
