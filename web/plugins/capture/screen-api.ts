@@ -97,7 +97,7 @@ export interface TranscodeResult {
   blob: Blob;
   mime: string;
   name: string;
-  /** Whether the service has converted the recording to MP4. */
+  /** Whether the web server has converted the recording to MP4. */
   converted: boolean;
 }
 
@@ -159,7 +159,8 @@ export interface RecordApi {
   isIos(): boolean;
   insecureWeb(): boolean;
   /**
-   * Hide the editor's own window during a capture, and show it again. Without the desktop window, both do nothing.
+   * `hideMain` hides the editor's own window during a capture, and `restoreMain` shows it again. Both do nothing in a
+   * browser.
    */
   hideMain(): Promise<void>;
   restoreMain(): Promise<void>;
@@ -235,7 +236,7 @@ export interface RecordApi {
 
   _finish(): Promise<void>;
   transcodeIfNeeded(blob: Blob, mime: string, name: string): Promise<TranscodeResult>;
-  /** The last known status of the conversion service. */
+  /** The last known answer of the web server to the question whether it can convert to MP4. */
   _ff: TranscoderStatus | null;
   ffmpegStatus(): Promise<TranscoderStatus>;
   serverBases(): string[];

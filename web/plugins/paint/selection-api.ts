@@ -112,8 +112,8 @@ export interface PixelSelApi {
   penPath(): SelectionPath;
   penClear(): void;
   /**
-   * Selects the inside of the selection pen's path. If there is none, uses the path that the normal pen is editing,
-   * and deletes that path.
+   * Selects the inside of the selection pen's path. If the selection pen has no path, uses the path that the normal
+   * pen tool is editing, and deletes that path.
    */
   pathToSelection(op: SelectionOp): boolean;
 
@@ -132,6 +132,6 @@ declare module "../../core/events" {
   }
 }
 
-/** Selections of pixels. The files of this folder fill this object. */
+/** Selections of pixels. The files of `selection/` fill this object. */
 export const PixelSel = {} as PixelSelApi;
 App.PixelSel = PixelSel;

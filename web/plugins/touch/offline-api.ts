@@ -12,7 +12,7 @@ export interface TabletAutosave {
 }
 
 export interface BackupRecord {
-  /** Assigned by the database. */
+  /** Id of the backup, assigned by the database. */
   id?: number;
   time: number;
   ver: string;

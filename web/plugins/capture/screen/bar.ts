@@ -52,8 +52,8 @@ export function tellInBar(text: string): void {
 }
 
 /**
- * Updates the host's bar. If the user has closed it, it opens again, since there would be no other way to stop the
- * recording.
+ * Updates the recording bar in the desktop app's own window. If the user has closed this window, it opens again,
+ * since there would be no other way to stop the recording.
  */
 async function updateHost(state: RecBarState): Promise<void> {
   const reply = await globalThis.svlNative?.updateRecBar?.(state).catch(() => null);

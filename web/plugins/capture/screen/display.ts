@@ -18,7 +18,9 @@ export async function displayOf(video: FrameSource): Promise<DisplayInfo | null>
   return (await displays()).find(fits) ?? null;
 }
 
-/** Whether every place for the bar would be recorded, because the only display is captured completely. */
+/**
+ * Whether the recording bar would be recorded wherever it stands, because the only display is captured completely.
+ */
 export async function fillsScreen({ display, region, video }: ActiveRecording): Promise<boolean> {
   if (surfaceOf(display) !== "monitor" || region) return false;
   return !(await otherDisplay(video));

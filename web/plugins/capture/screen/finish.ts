@@ -90,8 +90,8 @@ interface Recorded {
 }
 
 /**
- * Whether the file has certainly been saved. Browsers don't report whether a download succeeded. A download that
- * replaces a folder without free space may fail for the same reason.
+ * Whether the file has certainly been saved. Browsers don't report whether a download succeeded. If the recording
+ * folder couldn't be used because its disk is full, the download may fail too.
  */
 const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean =>
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
@@ -118,7 +118,10 @@ async function saveFile(
   }
 }
 
-/** Saves a recording as a file. Also imports it into the project, unless `place` is null. */
+/**
+ * Saves a recording as a file. Also imports it into the project, unless `place` is null. `place.timeline` says
+ * whether the recording is added to the timeline as well.
+ */
 async function saveAndImport(
   { film, mime, date, drop }: Recorded,
   place: { timeline: boolean } | null,

@@ -125,7 +125,7 @@ export const flow = {
       return null;
     } finally {
       Recorder._pendingMode = null;
-      // A recording releases the lock itself when it ends.
+      // `endCapture` allows the next capture. A running recording calls it itself when it ends.
       if (!Recorder.busy) endCapture();
     }
   },

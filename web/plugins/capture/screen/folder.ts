@@ -5,7 +5,10 @@ import { database, STORE } from "./database";
 
 const KEY = "svl.recordFolder";
 const FOLDER_KEY = "folder";
-/** The folder picker's name for remembering its last folder. Together with the prefix it becomes "svl-record". */
+/**
+ * Name under which the browser's folder picker remembers its last folder. A prefix is added later, which gives
+ * "svl-record".
+ */
 const PICKER_KIND = "record";
 
 /** Permission functions that only some browsers have. */

@@ -47,6 +47,9 @@ export const toLocalDip = <T extends Partial<Rect>>(
 
 /**
  * Converts a selection on a display into a region, and into the matching pixels of a video that shows this display.
+ *
+ * `global` means that the selection is in coordinates of the whole desktop. `even` makes the sides of the pixel
+ * rectangle even numbers.
  */
 export function dipToVideoRect(
   selection: Partial<Rect>,
@@ -88,7 +91,7 @@ export function sizeLabel(width: number, height: number, scale = 1): string {
   return `${pixels(width)} × ${pixels(height)}`;
 }
 
-/** Returns null if no display has this id. */
+/** Returns the display with the given id, or null if there is none. */
 export function matchDisplay<T extends { id?: unknown; display_id?: unknown }>(
   displays: readonly T[],
   id: unknown,

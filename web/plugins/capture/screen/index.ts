@@ -32,7 +32,7 @@ const members: Omit<RecordApi, keyof typeof recording> = {
   ...sourcePicker,
 };
 Object.assign(Recorder, members);
-// These members are getters, which `Object.assign` would read only once.
+// Some members of `recording` are getters, which `Object.assign` would read only once.
 Object.defineProperties(Recorder, Object.getOwnPropertyDescriptors(recording));
 
 function command(mode: CaptureMode, label: string, icon: string, order: number, place: number): void {

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { askToRestore } from "../../../projects/recovery/question";
 import { startSteps } from "../../../shell/start";
 import { save } from "./finish";
-import { forget as deletePieces, lostRecordings } from "./pieces";
+import { deletePieces, lostRecordings } from "./pieces";
 
 const EXPLANATION = "Khôi phục lưu phần đã quay thành tệp. Bỏ qua sẽ xóa phần đó.";
 

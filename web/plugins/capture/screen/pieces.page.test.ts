@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { database } from "./database";
-import { forget, lostRecordings, PieceKeeper } from "./pieces";
+import { deletePieces, lostRecordings, PieceKeeper } from "./pieces";
 
 const piece = (text: string) => new Blob([text], { type: "video/mp4" });
 const textOf = async (start: number) =>
@@ -8,7 +8,7 @@ const textOf = async (start: number) =>
 
 afterEach(async () => {
   vi.restoreAllMocks();
-  for (const { start } of await lostRecordings()) await forget(start);
+  for (const { start } of await lostRecordings()) await deletePieces(start);
 });
 
 test("a full disk leaves no hole in what is kept: pieces wait in memory until there is room", async () => {

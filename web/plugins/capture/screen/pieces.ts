@@ -50,7 +50,7 @@ export class PieceKeeper {
   /** Deletes the stored pieces. Call this once the recording is saved as a file. */
   async drop(): Promise<void> {
     await this.#writing;
-    await forget(this.start).catch((error) => console.warn("[Quay màn hình]", error));
+    await deletePieces(this.start).catch((error) => console.warn("[Quay màn hình]", error));
     this.#releaseLock();
   }
 
@@ -71,7 +71,7 @@ export interface LostRecording {
   film: Blob;
 }
 
-export const forget = (start: number): Promise<undefined> =>
+export const deletePieces = (start: number): Promise<undefined> =>
   database.run(STORE, "readwrite", (store) => store.delete(allOf(start)));
 
 /** Returns recordings whose page was closed before their file was saved. */

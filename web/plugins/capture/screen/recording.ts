@@ -77,7 +77,10 @@ const playSilently = (video: HTMLVideoElement) => {
   video.play().catch(() => {});
 };
 
-/** Returns the captured stream's own video track, or a track with a cropped or resized picture that a pump draws. */
+/**
+ * Returns the captured stream's own video track. If the picture must be cropped or resized, returns a new track, and
+ * `pump`, the loop that draws its frames.
+ */
 function takePictures(display: MediaStream, video: HTMLVideoElement, region: CaptureRegion | null) {
   const crop = region ?? (changesSize(display) ? WHOLE : null);
   const cropped = crop && cropTrack(video, crop);
@@ -106,7 +109,7 @@ function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
   for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
 }
 
-/** The running recording, from its start to its end. */
+/** Starts, pauses and stops a recording, and returns the running one. */
 export const recording = {
   get busy() {
     return current !== null;

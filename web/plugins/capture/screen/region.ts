@@ -53,7 +53,7 @@ async function fillScreen(board: RegionBoard): Promise<() => void> {
     await board.el.requestFullscreen();
     document.addEventListener("fullscreenchange", onFullscreenChange);
   } catch {
-    // Without full screen, the window is large enough too.
+    // If the browser refuses full screen, the board fills only the editor's window, which is large enough too.
   }
   return () => {
     document.removeEventListener("fullscreenchange", onFullscreenChange);
@@ -89,7 +89,7 @@ export const regions = {
       return await Recorder.pickRegionNative(video, context);
     } catch (error) {
       UI.toast(`Không mở được lớp chọn vùng: ${reasonOf(error)}`, "warn");
-      // The fallback runs in the editor's window, which is hidden during captures.
+      // `pickRegionFrozen` shows its picture in the editor's window, which is hidden during captures.
       await Recorder.restoreMain();
       const choice = await Recorder.pickRegionFrozen(video, context);
       await Recorder.hideMain();

@@ -37,8 +37,8 @@ const MAX_POLLS = 8;
 const POLL_MS = 50;
 
 /**
- * Returns the colours at two points. One is the middle of the editor's page if the picture shows the whole window,
- * the other if it shows only the page.
+ * Returns the colours at two points of the captured picture. If the picture shows only the editor's page, the first
+ * point is the middle of the page. If it shows the whole window, the second point is.
  */
 function coloursInMiddle(video: HTMLVideoElement): number[][] {
   const { w, h } = Recorder.sourceSize(video);

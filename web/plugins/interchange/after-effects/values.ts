@@ -9,8 +9,8 @@ export const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
  * Returns a rounded number. Records from damaged files may contain anything, so other values are replaced by the
  * default.
  */
-export const num = (x: unknown, usual = 0): number =>
-  Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(usual) ? usual : 0);
+export const num = (x: unknown, fallback = 0): number =>
+  Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(fallback) ? fallback : 0);
 
 /** Returns a rounded copy, so that the export never shares arrays with keyframes. */
 export const vnum = <T extends PropValue>(value: T): T =>
@@ -43,7 +43,7 @@ export function numberOf(layer: Layer, prop: string, value: unknown, usual = 0):
 
 /**
  * Exports a path that may have keyframes. In After Effects all keyframes of a path must have the same number of
- * vertices, so others are dropped.
+ * vertices. Keyframes that differ from the first one are dropped.
  */
 export function pathOf(layer: Layer, prop: string, value: number[]): AEValue<number[]> {
   const keys = keyList<number[]>(layer, prop);

@@ -47,7 +47,10 @@ const holdsLayers = (group: string) =>
   Media.list().some((item) => item.group === group && item.psd && !item.psd.flat);
 const showsLayers = (group: string) => holdsLayers(group) || !Media.groupComp(group);
 
-/** Each media group has exactly one of these two actions. */
+/**
+ * The button of a group in the project panel. Groups that belong to an imported project get the second action, all
+ * other groups the first one.
+ */
 Media.groupActions.push(
   {
     id: "psd",

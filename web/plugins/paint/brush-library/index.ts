@@ -15,7 +15,10 @@ import { flush, recall } from "./store";
 Object.assign(BrushLib, presets, exchanging, { flush });
 recall();
 
-/** Projects include the preset as it is in the library, without later changes to the parameters. */
+/**
+ * When a stroke uses a preset, the project keeps a copy of the preset. The copy is taken from the library, so it
+ * doesn't contain changes that the user hasn't saved as a preset.
+ */
 App.on("brush:stroke", ({ kind, box }) => {
   const id = Brush.activeId[kind];
   const preset = box && !BrushLib.used[id] ? BrushLib.get(id) : null;

@@ -15,7 +15,7 @@ const choice = (key: string, label: string, options: [string, string][]): Schema
 });
 
 /** Returns the fields of the form in groups. Some fields differ for the eraser. */
-const groups = (kind: BrushKind, say: (text: string) => void): [title: string, rows: Row[]][] => [
+const groups = (kind: BrushKind, showMessage: (text: string) => void): [title: string, rows: Row[]][] => [
   [
     "Cơ bản",
     [
@@ -49,9 +49,9 @@ const groups = (kind: BrushKind, say: (text: string) => void): [title: string, r
           ["image", "Ảnh PNG"],
         ]),
         get: () => Brush.get(kind).tip.type,
-        set: (type: "round" | "square" | "image") => setTip(kind, type, say),
+        set: (type: "round" | "square" | "image") => setTip(kind, type, showMessage),
       },
-      { type: "button", label: "Tải PNG làm đầu cọ...", run: () => chooseTip(kind, say) },
+      { type: "button", label: "Tải PNG làm đầu cọ...", run: () => chooseTip(kind, showMessage) },
       ["angle", "Góc đầu cọ", -180, 180, "°"],
       { type: "checkbox", key: "followDir", label: "Xoay theo hướng nét" },
       ["roundness", "Độ dẹt (tròn → elip)", 5, 100, "%"],
@@ -91,11 +91,15 @@ const groups = (kind: BrushKind, say: (text: string) => void): [title: string, r
 ];
 
 /** Sets the type of the tip. For an image tip without a picture, the user is asked for one. */
-function setTip(kind: BrushKind, type: "round" | "square" | "image", say: (text: string) => void): void {
+function setTip(
+  kind: BrushKind,
+  type: "round" | "square" | "image",
+  showMessage: (text: string) => void,
+): void {
   const { data } = Brush.get(kind).tip;
   if (type !== "image") Brush.set(kind, "tip", { type });
   else if (data) Brush.set(kind, "tip", { type, data });
-  else chooseTip(kind, say);
+  else chooseTip(kind, showMessage);
 }
 
 const schema = (row: Row): SchemaItem => {
@@ -105,13 +109,13 @@ const schema = (row: Row): SchemaItem => {
 };
 
 /** Fills `box` with the fields for the brush or the eraser. */
-export function buildForm(box: HTMLElement, kind: BrushKind, say: (text: string) => void): Field[] {
+export function buildForm(box: HTMLElement, kind: BrushKind, showMessage: (text: string) => void): Field[] {
   box.replaceChildren();
   const accessor = {
     get: (key: string) => Brush.get(kind)[key as keyof BrushParams],
     set: (key: string, value: never) => Brush.set(kind, key as keyof BrushParams, value),
   };
-  return groups(kind, say).flatMap(([title, rows]) => {
+  return groups(kind, showMessage).flatMap(([title, rows]) => {
     box.append(util.h("h4", { class: "bp-title" }, title));
     return UI.buildSchema(box, rows.map(schema), accessor);
   });

@@ -16,7 +16,7 @@ export interface GridHost {
   kind(): BrushKind;
   /** Remembers the preset that was chosen last. "Cập nhật preset" updates this preset. */
   select(id: string | null): void;
-  say(text: string): void;
+  showMessage(text: string): void;
 }
 
 const plain = (kind: BrushKind): PresetEntry => ({
@@ -103,7 +103,7 @@ export class Grid {
   }
 
   #menu(preset: PresetEntry): PopupMenuItem[] {
-    const { lib, select, say, kind } = this.host;
+    const { lib, select, showMessage, kind } = this.host;
     const { id, name, fav, builtin } = preset;
     const use = {
       label: `Áp dụng cho ${kind() === "eraser" ? "Tẩy" : "Cọ"}`,
@@ -113,12 +113,12 @@ export class Grid {
     if (id === "default") return [use];
     const duplicate = () => {
       select(lib.duplicate(id));
-      say("Đã nhân đôi");
+      showMessage("Đã nhân đôi");
     };
     const remove = async () => {
       if (!(await UI.confirm(`Xóa preset "${name}"?`, "Xóa"))) return;
       lib.remove(id);
-      say("Đã xóa preset");
+      showMessage("Đã xóa preset");
     };
     const rename = () => askName("Đổi tên preset", name, (text) => lib.rename(id, text));
     return [

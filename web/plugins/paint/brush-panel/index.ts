@@ -42,7 +42,7 @@ class BrushPanel {
       select: (id) => {
         this.selected = id;
       },
-      say: this.say,
+      showMessage: this.say,
     });
     body.classList.add("brush-panel");
     body.append(this.#head(), this.#actions(), this.live, this.grid.el, this.form, this.status);

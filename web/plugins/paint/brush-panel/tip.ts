@@ -49,13 +49,13 @@ function read(file: File): Promise<string> {
   });
 }
 
-export async function chooseTip(kind: BrushKind, say: (text: string) => void): Promise<void> {
+export async function chooseTip(kind: BrushKind, showMessage: (text: string) => void): Promise<void> {
   const [file] = await App.pickFiles("file-brush-tip", "image/png,image/*", false);
   if (!file) return;
   try {
     await Brush.setTipFromDataURL!(kind, await read(file));
-    say("Đã đặt ảnh làm đầu cọ");
+    showMessage("Đã đặt ảnh làm đầu cọ");
   } catch {
-    say("Không đọc được ảnh");
+    showMessage("Không đọc được ảnh");
   }
 }

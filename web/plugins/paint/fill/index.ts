@@ -11,7 +11,7 @@ import { fillLate } from "../../../layers/drawing/fill";
  * Returns the part of the layer's bitmap that is inside the composition. Returns null if the layer is rotated,
  * because this part is then no upright rectangle.
  */
-function frameOn(layer: Layer): Box | null {
+function compositionBoxOn(layer: Layer): Box | null {
   const { width, height } = App.project.comp;
   const from = Draw.toLocal(layer, 0, 0);
   const to = Draw.toLocal(layer, width, height);
@@ -29,7 +29,7 @@ function fill({ button, x, y }: ToolEvent): void {
   const at = Draw.toLocal(layer, x, y);
   Draw.tellBeyond(edit, { x, y }, at);
   const { fillTol, fillGrow } = App.state.toolOpts;
-  fillLate(edit, at, App.state.fg, Number(fillTol) || 0, Number(fillGrow) || 0, frameOn(layer));
+  fillLate(edit, at, App.state.fg, Number(fillTol) || 0, Number(fillGrow) || 0, compositionBoxOn(layer));
   Draw.end(edit, "Đổ màu");
   Renderer.request();
 }

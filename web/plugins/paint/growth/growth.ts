@@ -50,7 +50,7 @@ function wideFrame(layer: Layer): WideFrame | null {
 }
 
 /** Returns the area that can be painted when the drawing is enlarged, in pixels of its bitmap. */
-export function roomAround(layer: Layer): Box | null {
+export function paintableBox(layer: Layer): Box | null {
   const frame = wideFrame(layer);
   return frame && { x0: -frame.x, y0: -frame.y, x1: frame.w - frame.x, y1: frame.h - frame.y };
 }
@@ -130,7 +130,10 @@ export class Growth {
     rt.frame = { w, h, cx: frame.x + (w - frame.w) / 2, cy: frame.y + (h - frame.h) / 2 };
   }
 
-  /** Returns null if the layer's size is fixed or already covers the composition. */
+  /**
+   * Gives the layer a larger, temporary bitmap. Returns null if the layer's size is fixed or already covers the
+   * composition.
+   */
   static begin(layer: Layer): Growth | null {
     const frame = wideFrame(layer);
     return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
@@ -161,7 +164,7 @@ export class Growth {
     const back = frameMove({ w, h }, sizeOf(this.#old), -x, -y);
     Draw.moveFrame(layer, back, true);
     spares.giveBack(this.wide);
-    // Panels may have shown the temporary size of the layer.
+    // Panels may have shown the temporary size of the layer, so they must be updated.
     History.announce({ source: "draw-grow" });
   }
 

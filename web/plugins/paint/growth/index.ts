@@ -5,11 +5,14 @@ import { plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintOptions, strokeParts } from "../../../layers/drawing/api";
 import type { HistoryEntry } from "../../../model/history/api";
-import { Growth, roomAround, widen } from "./growth";
+import { Growth, paintableBox, widen } from "./growth";
 
 const running = new WeakMap<object, Growth>();
-/** Creates the undo step for the edit that has just enlarged its drawing. */
-let widened: ((step: HistoryEntry) => HistoryEntry) | null = null;
+/**
+ * Function that creates the undo step for the edit that has just enlarged its drawing. Null if no drawing was
+ * enlarged.
+ */
+let makeGrownStep: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
 function takeGrowth(layer: { rt: object }): Growth | undefined {
   const growth = running.get(layer.rt);
@@ -28,20 +31,20 @@ strokeParts.add({
   order: 10,
 
   begin(layer, options) {
-    widened = null;
+    makeGrownStep = null;
     const growth = options.grow && !canWait(layer, options) ? Growth.begin(layer) : null;
     if (growth) running.set(layer.rt, growth);
   },
 
-  room: (layer, options) => (options.grow && canWait(layer, options) ? roomAround(layer) : null),
+  room: (layer, options) => (options.grow && canWait(layer, options) ? paintableBox(layer) : null),
 
   widen(edit, box) {
-    if (!running.has(edit.layer.rt)) widened = widen(edit, box);
+    if (!running.has(edit.layer.rt)) makeGrownStep = widen(edit, box);
   },
 
   end(edit, step) {
-    const grown = widened?.(step);
-    widened = null;
+    const grown = makeGrownStep?.(step);
+    makeGrownStep = null;
     return grown ?? takeGrowth(edit.layer)?.end(edit, step);
   },
 

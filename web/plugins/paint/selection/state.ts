@@ -61,6 +61,6 @@ function dropInvalidSelection(): void {
 }
 
 App.on("project:changed", dropInvalidSelection);
-// A stroke beyond the edge may have enlarged the drawing.
+// A stroke beyond the edge may have enlarged the drawing. The selection then no longer fits.
 App.on("layer:pixels", dropInvalidSelection);
 App.on("comp:changed", () => Viewer.drawOverlay());

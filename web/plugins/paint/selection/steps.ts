@@ -12,15 +12,15 @@ export const opLabel = (base: string, op: SelectionOp): string => base + SUFFIX[
 /**
  * The last snapshot. It is reused until the selection changes, because compressing a large mask takes milliseconds.
  */
-let taken: { version: number; snapshot: SelectionSnapshot | null } = { version: 0, snapshot: null };
+let lastSnapshot: { version: number; snapshot: SelectionSnapshot | null } = { version: 0, snapshot: null };
 
 export function takeSnapshot(): SelectionSnapshot | null {
   const { selection, version } = selectionState;
-  if (taken.version !== version) {
+  if (lastSnapshot.version !== version) {
     const { layerId, w, h, mask } = selection ?? {};
-    taken = { version, snapshot: mask ? { layerId: layerId!, w: w!, h: h!, r: runsOf(mask) } : null };
+    lastSnapshot = { version, snapshot: mask ? { layerId: layerId!, w: w!, h: h!, r: runsOf(mask) } : null };
   }
-  return taken.snapshot;
+  return lastSnapshot.snapshot;
 }
 
 export function restore(snapshot: SelectionSnapshot | null): void {

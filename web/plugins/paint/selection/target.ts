@@ -25,7 +25,10 @@ export function compToBmp(layer: Layer): Matrix {
   return mulMat([1, 0, 0, 1, w / 2, h / 2], inverse);
 }
 
-/** Returns the layer for a new selection. If the layer at the given point wasn't selected, it is selected now. */
+/**
+ * Returns the layer on which a new selection is made: the selected layer, or else the one at the given point, which
+ * becomes selected.
+ */
 export function targetLayer(point?: Point): Layer | null {
   const t = App.state.time;
   const selected = App.getSelectedLayer();

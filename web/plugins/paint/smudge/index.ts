@@ -9,7 +9,7 @@ import { Finger } from "./smear";
 
 /** Pixels. Shorter movements don't smudge. */
 const MIN_MOVE_PX = 0.4;
-/** Strength of the finger at the beginning of the stroke, as a fraction of its full strength. */
+/** Strength of smudging at the beginning of a stroke, as a fraction of its full strength. */
 const FIRST_STRENGTH = 0.35;
 
 interface Drag {

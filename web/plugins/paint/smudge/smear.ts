@@ -15,7 +15,10 @@ const pressureAt = (distance: number): number =>
     ? 1 - ((1 - INNER_PRESSURE) * distance) / INNER_RADIUS
     : Math.max(0, (INNER_PRESSURE * (1 - distance)) / (1 - INNER_RADIUS));
 
-/** Interpolates between four neighbouring pixels. */
+/**
+ * Interpolates one channel between four neighbouring pixels. `right` and `below` tell how far the point lies towards
+ * the next column and row, from 0 to 1.
+ */
 function sample(cells: Cells, at: number, row: number, right: number, below: number): number {
   const above = cells[at]! + (cells[at + 4]! - cells[at]!) * right;
   const under = cells[at + row]! + (cells[at + row + 4]! - cells[at + row]!) * right;

@@ -51,7 +51,7 @@ export function thinned(points: readonly LevelPoint[], tolerance: number): Level
  * Returns how many numbers one value of the property has, for example 2 for a position. Returns 0 if the property
  * can't take over copied numbers.
  */
-function widthOf(layer: Layer, prop: string): number {
+function numbersPerValue(layer: Layer, prop: string): number {
   const def = Anim.PROPS[prop] ?? accessors.sorted().find((one) => one.match(prop));
   const value = Anim.valueRaw(layer, prop, App.state.time);
   const width = Array.isArray(value) ? value.length : (def?.dim ?? 1);
@@ -93,7 +93,7 @@ export const sliderKeys = {
   },
 
   pasteKeys(points, layer, prop, time) {
-    const width = widthOf(layer, prop);
+    const width = numbersPerValue(layer, prop);
     if (!width || !points.length) return [];
     const first = Math.min(...points.map(({ t }) => t));
     layer.expanded = true;

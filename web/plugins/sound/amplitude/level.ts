@@ -99,8 +99,8 @@ function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
  * own timing counts.
  */
 export function timeFor(reader: Layer | string, to: string, t: number): number {
-  const way = pathThroughReader(reader, to);
-  return way ? timeInside(way, t) : Amplitude.mapTime(compOf(reader), to, t);
+  const path = pathThroughReader(reader, to);
+  return path ? timeInside(path, t) : Amplitude.mapTime(compOf(reader), to, t);
 }
 
 interface Heard {

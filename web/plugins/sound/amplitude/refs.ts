@@ -6,7 +6,7 @@ import { refs } from "../../../model/refs";
 import type { AmplitudeLink } from "../amplitude-api";
 import { dataOf, isAmplitude } from "./data";
 
-/** Replaces damaged links. This link has no effect. */
+/** A link without effect, which replaces damaged links. */
 const EMPTY_LINK: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
 
 refs.add({

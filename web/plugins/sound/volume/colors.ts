@@ -40,7 +40,7 @@ export const colors = {
   barColorOf(layer, bar) {
     const style = bar && getComputedStyle(bar);
     const shown = [style?.backgroundColor, style?.getPropertyValue("--c")];
-    // A bar without its own background colour is transparent.
+    // The computed colour of a bar without its own background is transparent, so it is skipped.
     const readable = shown.find((color) => color && !/, 0\)$/.test(color) && Volume.parseCssColor(color));
     return readable?.trim() || Tracks.clipColor(layer) || layer.labelColor || Volume.WAVE_BAR_COLOR;
   },

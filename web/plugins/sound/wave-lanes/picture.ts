@@ -167,15 +167,18 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
 
 /** Returns the part of a clip that one picture shows: the whole clip, or as much as fits around `x`. */
 export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
-  const most = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
-  if (width <= most) return { from: 0, width };
+  const maxWidth = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
+  if (width <= maxWidth) return { from: 0, width };
   // Parts begin at multiples of half their width, so that scrolling rarely needs a new picture.
-  const half = Math.floor(most / 2);
+  const half = Math.floor(maxWidth / 2);
   const from = Math.floor(util.clamp(x, 0, width - half) / half) * half;
-  return { from, width: Math.min(most, width - from) };
+  return { from, width: Math.min(maxWidth, width - from) };
 }
 
-/** Returns what a clip's picture around `x` must show. `key` changes whenever the picture must be redrawn. */
+/**
+ * Returns which part of a clip's waveform is drawn around `x` pixels from its start, and how. `key` changes whenever
+ * the picture must be redrawn.
+ */
 export function pictureFor(layer: Layer, pps: number, x: number) {
   const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;
   const ratio = Math.max(1, devicePixelRatio || 1);

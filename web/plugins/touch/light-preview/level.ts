@@ -46,7 +46,7 @@ export const levels = {
     try {
       localStorage.setItem(LEVEL_KEY, value);
     } catch {
-      // Without a store, the default level applies.
+      // If the browser refuses to store the level, the default level applies.
     }
     const { Touch } = App;
     if (Touch?.st) {

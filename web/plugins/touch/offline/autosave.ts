@@ -112,10 +112,10 @@ let asked = false;
  * Offers to restore the automatic copy. The crash recovery may have a copy too. The newer of the two is offered
  * first.
  */
-async function offer(evenOlder: boolean): Promise<void> {
+async function offer(evenIfOlder: boolean): Promise<void> {
   if (asked || !isOn() || !isEmpty()) return;
   const record = (await PWA.db.get(KEY).catch(() => undefined)) as TabletAutosave | undefined;
-  const other = evenOlder ? null : await App.AutoSave?.get();
+  const other = evenIfOlder ? null : await App.AutoSave?.get();
   if (!record?.blob || record.time < (other?.at ?? 0)) return;
   asked = true;
   await ask(record);

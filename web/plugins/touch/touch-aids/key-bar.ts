@@ -131,7 +131,10 @@ for (const event of [
 ] as const)
   App.on(event, refreshSoon);
 
-/** Scrolling, zooming and folding rows move the marks without an event, so the position is checked regularly. */
+/**
+ * Updates the bar regularly, because scrolling, zooming and folding rows move the selected keyframes without an
+ * event.
+ */
 export function watchMarks(): void {
   setInterval(() => {
     if (App.Touch?.on || (bar && !bar.el.hidden)) updateKeyBar();

@@ -64,7 +64,8 @@ export function watchDocks(on: boolean): void {
   if (on && layout.area) observer.observe(layout.area, { childList: true });
 }
 
-// When another panel of the same group comes to the front, no new elements are created.
+// When another panel of the same group comes to the front, no new elements are created, so the observer above doesn't
+// notice.
 App.on("panel:shown", () => Touch.on && markDrawers());
 
 export const drawers = {

@@ -55,7 +55,7 @@ const palms = new Set<number>();
 let updatePinch: (() => void) | null = null;
 let pending: { press: PointerEvent; timer: Timer } | null = null;
 let toolFinger: ToolFinger | null = null;
-/** The last tool finger that the system has cancelled, and when. */
+/** The last finger that used a tool until the system cancelled its touch, and when that happened. */
 let cancelledFinger: { finger: ToolFinger; time: number } | null = null;
 let longPress: Timer | undefined;
 /** A possible tap with several fingers: two fingers undo, three or more redo. */
@@ -156,7 +156,8 @@ function armLongPress({ clientX, clientY }: PointerEvent): void {
 
 function down(event: PointerEvent): void {
   const now = util.inputTime();
-  // This is the only finger on the screen. If others are still registered, their release was lost.
+  // `isPrimary` means that no other finger is on the screen. If others are still registered, the events of their
+  // release were lost.
   if (event.isPrimary) {
     if (toolFinger) Viewer._interrupt();
     toolFinger = null;

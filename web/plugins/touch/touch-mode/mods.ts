@@ -45,7 +45,7 @@ export function tapMod(key: ModKey): void {
   Touch.setMod(key, state === 2 ? 0 : again ? 2 : 1 - state);
 }
 
-/** Switches all keys off when touch mode ends. */
+/** Switches all on-screen keys off when touch mode ends. */
 export function dropMods(): void {
   clearTimeout(release);
   Touch.mods = noMods();

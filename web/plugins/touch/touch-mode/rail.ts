@@ -1,4 +1,7 @@
-/** The column of buttons at the right edge, which open the drawers. */
+/**
+ * The column of buttons at the right edge of the window. Each button opens or closes a panel that slides in from the
+ * right.
+ */
 import { App } from "../../../core/app";
 import { panels } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -36,13 +39,13 @@ function panelButton(id: string, on: boolean): HTMLElement {
   return made;
 }
 
-function timelineButton(mark: () => void): HTMLElement {
+function timelineButton(updateDrawers: () => void): HTMLElement {
   const { tlCollapsed } = Touch.st;
   const title = "Thu gọn / mở rộng timeline (kéo thanh chia phía trên timeline để đổi chiều cao)";
   return button(tlCollapsed ? "Timeline ▴" : "Timeline ▾", title, !tlCollapsed, () => {
     Touch.st.tlCollapsed = !tlCollapsed;
     Touch.save();
-    mark();
+    updateDrawers();
     notifyResize();
   });
 }
@@ -61,12 +64,12 @@ function openPanelMenu(event: UIEvent): void {
 }
 
 /** Creates the button that folds the column. It comes last, so that it never moves the other buttons. */
-function foldButton(mark: () => void): HTMLElement {
+function foldButton(updateDrawers: () => void): HTMLElement {
   const { railCollapsed } = Touch.st;
   return button(railCollapsed ? "«" : "» Ẩn", "Thu gọn / mở rộng cột nút bảng", false, () => {
     Touch.st.railCollapsed = !railCollapsed;
     Touch.save();
-    mark();
+    updateDrawers();
     fitAgain();
     App.emit("ipad:bar", { rail: !railCollapsed });
   });
@@ -75,7 +78,7 @@ function foldButton(mark: () => void): HTMLElement {
 /**
  * Shows a button for each drawer. If nothing has changed, the elements stay, because a finger may be resting on one.
  */
-export function showRail(drawers: readonly DockInfo[], open: string | null, mark: () => void): void {
+export function showRail(drawers: readonly DockInfo[], open: string | null, updateDrawers: () => void): void {
   if (!Touch.on) {
     rail?.remove();
     rail = null;
@@ -97,8 +100,8 @@ export function showRail(drawers: readonly DockInfo[], open: string | null, mark
     ? []
     : [
         ...tabs.map(({ panel, on }) => panelButton(panel, on)),
-        timelineButton(mark),
+        timelineButton(updateDrawers),
         button("Bảng…", "Mở menu Cửa sổ (bật / tắt bảng)", false, openPanelMenu),
       ];
-  rail.replaceChildren(...others, foldButton(mark));
+  rail.replaceChildren(...others, foldButton(updateDrawers));
 }

@@ -28,12 +28,12 @@ export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
  * Converts a layer's position, rotation and scale from the inside of a transformed coordinate system to the outside.
  * The transform must not skew.
  */
-function toOutside(frame: Matrix, { pos, rot, scale }: Place): Place {
-  const [right, down] = [along(frame, [1, 0]), along(frame, [0, 1])];
+function toOutside(transform: Matrix, { pos, rot, scale }: Place): Place {
+  const [right, down] = [along(transform, [1, 0]), along(transform, [0, 1])];
   const mirrored = right[0] * down[1] - right[1] * down[0] < 0;
   const angle = (Math.atan2(right[1], right[0]) * 180) / Math.PI;
   return {
-    pos: pairOf(pointAt(frame, ...pos)),
+    pos: pairOf(pointAt(transform, ...pos)),
     rot: angle + (mirrored ? -rot : rot),
     scale: [scale[0] * Math.hypot(...right), scale[1] * Math.hypot(...down) * (mirrored ? -1 : 1)],
   };
@@ -41,12 +41,15 @@ function toOutside(frame: Matrix, { pos, rot, scale }: Place): Place {
 
 /**
  * Adds the movement by bones or a former parent to the layer's position, rotation and scale in successive frames.
- * `frameAt` returns this movement's transform for one frame. The rotation continues past 360° without jumps.
+ * `movementAt` returns this movement's transform for one frame. The rotation continues past 360° without jumps.
  */
-export function withMovement<T extends Place>(places: readonly T[], frameAt: (index: number) => Matrix): T[] {
+export function withMovement<T extends Place>(
+  places: readonly T[],
+  movementAt: (index: number) => Matrix,
+): T[] {
   let before: number | undefined;
   return places.map((place, i) => {
-    const outside = toOutside(frameAt(i), place);
+    const outside = toOutside(movementAt(i), place);
     if (before !== undefined) outside.rot += Math.round((before - outside.rot) / FULL_TURN) * FULL_TURN;
     before = outside.rot;
     return { ...place, ...outside };

@@ -11,7 +11,7 @@ import { textOf } from "./text";
 export type Content = AEContent & Partial<AELayerBase>;
 export type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
 
-const size = (value: unknown, usual: number) => Math.round(num(value, usual));
+const size = (value: unknown, fallback: number) => Math.round(num(value, fallback));
 const sourceOffset = ({ srcOffset }: Layer) => num(srcOffset);
 
 /** Exports a freeze frame as a picture. Other videos are exported as normal footage. */

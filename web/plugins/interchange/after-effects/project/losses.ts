@@ -12,13 +12,13 @@ const MAX_SAME_PLACE_PX = 0.01;
  * one.
  */
 function changesParent({ layer, data }: LayerJob): boolean {
-  const named = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
-  if (!named) return false;
+  const firstParent = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
+  if (!firstParent) return false;
   return [0, 0.5, 0.999].some((part) => {
     const t = layer.start + part * layer.dur;
     const parent = Renderer.parentOf(layer, t);
-    if (!parent || parent === named) return false;
-    const [now, there] = [Renderer.localMatrix(parent, t), Renderer.localMatrix(named, t)];
+    if (!parent || parent === firstParent) return false;
+    const [now, there] = [Renderer.localMatrix(parent, t), Renderer.localMatrix(firstParent, t)];
     return now.some((value, i) => Math.abs(value - there[i]!) > MAX_SAME_PLACE_PX);
   });
 }

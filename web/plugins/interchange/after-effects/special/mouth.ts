@@ -8,7 +8,7 @@ import type { Content } from "../project/contents";
 import { num, r6 } from "../values";
 
 const EPS = 1e-6;
-/** The mouth pictures from top to bottom, each with its state number. */
+/** The mouth pictures from the top layer to the lowest, each with the number of the state in which it is visible. */
 const SLOTS: readonly (readonly [MouthSlot, number])[] = [
   ["open", 2],
   ["mid", 1],

@@ -64,7 +64,7 @@ async function settle(job: LayerJob, t: number): Promise<number> {
 class Frames {
   readonly #canvas: HTMLCanvasElement;
   readonly #ctx: CanvasRenderingContext2D;
-  late = 0;
+  lateVideos = 0;
 
   constructor(
     private readonly job: LayerJob,
@@ -78,7 +78,7 @@ class Frames {
   }
 
   async at(t: number): Promise<Blob> {
-    this.late += await settle(this.job, t);
+    this.lateVideos += await settle(this.job, t);
     const { width, height } = this.#canvas;
     const ctx = this.#ctx;
     ctx.setTransform(1, 0, 0, 1, 0, 0);
@@ -120,7 +120,7 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
     files.push({ path: pathOf(i), blob: await frames.at(t) });
     build.package.puppetFrames++;
   }
-  if (frames.late) build.warn(lateNote(frames.late));
+  if (frames.lateVideos) build.warn(lateNote(frames.lateVideos));
   const seq = { fps: num(fps, 30), count: times.length };
   media.push({ id: mediaId(layer), file: pathOf(0), kind: "seq", seq });
 }

@@ -26,17 +26,17 @@ const JOINS: Partial<Record<string, number>> = { miter: 1, bevel: 3 };
 const ink = (color: string): AEInk => [...hexRGB(color), 1];
 
 /** Combines two separately keyframed numbers into one pair, with a keyframe wherever either number has one. */
-function pairOf(layer: Layer, names: readonly [string, string], usual: number): AEValue<Pair> {
+function pairOf(layer: Layer, names: readonly [string, string], fallback: number): AEValue<Pair> {
   const [x, y] = names.map((name) => keyList<number>(layer, name));
   if (!x!.length && !y!.length)
-    return { v: names.map((name) => num(Anim.getStatic(layer, name), usual)) as Pair };
+    return { v: names.map((name) => num(Anim.getStatic(layer, name), fallback)) as Pair };
   const times = new Map<number, AEKey<number>>();
   for (const key of [...x!, ...y!]) times.set(key.t, key);
   const keys = [...times.values()].sort((a, b) => a.t - b.t);
   return {
     keys: keys.map(({ t, i }) => ({
       t,
-      v: names.map((name) => num(Anim.value(layer, name, t), usual)) as Pair,
+      v: names.map((name) => num(Anim.value(layer, name, t), fallback)) as Pair,
       i,
     })),
   };
@@ -93,7 +93,10 @@ function trimOf(layer: Layer, shape: ShapeApi): AETrim | null {
   };
 }
 
-/** Converts one shape layer. Names must be unique in the whole layer, because the script finds its parts by name. */
+/**
+ * Converts one shape layer. The names of groups and paths must be unique in the whole layer, because the import
+ * script finds groups and paths by their names.
+ */
 class Shapes {
   readonly #groupName = uniqueNames();
   readonly #pathName = uniqueNames();

@@ -11,8 +11,8 @@ const ALPHA = -1;
 const MASK = -2;
 
 /**
- * Reduces an order to what the worker needs. The pixel data are views into the buffer of the whole file, and sending
- * a view would copy that whole buffer. So the views are copied and the copies transferred.
+ * Reduces a decoding task to the data that the worker needs. The pixel data are views into the buffer of the whole
+ * file. Sending a view would copy the whole buffer, so the views are copied first, and the copies are transferred.
  */
 class TransferableOrder {
   readonly bytes: Transferable[] = [];

@@ -19,7 +19,7 @@ const fadesAsOne = ({ children = [], clipping, opacity = 1, fillOpacity = 1 }: N
 /**
  * PSD features that this program lacks, with their Vietnamese names. `above` is the next higher node of the document.
  */
-const UNSUPPORTED: [what: string, isSo: (node: Node, above?: Node) => unknown][] = [
+const UNSUPPORTED: [what: string, isAffected: (node: Node, above?: Node) => unknown][] = [
   ["lớp chỉnh màu", ({ adjustment }) => adjustment],
   [
     "lớp hình, chữ hay tô màu không có điểm ảnh",
@@ -40,17 +40,17 @@ const UNSUPPORTED: [what: string, isSo: (node: Node, above?: Node) => unknown][]
  */
 const MAX_NAMED_LAYERS = 3;
 
-/** Returns all visible nodes for which `isSo` holds. Hidden nodes don't affect the picture. */
-const findVisible = (nodes: readonly Node[], isSo: (node: Node, above?: Node) => unknown): Node[] =>
+/** Returns all visible nodes for which `isAffected` returns true. Hidden nodes don't affect the picture. */
+const findVisible = (nodes: readonly Node[], isAffected: (node: Node, above?: Node) => unknown): Node[] =>
   nodes.flatMap((node, i) => {
     if (node.hidden) return [];
-    const inside = findVisible(node.children ?? [], isSo);
-    return isSo(node, nodes[i + 1]) ? [node, ...inside] : inside;
+    const inside = findVisible(node.children ?? [], isAffected);
+    return isAffected(node, nodes[i + 1]) ? [node, ...inside] : inside;
   });
 
 /** Returns a message about everything that is lost in the import, or null if nothing is lost. */
 export function lossesOf(nodes: readonly Node[] = [], composite = true): string | null {
-  const found = UNSUPPORTED.map(([what, isSo]) => [what, findVisible(nodes, isSo)] as const);
+  const found = UNSUPPORTED.map(([what, isAffected]) => [what, findVisible(nodes, isAffected)] as const);
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
   const told = lost.map(

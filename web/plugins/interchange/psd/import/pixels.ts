@@ -31,13 +31,13 @@ function copyByte(
   canvas: Canvas,
   left: number,
   top: number,
-  byte: number,
+  channel: number,
 ) {
   const bytes = bytesOf(canvas);
   const [dx, dy] = [left - frame.left, top - frame.top];
   for (let y = Math.max(0, -dy); y < canvas.height && y + dy < frame.height; y++) {
     for (let x = Math.max(0, -dx); x < canvas.width && x + dx < frame.width; x++) {
-      coverage[(y + dy) * frame.width + x + dx] = bytes[(y * canvas.width + x) * 4 + byte]!;
+      coverage[(y + dy) * frame.width + x + dx] = bytes[(y * canvas.width + x) * 4 + channel]!;
     }
   }
 }

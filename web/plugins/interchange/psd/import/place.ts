@@ -23,14 +23,14 @@ function fitComposition({ resize, duration, psdW, psdH }: Placing): void {
 function addPicture(
   item: MediaItem,
   place: { start: number; index: number; x: number; y: number },
-  by: Placing,
+  placing: Placing,
 ) {
   const { layerName, left, top, opacity, hidden, flat } = item.psd!;
   const { start, index, x, y } = place;
   const added = Project.addLayer("image", {
     mediaId: item.id,
     start,
-    dur: by.duration,
+    dur: placing.duration,
     index,
     select: false,
   });
@@ -40,21 +40,21 @@ function addPicture(
     rotation: 0,
     pos: [x + left + item.width / 2, y + top + item.height / 2],
     opacity: Math.round(opacity * 1000) / 10,
-    visible: !hidden && !(flat && by.mode === "both"),
+    visible: !hidden && !(flat && placing.mode === "both"),
   } satisfies Partial<Layer>);
 }
 
 const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.psd!.order - b.psd!.order);
 
 /** Adds a timeline row for each layer of the document, which is centred in the composition. */
-export function placeLayers(items: readonly MediaItem[], by: Placing): void {
+export function placeLayers(items: readonly MediaItem[], placing: Placing): void {
   App.edit("Nhập PSD", () => {
-    fitComposition(by);
+    fitComposition(placing);
     const { width, height } = App.project.comp;
-    const [x, y] = [(width - by.psdW) / 2, (height - by.psdH) / 2];
+    const [x, y] = [(width - placing.psdW) / 2, (height - placing.psdH) / 2];
     // Every picture is inserted at the same index and moves the earlier ones down, so the order is right.
     const place = { start: App.state.time, index: Project.insertIndex(), x, y };
-    for (const item of fromBottom(items)) addPicture(item, place, by);
+    for (const item of fromBottom(items)) addPicture(item, place, placing);
     App.setSelection([]);
   });
 }
@@ -77,7 +77,7 @@ function rig(compId: string): string {
 export async function placeComp(
   items: readonly MediaItem[],
   fileName: string,
-  by: Placing & { autoRig: boolean },
+  placing: Placing & { autoRig: boolean },
 ): Promise<string | null> {
   const { mark } = App.project;
   // Pivots are derived from the painted pixels, because all layers may have the size of the whole document.
@@ -85,20 +85,24 @@ export async function placeComp(
     const { id, psd } = item;
     return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };
   });
-  if (by.autoRig) await App.CharRig?.study(layers);
-  return App.project.mark === mark ? addComp(items, fileName, by) : null;
+  if (placing.autoRig) await App.CharRig?.study(layers);
+  return App.project.mark === mark ? addComp(items, fileName, placing) : null;
 }
 
-function addComp(items: readonly MediaItem[], fileName: string, by: Placing & { autoRig: boolean }): string {
+function addComp(
+  items: readonly MediaItem[],
+  fileName: string,
+  placing: Placing & { autoRig: boolean },
+): string {
   return App.edit("Nhập PSD", () => {
-    fitComposition(by);
-    const { psdW, psdH, duration } = by;
+    fitComposition(placing);
+    const { psdW, psdH, duration } = placing;
     const name = fileName.replace(/\.ps[db]$/i, "") || "PSD";
     const compId = Project.createComp({ name, width: psdW, height: psdH, duration });
     Project.withComp(compId, () => {
-      for (const item of fromBottom(items)) addPicture(item, { start: 0, index: 0, x: 0, y: 0 }, by);
+      for (const item of fromBottom(items)) addPicture(item, { start: 0, index: 0, x: 0, y: 0 }, placing);
     });
-    const report = by.autoRig ? rig(compId) : "";
+    const report = placing.autoRig ? rig(compId) : "";
     const { width, height } = App.project.comp;
     const layer = Project.addLayer("comp", { compId, start: App.state.time, dur: duration, name });
     const scale = util.clamp(Math.min(width / psdW, height / psdH), 0, 1) * 100;

@@ -42,24 +42,25 @@ export async function readDocument(file: File): Promise<Psd> {
   }
 }
 
-interface Above {
+/** What a layer takes over from its surrounding groups. */
+interface Inherited {
   prefix: string;
   hidden: boolean;
   opacity: number;
   cuts: readonly Cut[];
 }
 
-const TOP: Above = { prefix: "", hidden: false, opacity: 1, cuts: [] };
+const TOP: Inherited = { prefix: "", hidden: false, opacity: 1, cuts: [] };
 
 const length = (from = 0, to = 0): number => to - from;
 
 const masksOf = (node: Node): Cut[] => (node.mask && !node.mask.disabled ? [{ mask: node }] : []);
 
-function picturesOf(node: Node, above: Above): Picture[] {
-  const name = above.prefix + (node.name || "Lớp");
-  const hidden = above.hidden || Boolean(node.hidden);
-  const opacity = above.opacity * (node.opacity ?? 1);
-  const cuts = [...above.cuts, ...masksOf(node)];
+function picturesOf(node: Node, inherited: Inherited): Picture[] {
+  const name = inherited.prefix + (node.name || "Lớp");
+  const hidden = inherited.hidden || Boolean(node.hidden);
+  const opacity = inherited.opacity * (node.opacity ?? 1);
+  const cuts = [...inherited.cuts, ...masksOf(node)];
   if (node.children) return picturesIn(node.children, { prefix: `${name}/`, hidden, opacity, cuts });
   const { left = 0, top = 0, right, bottom } = node;
   if (length(left, right) <= 0 || length(top, bottom) <= 0) return [];
@@ -70,35 +71,35 @@ function picturesOf(node: Node, above: Above): Picture[] {
  * Clips layers to a base without pixels. Fill and adjustment layers cover their mask's area. Any other base shows
  * nothing, so the clipped layers are hidden.
  */
-function clipToNone(base: Node, above: Above): Above {
+function clipToNone(base: Node, inherited: Inherited): Inherited {
   const covers = base.adjustment || base.vectorFill;
-  const hidden = above.hidden || Boolean(base.hidden) || !covers;
-  return { ...above, hidden, cuts: [...above.cuts, ...masksOf(base)] };
+  const hidden = inherited.hidden || Boolean(base.hidden) || !covers;
+  return { ...inherited, hidden, cuts: [...inherited.cuts, ...masksOf(base)] };
 }
 
 /**
  * Clips layers to the pictures of the layer below. If all these pictures are hidden, the clipped layers are hidden
  * too.
  */
-function clipTo(base: Node, below: readonly Picture[], above: Above): Above {
-  if (!below.length) return clipToNone(base, above);
-  const seen = below.filter(({ hidden }) => !hidden);
-  const shapes = (seen.length ? seen : below).map(({ node, cuts, opacity, strength }) => ({
+function clipTo(base: Node, below: readonly Picture[], inherited: Inherited): Inherited {
+  if (!below.length) return clipToNone(base, inherited);
+  const visibleBelow = below.filter(({ hidden }) => !hidden);
+  const shapes = (visibleBelow.length ? visibleBelow : below).map(({ node, cuts, opacity, strength }) => ({
     node,
-    // The surrounding group's masks apply to both and must not count twice.
-    cuts: cuts.slice(above.cuts.length),
-    strength: above.opacity && (strength * opacity) / above.opacity,
+    // The masks of the surrounding groups already apply to the clipped layers and must not count twice.
+    cuts: cuts.slice(inherited.cuts.length),
+    strength: inherited.opacity && (strength * opacity) / inherited.opacity,
   }));
-  return { ...above, hidden: !seen.length, cuts: [...above.cuts, { shapes }] };
+  return { ...inherited, hidden: !visibleBelow.length, cuts: [...inherited.cuts, { shapes }] };
 }
 
 /** Returns all layers with pixels, the lowest first. Hidden or faded groups hide or fade everything in them. */
-export function picturesIn(nodes: readonly Node[] = [], above = TOP): Picture[] {
-  let clipped = above;
+export function picturesIn(nodes: readonly Node[] = [], inherited = TOP): Picture[] {
+  let clipped = inherited;
   return nodes.flatMap((node) => {
     if (node.clipping) return picturesOf(node, clipped);
-    const pictures = picturesOf(node, above);
-    clipped = clipTo(node, pictures, above);
+    const pictures = picturesOf(node, inherited);
+    clipped = clipTo(node, pictures, inherited);
     return pictures;
   });
 }
@@ -118,8 +119,8 @@ export function uniqueNames(names: readonly string[]): string[] {
 }
 
 /**
- * Whether the document contains a picture of the whole. Files saved without "maximum compatibility" contain a white
- * one.
+ * Whether the document contains a finished picture of all layers together. Files saved without "maximum
+ * compatibility" contain only a white picture.
  */
 export const hasComposite = ({ width, rawCompositeData, imageResources }: Psd): boolean =>
   width > 0 && Boolean(rawCompositeData) && imageResources?.versionInfo?.hasRealMergedData !== false;

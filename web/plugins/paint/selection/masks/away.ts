@@ -61,7 +61,7 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
   return picture && ask({ picture, ...size, ...order }, [picture]);
 }
 
-/** Returns null if the picture is no longer available. */
+/** Selects pixels of the layer with the magic wand. Returns null if the layer's picture is no longer available. */
 export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> =>
   runInOrder(async () => {
     const { w, h } = size;

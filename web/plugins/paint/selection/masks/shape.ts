@@ -5,12 +5,12 @@ import { boundsOf } from "../../../../model/path/polyline";
 
 /** Returns a box that contains the path. A curve always lies between its vertices and handles. */
 export function boxOfPath(path: FlatPath): Box | null {
-  const reach = verts(path).flatMap(({ x, y, ix, iy, ox, oy }) => [
+  const points = verts(path).flatMap(({ x, y, ix, iy, ox, oy }) => [
     [x, y] as const,
     [x + ix, y + iy] as const,
     [x + ox, y + oy] as const,
   ]);
-  return boundsOf(reach);
+  return boundsOf(points);
 }
 
 /** Copies the alpha values of a picture into a mask with rows of length `w`. */

@@ -5,7 +5,7 @@ import type { Area } from "./mask";
 /** Side in pixels of the tiles that are processed. Tiles without an edge can be skipped. */
 const TILE_SIDE_PX = 256;
 
-/** Radii of the blurs in pixels. */
+/** Radii of two blurs in pixels: `gap` closes narrow gaps, `soft` rounds the edge. */
 interface Radii {
   gap: number;
   soft: number;
@@ -31,19 +31,19 @@ function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Rad
     blurRows(grey, spare, radius, across, down);
     blurColumns(spare, grey, radius, across, down);
   };
-  const cut = (least: number) => {
+  const applyThreshold = (least: number) => {
     for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
   };
   // After blurring, this is the value that a single selected pixel gives to its neighbours. Comparing with half of it
   // grows the area, and comparing with 1 minus half of it shrinks the area again.
   const singlePixelValue = 1 / (2 * gap + 1) ** 2;
   blur(gap);
-  cut(singlePixelValue / 2);
+  applyThreshold(singlePixelValue / 2);
   blur(gap);
-  cut(1 - singlePixelValue / 2);
+  applyThreshold(1 - singlePixelValue / 2);
   blur(soft);
   blur(soft);
-  cut(0.5);
+  applyThreshold(0.5);
   return grey;
 }
 

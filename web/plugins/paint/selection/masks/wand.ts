@@ -30,12 +30,12 @@ export const ROWS_PER_READ = 64;
 export function wandMask(rows: RowReader, w: number, h: number, order: WandOrder): Uint8Array {
   const { x, y, tolerance, contiguous, min, smooth } = order;
   const mark = alike(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);
-  const like = new Uint8Array(w * h);
+  const similarPixels = new Uint8Array(w * h);
   for (let top = 0; top < h; top += ROWS_PER_READ)
-    mark(rows(top, Math.min(ROWS_PER_READ, h - top)), like, top * w);
+    mark(rows(top, Math.min(ROWS_PER_READ, h - top)), similarPixels, top * w);
   if (contiguous) {
-    connected(like, w, y * w + x, { x0: 0, y0: 0, x1: w, y1: h });
-    for (let i = 0; i < like.length; i++) like[i] = like[i] === FOUND ? 255 : 0;
+    connected(similarPixels, w, y * w + x, { x0: 0, y0: 0, x1: w, y1: h });
+    for (let i = 0; i < similarPixels.length; i++) similarPixels[i] = similarPixels[i] === FOUND ? 255 : 0;
   }
-  return refineMask(like, w, h, min, smooth);
+  return refineMask(similarPixels, w, h, min, smooth);
 }

@@ -59,7 +59,7 @@ function currentOutline(): Outline {
 }
 
 /** Adds points along the straight parts of a loop. */
-function finer(loop: readonly number[]): number[] {
+function withMorePoints(loop: readonly number[]): number[] {
   const points: number[] = [];
   for (let i = 0; i < loop.length; i += 2) {
     const [x, y] = [loop[i]!, loop[i + 1]!];
@@ -81,7 +81,7 @@ for (const event of ["project:changed", "comp:changed", "time:changed"] as const
 
 /** Converts all loops in one call, because a photo may have thousands. */
 function bentPath(layer: Layer, { loops }: Outline): Path2D {
-  const fine = loops.map(finer);
+  const fine = loops.map(withMorePoints);
   const shown = Draw.bentPoints(layer, Float64Array.from(fine.flat()))!;
   let from = 0;
   return pathOf(fine.map(({ length }) => shown.subarray(from, (from += length))));

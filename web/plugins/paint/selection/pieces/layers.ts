@@ -63,7 +63,10 @@ function takeOut(part: SelectedPart, label: string): void {
   Renderer.request();
 }
 
-/** Removes the pixels, and adds them as a new layer if `held` is given. Everything is one undo step. */
+/**
+ * Removes the selected pixels from their layer. If `held` is given, its copy of the pixels becomes a new layer.
+ * Everything is one undo step.
+ */
 function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
   const label = held ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
   const { name, type } = part.layer;

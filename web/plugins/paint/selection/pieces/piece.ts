@@ -41,8 +41,8 @@ function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
 }
 
 /**
- * Gives the new layer the same deformation as its source. Its bitmap has the same size, so that nothing has to be
- * converted.
+ * Gives the new layer the same deformation as its source. The bitmaps of both layers have the same size, so the
+ * deformation needs no conversion.
  */
 function deformLikeSource(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -101,8 +101,8 @@ export const atHome = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
 /**
- * Creates a layer with the pixels. If they aren't on the clipboard too, the layer takes their bitmap instead of a
- * copy, which would take long.
+ * Creates a layer with the copied pixels. If the pixels aren't on the clipboard as well, the layer uses their bitmap
+ * directly, because copying a bitmap takes long.
  */
 function layerFrom(held: PixelClipboard, known: (id: string) => string | null): Layer {
   const { piece } = held;

@@ -88,7 +88,7 @@ function shown(viewer: ViewerApi, vertex: PathVertex): PathVertex {
   return { ...at, ix, iy, ox, oy };
 }
 
-/** Draws the curve to the next vertex, which would be at the pointer. */
+/** Draws the curve that a click at the pointer would add to the path. */
 function drawPreview(ctx: CanvasRenderingContext2D, { x, y, ox, oy }: PathVertex, to: Point): void {
   ctx.beginPath();
   ctx.moveTo(x, y);

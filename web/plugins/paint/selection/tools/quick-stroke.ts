@@ -45,8 +45,8 @@ export class QuickStroke {
   }
 
   /**
-   * Starts a stroke. `size` is in pixels of the composition. Returns null if there is no picture, or nothing to
-   * subtract from.
+   * Starts a stroke. `size` is in pixels of the composition. Returns null if the layer has no picture, or if the
+   * stroke should subtract from a selection and nothing is selected.
    */
   static begin(at: Point, op: Exclude<SelectionOp, "replace">, size: number): QuickStroke | null {
     const layer = needTarget(at);

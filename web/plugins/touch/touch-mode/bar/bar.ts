@@ -1,4 +1,4 @@
-/** The touch bar, with large buttons that replace keys, and a line for short messages. */
+/** The touch bar, with large buttons that replace keys of the keyboard, and a line for short messages. */
 import { App } from "../../../../core/app";
 import { util } from "../../../../core/util";
 import { Viewer } from "../../../../panels/viewer/api";
@@ -129,18 +129,23 @@ const drawerLeft = (drawer: Element) =>
  */
 function maxBarWidth(panel: HTMLElement): number {
   const view = viewerBox();
-  const most = Math.max(MIN_WIDTH_PX, Math.min(MAX_WIDTH_PX, MAX_VIEWER_SHARE * view.width, view.width - 16));
+  const maxWidth = Math.max(
+    MIN_WIDTH_PX,
+    Math.min(MAX_WIDTH_PX, MAX_VIEWER_SHARE * view.width, view.width - 16),
+  );
   const at = placeOf("barPos");
   if (!at) {
     const drawer = document.querySelector(".ipad-drawer.open");
-    return drawer ? Math.max(MIN_WIDTH_PX, Math.min(most, drawerLeft(drawer) - panel.offsetLeft - 8)) : most;
+    return drawer
+      ? Math.max(MIN_WIDTH_PX, Math.min(maxWidth, drawerLeft(drawer) - panel.offsetLeft - 8))
+      : maxWidth;
   }
   let left = at.x * window.innerWidth;
   if (left < view.left || left > view.right - MIN_VISIBLE_PX)
     left = util.clamp(left, 0, Math.max(0, window.innerWidth - MIN_VISIBLE_PX));
   const inside = left >= view.left - 2 && left <= view.right;
   const room = (inside ? view.right : window.innerWidth) - left - 6;
-  return Math.max(MIN_WIDTH_PX, Math.min(most, room));
+  return Math.max(MIN_WIDTH_PX, Math.min(maxWidth, room));
 }
 
 export const barMembers = {

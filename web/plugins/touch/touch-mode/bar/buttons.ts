@@ -1,4 +1,4 @@
-/** The buttons of the touch bar, which replace keys. */
+/** The buttons of the touch bar, which replace keys of the keyboard. */
 import { App } from "../../../../core/app";
 import { commands } from "../../../../core/registry";
 import { isPaintable } from "../../../../layers/drawing/api";
