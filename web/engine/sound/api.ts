@@ -11,7 +11,8 @@ export interface MediaSoundApi {
    * Decodes the sound of a medium part by part, so that an hour of sound needs no more memory than a minute. Resolves
    * to false if the medium has no readable sound.
    *
-   * If the first decoder fails halfway, the second one starts from the beginning, and `use` gets these parts again.
+   * `use` gets each part of the sound once. If the first decoder fails halfway, the second one continues after the last
+   * part.
    */
   read(item: MediaItem, use: (part: SoundPart) => void, signal?: AbortSignal): Promise<boolean>;
   /**

@@ -32,9 +32,12 @@ async function readParts(
   }
 }
 
-function toPart(buffer: AudioBuffer): SoundPart {
+/** Returns the sound of a buffer from a time in seconds on. */
+function partFrom(buffer: AudioBuffer, seconds: number): SoundPart {
   const { numberOfChannels: length, sampleRate: rate } = buffer;
-  return { t: 0, rate, channels: Array.from({ length }, (_, i) => buffer.getChannelData(i)) };
+  const first = Math.min(buffer.length, Math.round(seconds * rate));
+  const channels = Array.from({ length }, (_, i) => buffer.getChannelData(i).subarray(first));
+  return { t: first / rate, rate, channels };
 }
 
 /** Decodes a whole file at once. Browsers support some codecs only in this way. */
@@ -45,10 +48,16 @@ export const reading = {
   async read({ url, duration, audioTrack }, use, signal) {
     if (!url || audioTrack === false) return false;
     const file = await fileAt(url);
-    const read = await readParts(file, use, signal).catch(() => null);
+    let end = 0;
+    const usePart = (part: SoundPart) => {
+      use(part);
+      end = Math.max(end, part.t + (part.channels[0]?.length ?? 0) / part.rate);
+    };
+    const read = await readParts(file, usePart, signal).catch(() => null);
     if (read !== null) return read;
     const buffer = duration < MAX_WHOLE_SECONDS ? await decodeWhole(url) : null;
-    if (buffer) use(toPart(buffer));
+    // If decoding part by part has failed halfway, `use` already has the sound before `end`.
+    if (buffer) use(partFrom(buffer, end));
     return buffer !== null;
   },
 } satisfies Partial<MediaSoundApi>;

@@ -77,3 +77,21 @@ test("sound that cannot be decoded piece by piece is decoded whole", async () =>
   const { peaks } = (await MediaSound.whenPeaks(film)) as MediaPeaks;
   expect([peaks[100], peaks[900]]).toEqual([0, 0.5]);
 });
+
+test("a sound whose decoder fails halfway is as loud as any other", async () => {
+  const loudness = async () => {
+    const levels = await MediaSound.levels(await importOne(songUrl, "song.mp3"), App.util.fpsOf());
+    if ("none" in levels) throw new Error("no sound");
+    return [...levels.channels[0]!].slice(0, 90).map(Math.sqrt);
+  };
+  const expected = await loudness();
+  const { copyTo } = AudioData.prototype;
+  let copies = 0;
+  vi.spyOn(AudioData.prototype, "copyTo").mockImplementation(function (this: AudioData, ...args) {
+    if (++copies > 100) throw new Error("damaged");
+    copyTo.apply(this, args);
+  });
+  const decodeFile = vi.spyOn(MediaSound, "decodeFile");
+  expect(await loudness()).toEqual(expected.map((value) => expect.closeTo(value, 2)));
+  expect(decodeFile).toHaveBeenCalled();
+});
