@@ -8,7 +8,7 @@ import { resume } from "./keys";
 import { canSave } from "./save";
 import { isEmpty, isWritten, session } from "./session";
 import { writeAhead } from "./text/ahead";
-import { untilPictureLoaded } from "./thumb";
+import { isPictureWhole, untilPictureLoaded } from "./thumb";
 
 /**
  * Fraction of the time that automatic saves may take. Changes are stored soon after they are made, since the computer
@@ -70,15 +70,27 @@ async function saveNow(): Promise<void> {
   await Projects.saveDocument();
   if (waitingSince !== null) return;
   if (session.failing) schedule(RETRY_MS);
-  else if (session.pictureLate) timer = setTimeout(addPicture, THUMBNAIL_DELAY_MS);
+  else schedulePicture(THUMBNAIL_DELAY_MS);
 }
 
-async function addPicture(): Promise<void> {
+/** Schedules the save that adds the card's thumbnail, unless the thumbnail is up to date or a change is waiting. */
+function schedulePicture(delay: number): void {
+  if (!session.pictureLate || waitingSince !== null) return;
+  clearTimeout(timer);
+  timer = setTimeout(addPicture, delay, delay);
+}
+
+async function addPicture(delay: number): Promise<void> {
   await untilPictureLoaded();
-  // A newer change is waiting, and its save will also make the thumbnail.
-  if (waitingSince !== null) return;
-  if (App.ProjectFile.turn() === "yes") await Projects.saveDocument(true);
-  else timer = setTimeout(addPicture, THUMBNAIL_DELAY_MS);
+  // If a newer change is waiting, its save will also make the thumbnail. Or another project has been opened meanwhile.
+  if (waitingSince !== null || !session.pictureLate) return;
+  if (App.ProjectFile.turn() !== "yes") {
+    schedulePicture(delay);
+    return;
+  }
+  if (isPictureWhole()) await Projects.saveDocument(true);
+  // A large film may still be loading. The delay grows, because some pictures never finish loading.
+  schedulePicture(delay * 2);
 }
 
 App.on("dirty:changed", ({ dirty }) => {

@@ -43,6 +43,7 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   Projects.current = meta?.id ?? null;
   session.known = meta ?? undefined;
   session.savedRevision = stored ? App.state.revision : -1;
+  session.pictureLate = false;
   session.replaced.clear();
   if (meta) remember(meta.id);
 }

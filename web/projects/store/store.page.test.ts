@@ -104,6 +104,25 @@ test("the first change of a new project is stored before the picture for its car
   Reflect.deleteProperty(Engine, "ctx");
 });
 
+test("a project whose film loads slowly gets the picture for its card when the film is there", async () => {
+  const { Engine } = App;
+  Engine.ctx = Engine.canvas.getContext("2d")!;
+  let tries = 0;
+  const settle = vi.spyOn(App.FrameStep, "settle").mockImplementation(async () => {
+    Engine.isWhole = ++tries > 1;
+    return 0;
+  });
+  Object.assign(Engine, { _dirty: false, isWhole: false });
+  App.edit("Chữ", text);
+  Engine._dirty = false;
+  await expect
+    .poll(() => Projects.list().then(([project]) => project?.thumb), { timeout: 10_000 })
+    .toBeTruthy();
+  expect(tries).toBe(2);
+  settle.mockRestore();
+  Reflect.deleteProperty(Engine, "ctx");
+});
+
 test("a project whose media are too many for a package opens all the same", async () => {
   withoutAutosave();
   await addMedium(new File([await clipFile()], "phim.mp4", { type: "video/mp4" }));

@@ -28,11 +28,19 @@ export async function untilPictureLoaded(): Promise<void> {
   if (Engine._dirty && !Engine.exporting) Engine.render();
 }
 
+/**
+ * Whether the viewer shows a finished picture. While parts of the picture are still loading, a thumbnail would show
+ * their placeholders on the project's card.
+ */
+export function isPictureWhole(): boolean {
+  const { canvas, _dirty, isWhole } = Engine;
+  return Boolean(canvas?.width && canvas.height) && !_dirty && isWhole && isDrawing();
+}
+
 export function thumb(): string | null {
   try {
+    if (!isPictureWhole()) return null;
     const { canvas } = Engine;
-    // No thumbnail while parts of the picture are still loading: placeholders would stay on the project's card.
-    if (!canvas?.width || !canvas.height || Engine._dirty || !Engine.isWhole || !isDrawing()) return null;
     const [width, height] = scaled(canvas.width, canvas.height);
     return readDisplayedFrame(() => {
       const small = util.h("canvas", { width, height });
