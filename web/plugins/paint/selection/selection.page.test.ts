@@ -282,7 +282,8 @@ test("pixels that can't be taken are still copied where that was asked for", () 
 
 test("pasted pixels come back at their time, or begin at the playhead; strangers are no parents", () => {
   const parent = Project.addLayer("null", { select: false });
-  const layer = drawing({ parent: parent.id, start: 1, dur: 2 });
+  const matte = Project.addLayer("drawing", { select: false, start: 1, dur: 2 });
+  const layer = drawing({ parent: parent.id, start: 1, dur: 2, matte: { src: matte.id, mode: "alpha" } });
   App.Anim.setKey(layer, "opacity", 1.5, 50);
   App.state.time = 1;
   frame(layer, 0, 0, 10, 10);
@@ -290,11 +291,13 @@ test("pasted pixels come back at their time, or begin at the playhead; strangers
   App.state.time = 2.5;
   const back = PixelSel.paste()!;
   expect([back.start, back.parent, back.keys.opacity![0]!.t]).toEqual([1, parent.id, 1.5]);
+  expect(back.matte).toEqual(layer.matte);
   expect(back.keys.opacity![0]!.id).not.toBe(layer.keys.opacity![0]!.id);
   expect(App.project.layers.indexOf(back)).toBe(App.project.layers.indexOf(layer) - 1);
   App.state.time = 4;
   const later = PixelSel.paste()!;
   expect([later.start, later.keys.opacity![0]!.t]).toEqual([4, 4.5]);
+  expect(later.matte, "a matte that has ended would hide the pixels").toBeUndefined();
   Project.newProject();
   Project.addLayer("null");
   App.state.time = 0;

@@ -117,6 +117,13 @@ function layerFrom(held: PixelClipboard, known: (id: string) => string | null): 
   return layer;
 }
 
+/** Removes the track matte if it isn't visible when the layer begins. Otherwise it would hide the layer completely. */
+function dropEndedMatte(layer: Layer): void {
+  const { comp, layers } = App.project;
+  const matte = layer.matte && Renderer.matteSource(comp, layers, layer, layer.start);
+  if (matte && !Renderer.isActive(matte, layer.start)) delete layer.matte;
+}
+
 /**
  * Adds a layer with the pixels to the open composition, directly above the row from which they were copied. Call this
  * inside an edit.
@@ -130,6 +137,7 @@ export function place(held: PixelClipboard, shift = 0): Layer {
   held.stay(layer);
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
+  if (shift) dropEndedMatte(layer);
   if (home) extendLists([held.piece], [layer]);
   if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
   App.setSelection([layer.id]);
