@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { displaySwitches } from "../../layer";
 import { clip } from "../../test-kit";
 import { Project } from "../api";
 
@@ -96,4 +97,17 @@ test("layers and compositions that an undone edit left alone stay the same objec
   expect(App.project.layers[1] === still && comps.get(inner) === nested).toBe(true);
   // Drags that hold the old list notice the change because the list is another array.
   expect(App.project.layers).not.toBe(layers);
+});
+
+test("a display switch that a feature adds later is no part of the document either, and undo leaves it alone", () => {
+  Project.newProject();
+  const layer = clip({ name: "trước" });
+  displaySwitches.add("opened" as never);
+  const before = Project.snapshot();
+  Object.assign(layer, { opened: true });
+  expect(Project.snapshot().equals(before)).toBe(true);
+  layer.name = "sau";
+  Project.restore(before);
+  expect(App.project.layers[0]).toMatchObject({ name: "trước", opened: true });
+  displaySwitches.delete("opened" as never);
 });

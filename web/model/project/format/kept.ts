@@ -12,12 +12,15 @@ export function equalsCopy(value: unknown, kept: unknown): boolean {
   return sameRecord(value, kept);
 }
 
-/** Compares two records like `equalsCopy`, but ignores the fields named in `aside`. */
-export function sameRecord(value: object, kept: object, aside?: ReadonlySet<string>): boolean {
+/** A set of field names, of which only `has` is needed. */
+export type FieldNames = Pick<ReadonlySet<string>, "has">;
+
+/** Compares two records like `equalsCopy`, but ignores the `omitted` fields. */
+export function sameRecord(value: object, kept: object, omitted?: FieldNames): boolean {
   let more = 0;
   for (const name in value) {
     const field = (value as Record<string, unknown>)[name];
-    if (field === undefined || aside?.has(name)) continue;
+    if (field === undefined || omitted?.has(name)) continue;
     const other = (kept as Record<string, unknown>)[name];
     if (field !== other && !equalsCopy(field, other)) return false;
     more++;

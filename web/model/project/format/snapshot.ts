@@ -4,7 +4,7 @@ import { History } from "../../history/api";
 import { Inplace } from "../../inplace/api";
 import { displaySwitches } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
-import { copyShared, equalsCopy, sameRecord } from "./kept";
+import { copyShared, equalsCopy, type FieldNames, sameRecord } from "./kept";
 
 /** The document as plain values. Unchanged parts are shared with earlier and later snapshots. */
 interface Kept {
@@ -99,11 +99,13 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
-/** Fields that snapshots don't contain. */
-const OMITTED_COMP_FIELDS: ReadonlySet<string> = new Set(["shyHide"]);
-const OMITTED_LAYER_FIELDS: ReadonlySet<string> = new Set(["rt", ...displaySwitches]);
+/** Fields that snapshots don't contain. Features may add display switches later, so the switches aren't copied here. */
+const OMITTED_COMP_FIELDS: FieldNames = new Set(["shyHide"]);
+const OMITTED_LAYER_FIELDS: FieldNames = {
+  has: (field) => field === "rt" || (displaySwitches as ReadonlySet<string>).has(field),
+};
 
-const without = (record: object, omitted: ReadonlySet<string>): object =>
+const without = (record: object, omitted: FieldNames): object =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !omitted.has(name)));
 
 /**
@@ -169,7 +171,7 @@ export const snapshots = {
     const rts = new Map<string, LayerRuntime>();
     let hasTwins = false;
     const seen = new Map<string, object>();
-    const take = <T extends object>(id: string, value: T, aside: ReadonlySet<string>): T => {
+    const take = <T extends object>(id: string, value: T, aside: FieldNames): T => {
       const before = lastParts.get(id);
       const kept =
         before && sameRecord(value, before, aside) ? before : copyShared(without(value, aside), before);
