@@ -90,7 +90,8 @@ layerTypes.add({
     return {
       w,
       h,
-      // Computed only when needed: it examines every layer inside, while most callers only need the frame.
+      // A getter, because this examines every layer of the nested composition, while most callers only need the size
+      // of the frame.
       get bleed() {
         return extentBeyondFrame(layer, child, t);
       },

@@ -24,7 +24,9 @@ const MB = 1_048_576;
 const MAX_BROWSER_BYTES = 256 * MB;
 /** Bytes that the browser can decode in one frame without a noticeable delay. */
 const MAX_BYTES_PER_FRAME = 64 * MB;
-/** A picture that wasn't shown for this many frames is removed from the cache. */
+/**
+ * Decoded pictures by file. Layers and their image elements can't be the keys, because undo and loading replace them.
+ */
 const MAX_HIDDEN_FRAMES = 600;
 /** Number of pictures decoded at the same time. Each one uses a processor core. */
 const DECODERS = 4;
@@ -36,7 +38,7 @@ const entries = new MemoryCache<Blob, Entry>({
   bytes: ({ bytes }) => bytes,
   free: ({ bitmap }) => bitmap?.close(),
   until: untilReset,
-  // The memory overview already counts every medium in use.
+  // Not added to the memory overview, which already counts every medium in use.
   isCountedElsewhere: true,
 });
 

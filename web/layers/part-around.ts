@@ -1,6 +1,6 @@
 import { type Box, wholePixels } from "../core/box";
 
-/** Transparent pixels that must remain around the part, for smooth edges. */
+/** Number of transparent pixels to keep around the copied part of a picture, so that its edges stay smooth. */
 const TRANSPARENT_RIM = 2;
 /**
  * The largest factor by which copies are shrunk. The part's edges are multiples of it, so a shrunk part has the same

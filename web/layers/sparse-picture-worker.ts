@@ -23,7 +23,7 @@ export interface PaintedPartAnswer {
   part?: PaintedPart;
 }
 
-/** Number of rows that are read at once. Fewer would be slower, more would need much memory. */
+/** Number of pixel rows that are examined at once. Fewer would be slower, more would need much memory. */
 const BAND_ROWS = 2048;
 
 function paintedOn(whole: ImageBitmap): Box | null {

@@ -16,7 +16,7 @@ import SparsePictureWorker from "./sparse-picture-worker?worker&inline";
 
 /** Smaller pictures (in bytes) are drawn quickly enough as a whole. */
 const MIN_PICTURE_BYTES = 1 << 20;
-/** Larger pictures (in bytes) need too much memory to be decoded a second time. */
+/** Pictures with more bytes than this need too much memory to be decoded a second time. */
 const MAX_PICTURE_BYTES = 1 << 28;
 /**
  * Minimum duration in seconds of a layer to be examined. The pictures of an animation are replaced before the search
@@ -70,7 +70,7 @@ function findPaintedPart(file: Blob): Promise<PaintedPart | undefined> {
 const lanes = Array.from({ length: MAX_PARALLEL }, () => takingTurns());
 let turn = 0;
 
-/** Copies of the painted parts. */
+/** Copies of the painted parts, by picture. Drawing such a copy is faster than drawing the whole picture. */
 const copies = new MemoryCache<SparsePicture, ImageBitmap>({
   id: "sheet-parts",
   kind: "drawing",
@@ -88,7 +88,8 @@ class SparsePicture {
   /** Resolves when the worker has examined the picture. */
   seen: Promise<void>;
   /**
-   * A weak reference: after a save, this file may belong to an outdated project file, which must not stay in memory.
+   * The picture's file. The reference is weak: after a save, the file may belong to an outdated project file, which
+   * must not stay in memory.
    */
   #file: WeakRef<Blob>;
   #isLooking = false;
@@ -135,7 +136,10 @@ class SparsePicture {
   }
 }
 
-/** Keyed by media id, because undo and loading replace layers and their elements. */
+/**
+ * What is known about each examined picture, by media id. Layers can't be the keys, because undo and loading replace
+ * them.
+ */
 const sparsePictures = new Map<string, SparsePicture>();
 
 function maybeSparse({ kind, width, height }: MediaItem, file: Blob): boolean {
@@ -156,15 +160,15 @@ function sparsePictureOf({ type, data, dur }: Layer): SparsePicture | undefined 
   known?.forget();
   sparsePictures.delete(item.id);
   if (dur < MIN_LAYER_SECONDS) return undefined;
-  const sheet = new SparsePicture(item.file);
-  sparsePictures.set(item.id, sheet);
-  return sheet;
+  const picture = new SparsePicture(item.file);
+  sparsePictures.set(item.id, picture);
+  return picture;
 }
 
 function usedSparsePicture(layer: Layer): SparsePicture | undefined {
-  const sheet = sparsePictureOf(layer);
-  sheet?.use();
-  return sheet;
+  const picture = sparsePictureOf(layer);
+  picture?.use();
+  return picture;
 }
 
 /**
@@ -173,7 +177,10 @@ function usedSparsePicture(layer: Layer): SparsePicture | undefined {
  */
 export const knownPart = (layer: Layer): PaintedPart | undefined => sparsePictureOf(layer)?.part;
 
-/** Like `knownPart`, for a layer that is visible now. Also undefined while the copy of the part doesn't exist. */
+/**
+ * Returns the part of an image layer's picture to draw, and marks it as used in this frame. Undefined if the whole
+ * picture must be drawn, for example while the copy of the part isn't ready.
+ */
 export function shownPart(layer: Layer): PaintedPart | undefined {
   const part = usedSparsePicture(layer)?.part;
   return part?.picture || !part?.box ? part : undefined;

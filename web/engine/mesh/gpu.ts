@@ -33,7 +33,7 @@ interface Texture {
 /** Data on the graphics card. It is lost when the card is reset. */
 interface Stored {
   places: WebGLBuffer;
-  /** Buffers for each mesh whose content never changes. */
+  /** Buffers with the data of each mesh that never changes: the original corners and the triangles. */
   meshes: WeakMap<Mesh, { rest: WebGLBuffer; triangles: WebGLBuffer }>;
 }
 let stored: Stored | null = null;

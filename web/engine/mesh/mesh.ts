@@ -6,17 +6,23 @@ import type { Matrix } from "../../core/records";
  */
 const MARGIN = 8;
 
-/** Number of transparent pixels around a picture. Pictures are drawn with at most one pixel per unit. */
+/**
+ * Number of transparent pixels to draw around a picture, so that they fill the mesh's margin. Pictures have at most
+ * one pixel per unit of the mesh.
+ */
 export const BORDER = MARGIN + 2;
 
 /**
- * A strip of transparent pixels outside the mesh. `from` and `to`: indices of the corners at the ends of the mesh's
- * edge.
+ * A strip of transparent pixels along an outer edge of the mesh. `from` and `to`: indices of the corners at the ends
+ * of this edge.
  */
 interface Strip {
   from: number;
   to: number;
-  /** The third corner of the edge's triangle. `foot` is the position of this corner along the edge, from 0 to 1. */
+  /**
+   * Index of the triangle's third corner, which isn't on the mesh's edge. `foot`: position along the edge that is
+   * opposite this corner, from 0 to 1.
+   */
   inner: number;
   foot: number;
   /** Width of the strip, relative to the height of the triangle. */

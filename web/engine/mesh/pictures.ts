@@ -54,8 +54,8 @@ export class Pictures<T> {
   }
 
   /**
-   * Returns the converted picture, from the cache if possible. `pixelsPerUnit`: number of target pixels per unit of
-   * the picture's size.
+   * Returns the picture in its converted form, for example as a texture, from the cache if possible. `pixelsPerUnit`:
+   * number of target pixels per unit of the picture's size.
    */
   of(picture: MeshPicture, pixelsPerUnit: number): Made<T> {
     const { width, height, longest, still } = picture;

@@ -6,7 +6,9 @@ const EVEN_HALVES = 0x00800080;
 
 const isBlended = (alpha: number) => alpha > 0 && alpha < 255;
 
-/** Divides two products of bytes by 255 at once, with rounding. */
+/**
+ * Divides two products of bytes by 255 at once, with rounding. `pair` contains one product in each half of its bits.
+ */
 const dividePairBy255 = (pair: number): number =>
   ((pair + EVEN_HALVES + (((pair + EVEN_HALVES) >>> 8) & EVEN_BYTES)) >>> 8) & EVEN_BYTES;
 
@@ -55,7 +57,10 @@ function over(pixel: number, under: number): number {
 }
 
 const FIXED_ONE = 65_536;
-/** Half of the finest interpolation step between two pixels. */
+/**
+ * Half of the finest interpolation step between two pixels, as a fixed-point number. Added to positions to round
+ * them.
+ */
 const HALF_STEP = FIXED_ONE / 32;
 
 /**
@@ -104,7 +109,12 @@ function fill(
   }
 }
 
-/** Draws a row of pixels. Browsers run this several times faster because it uses only integers. */
+/**
+ * Draws a row of pixels and blends four pixels of the picture for each. Uses only integers, which browsers process
+ * several times faster.
+ *
+ * `fromU`, `fromV`: position in the picture as fixed-point numbers.
+ */
 function fillLine(
   out: Int32Array,
   first: number,
@@ -147,7 +157,10 @@ function fillLine(
   }
 }
 
-/** Like `fillLine`, but much faster: uses only the nearest pixel instead of blending four. */
+/**
+ * Draws a row of pixels with the nearest pixel of the picture for each. This is much faster than `fillLine`, which
+ * blends four pixels.
+ */
 function copyLine(
   out: Int32Array,
   first: number,

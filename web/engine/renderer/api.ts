@@ -67,8 +67,8 @@ export interface DrawScope {
   _mdepth: number;
   purpose: Purpose;
   /**
-   * Whether only a part of the picture is being drawn. Cached pictures must not be replaced meanwhile, since they
-   * have to be complete.
+   * Whether only a part of the frame is being drawn. Cached pictures must not be replaced meanwhile, since they have
+   * to be complete.
    */
   isPiece: boolean;
   /**
@@ -257,9 +257,12 @@ export interface RendererApi extends DrawScope {
    */
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /**
-   * Applies the target's alpha to everything that `draw` paints as a whole, so that overlapping parts don't shine
-   * through. Nothing is painted outside of `reach` (in the target's units). `isApart` tells whether to use a separate
-   * canvas; default: only if the alpha requires it.
+   * Draws a group with the target's alpha. The alpha applies to the finished group, so that overlapping parts don't
+   * shine through.
+   *
+   * `reach`: size of the area in which `draw` paints, in the target's units.
+   *
+   * `isApart`: whether to draw the group on a separate canvas; by default only if the target's alpha requires one.
    */
   asOne(
     target: CanvasRenderingContext2D,

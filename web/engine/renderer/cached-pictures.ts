@@ -36,13 +36,16 @@ const roomFor = (length: number, whole: number): number => {
   return length > whole ? stepped : Math.min(whole, stepped);
 };
 
-/** Makes the canvases of cached pictures available again, except for those in `used`. */
+/** Returns the canvases of cached pictures to the pool, except for those that pictures in `used` still need. */
 export function giveBack(pictures: readonly CachedPicture[], used: readonly CachedPicture[] = []): void {
   const inUse = new Set(used.map(canvasOf));
   for (const canvas of new Set(pictures.map(canvasOf))) if (!inUse.has(canvas)) spares.giveBack(canvas);
 }
 
-/** Cache of drawn compositions with their cached pictures. */
+/**
+ * Cache of what was drawn for each composition. `picturesOf` returns the cached pictures in an entry, so that their
+ * memory can be counted and freed.
+ */
 export class PictureCache<Drawn> extends MemoryCache<object, Drawn> {
   constructor(
     readonly picturesOf: (drawn: Drawn) => readonly CachedPicture[],

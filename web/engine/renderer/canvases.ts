@@ -9,16 +9,16 @@ type Ctx = CanvasRenderingContext2D;
 interface Pooled extends Required<CanvasOptions> {
   ctx: Ctx;
   isLent: boolean;
-  /** When the canvas was last used, in milliseconds. */
+  /** Time at which the canvas was last used, in milliseconds (`performance.now()`). */
   at: number;
 }
 
 const pool: Pooled[] = [];
 const lent: Pooled[] = [];
-/** Number of nested drawings that are running. */
+/** Nesting depth of the calls of `borrowing` that are running; 0 outside of a drawing. */
 let runningDrawings = 0;
 
-/** Returns canvases to the pool, except for the `count` that were taken first. */
+/** Returns lent canvases to the pool, except for the first `count` in the list of lent ones. */
 function returnToPool(count: number): void {
   for (const entry of lent.splice(count)) entry.isLent = false;
 }

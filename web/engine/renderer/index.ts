@@ -26,7 +26,7 @@ const members: Omit<RendererApi, "cur"> = {
 };
 Object.assign(Renderer, members);
 
-// The document stores which composition is being evaluated, so this is only an alias.
+// `Renderer.cur` is an alias: the document stores which composition is being evaluated.
 Object.defineProperty(Renderer, "cur", {
   get: (): CompData | null => App.project.evaluated,
   set: (data: CompData | null) => {

@@ -20,16 +20,17 @@ export interface LayerSource extends CompPlan {
 export interface UnchangedLayer {
   /** Describes the complete look of the layer, as a text to compare. */
   look: string;
-  /** Like `look`, but without the layer's position. */
+  /** Describes the layer's look without its position, as a text to compare. */
   shape: string;
   box: Box | null;
-  /** Cost of drawing the layer, compared with copying its pixels. */
+  /** Estimated cost of drawing one pixel of the layer, relative to copying it. */
   effort: number;
 }
 
-export const COPIED = 1;
-const TURNED = 2;
-export const WORKED_ON = 4;
+// Estimated costs of drawing one pixel of a layer, relative to copying it.
+export const COPYING_EFFORT = 1;
+const TRANSFORM_EFFORT = 2;
+export const EFFECTS_EFFORT = 4;
 
 const objectNumbers = new WeakMap<object, number>();
 let latest = 0;
@@ -115,7 +116,7 @@ export function unchangedLayer(ctx: Ctx, plan: LayerSource, layer: Layer): Uncha
     box: Renderer.isPlain(layer, t, MASKS_ORDER)
       ? areaOnCanvas(ctx.canvas, matrix, draw.filled)
       : { left: 0, top: 0, width, height },
-    effort: isCostly ? WORKED_ON : isCopied(matrix, draw.filled) ? COPIED : TURNED,
+    effort: isCostly ? EFFECTS_EFFORT : isCopied(matrix, draw.filled) ? COPYING_EFFORT : TRANSFORM_EFFORT,
   };
 }
 

@@ -7,7 +7,7 @@ import { hasCard } from "../gpu";
 import type { Box } from "../mesh/mesh";
 import { MOVED, Renderer } from "./api";
 import { type CachedPicture, drawCached, giveBack, PictureCache, paste } from "./cached-pictures";
-import { COPIED, type LayerSource, type UnchangedLayer, unchangedLayer, wholeBox } from "./looks";
+import { COPYING_EFFORT, type LayerSource, type UnchangedLayer, unchangedLayer, wholeBox } from "./looks";
 import { boxAround, isWorthCaching, keyOf, targetOf } from "./still";
 
 type Ctx = CanvasRenderingContext2D;
@@ -35,7 +35,7 @@ interface DrawnComp {
   own: Map<Layer, MovingLayer>;
 }
 
-/** Milliseconds without a movement after which the pictures are freed. */
+/** Milliseconds after the last movement of a layer before the cached pictures are freed. */
 const IDLE_MS = 10_000;
 /** Canvases with more pixels than this are usually shown at less than half their size. */
 const LARGE_CANVAS_PIXELS = 4_000_000;
@@ -178,13 +178,13 @@ class MovedFrame {
   }
 
   /**
-   * Draws a layer that was only shifted from its cached picture, rounded to whole pixels. Blending between pixels
-   * would take ten times longer.
+   * Draws the cached picture of a layer that has only been shifted since the last frame. Rounds the position to whole
+   * pixels, because blending between pixels would take ten times longer.
    */
   #drawShifted(layer: Layer): boolean {
     const { shape, effort } = this.now.stills.get(layer) ?? {};
     const isShifted = shape && shape === this.#before?.stills.get(layer)?.shape;
-    if (!isShifted || effort === COPIED || layer.matte?.src || !isDragging()) return false;
+    if (!isShifted || effort === COPYING_EFFORT || layer.matte?.src || !isDragging()) return false;
     const place = wholeBox(this.ctx, layer, this.plan.t);
     if (!place) return false;
     let own = this.#before.own.get(layer);

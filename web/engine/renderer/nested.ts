@@ -3,7 +3,7 @@ import { type Box, overlap, union } from "../../core/box";
 import { pointAt } from "../../core/geometry";
 import type { CompData, Layer, LayerSize } from "../../core/records";
 import { MASKS_ORDER, openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
-import { WORKED_ON } from "./looks";
+import { EFFECTS_EFFORT } from "./looks";
 import { Plan } from "./plan";
 import { Draw, hasEffects } from "./stages";
 
@@ -79,7 +79,7 @@ function isScene({ comp, layers }: CompData, t: number): boolean {
     const draw = new Draw(layer, t);
     const { w, h } = draw.filled;
     const scale = Math.abs(layer.scale[0] * layer.scale[1]) / 1e4;
-    area += w * h * scale * (hasEffects(draw) ? WORKED_ON : 1);
+    area += w * h * scale * (hasEffects(draw) ? EFFECTS_EFFORT : 1);
   }
   return area >= MIN_SCENE_AREA * comp.width * comp.height;
 }

@@ -12,7 +12,10 @@ const SMOOTH_EDGE = 2;
 /** If more than this fraction of the picture has changed, all of it is drawn again. */
 const MAX_CHANGED_SHARE = 0.5;
 
-/** Opaque canvases, like the one in the viewer: this affects how browsers smooth letters. */
+/**
+ * Canvases for the changed part of a frame. They are opaque like the viewer's canvas, because browsers smooth letters
+ * differently on transparent canvases.
+ */
 const canvases = new Spares("changed-pieces", (width, height) => {
   const canvas = Object.assign(document.createElement("canvas"), { width, height });
   canvas.getContext("2d", { alpha: false });

@@ -7,7 +7,7 @@ import { type LayerSource, type UnchangedLayer, unchangedLayer, whenLooksChange 
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Cached picture of the lowest layers of a composition, which often don't change. */
+/** Cached picture of the lowest layers of a composition. These layers, such as the background, often don't change. */
 interface LowestLayers {
   cachedPicture: CachedPicture | null;
   looks: string[];

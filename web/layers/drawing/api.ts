@@ -190,26 +190,29 @@ export interface DrawApi {
    * must not overlap, and `box` must contain all of them.
    */
   paint(edit: PaintEdit, box: Box, pieces: Iterable<PaintPiece>): void;
-  /** Extends the edit's box by a square around a pixel. `r` is half the square's side. */
+  /** Extends the edit's box of changed pixels by a square around the pixel (x, y). `r`: half the square's side. */
   grow(edit: PaintEdit, x: number, y: number, r: number): void;
   /** Restores the bitmap as it was before the edit. */
   reset(edit: PaintEdit): void;
   /** Ends the edit and adds it to the history. If nothing has changed, returns null and restores everything. */
   end(edit: PaintEdit, label: string): HistoryEntry | null;
   /**
-   * Ends an edit without an undo step. If the bitmap was enlarged, the old one returns, with the painted pixels
-   * inside it.
+   * Ends an edit without an undo step. If the edit has enlarged the bitmap, the layer gets its old, smaller bitmap
+   * back, with the painted pixels that are inside it.
    */
   cancelGrow(layer: Layer): void;
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
   /** Converts a point of the composition to a pixel of the layer's bitmap or picture. */
   toLocal(layer: Layer, x: number, y: number): Point;
   /**
-   * Tells the user, once in each edit, that paint at this point will not be visible, and why. `seen` is in
-   * composition pixels, `at` in bitmap pixels.
+   * Tells the user, once in each edit, that paint at this point will not be visible, and why. `seen` and `at` are the
+   * same point, in composition pixels and in bitmap pixels.
    */
   tellBeyond(edit: PaintEdit, seen: Point, at: Point): void;
-  /** Returns where the layer shows these points of its frame (x, y, x, y, …); null if the layer isn't bent. */
+  /**
+   * Converts points of the undeformed layer (x, y, x, y, …) to the places where the deformed layer shows them; null
+   * if the layer isn't deformed.
+   */
   bentPoints(layer: Layer, points: Float64Array): Float64Array | null;
   /** Converts a length from composition pixels to bitmap pixels. */
   sizeFor(layer: Layer, size: number): number;

@@ -18,7 +18,7 @@ function extentOnAxis(size: number, corners: readonly number[]): { before: numbe
   const seen = corners.filter((v) => Math.abs(v) < MAX_CORNER);
   const [before, after] = roomBeside(size, Math.min(0, ...seen), Math.max(size, ...seen), Draw.MAX_SIDE);
   let length = before + size + after;
-  // Keep the difference even. Otherwise the centre would move by half a pixel and blur the picture.
+  // Add an even number of pixels. Otherwise the centre would move by half a pixel and blur the picture.
   if ((length - size) % 2) length += length < Draw.MAX_SIDE ? 1 : -1;
   return { before, length };
 }

@@ -7,7 +7,7 @@ import { Draw, type DrawApi, type PaintEdit, type PaintPiece } from "./api";
 import { alike, flood, paintRegion, type Region, regionOf } from "./flood";
 import { stripsOf } from "./strips";
 
-/** Milliseconds for which the memory of a fill is kept for the next one. */
+/** Milliseconds after a flood fill before its memory is freed. Another fill can reuse the memory until then. */
 const KEEP_MEMORY_MS = 60_000;
 
 /**

@@ -142,7 +142,7 @@ function widen(region: Region, width: number, height: number): void {
 }
 
 /**
- * Finds the matching pixels that are connected to (x, y). Overwrites `matches`.
+ * Finds the pixels marked in `matches` that are connected to the pixel (x, y). Overwrites `matches`.
  *
  * `grow`: number of pixels by which the area is enlarged, to cover the soft edge of an outline.
  *

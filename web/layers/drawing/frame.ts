@@ -62,8 +62,8 @@ export const frames = {
 } satisfies Partial<DrawApi>;
 
 /**
- * Returns the pixels to add before and after a side of length `size`, so that it reaches from `start` to `end`. The
- * total length is limited to `maxLength`.
+ * Returns how many pixels to add before and after a bitmap's side of length `size`, so that the side reaches from
+ * `start` to `end`. The new side is at most `maxLength` long.
  */
 export function roomBeside(
   size: number,

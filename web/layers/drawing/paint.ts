@@ -20,7 +20,10 @@ interface Paint {
   part?: Part;
 }
 
-/** Keyed by bitmap, because a layer may get another bitmap during an edit. */
+/**
+ * Position of the paint in each bitmap. Layers can't be the keys, because a layer may get another bitmap during an
+ * edit.
+ */
 const paintByBitmap = new WeakMap<Bitmap, Paint>();
 
 function paintIn(bitmap: Bitmap, { x0, y0, x1, y1 }: Box): Box | null {
@@ -61,7 +64,10 @@ function findPaintBox(bitmap: Bitmap, within: Box | null): Box | null {
   return remaining;
 }
 
-/** Returns the position of the paint. The bitmap must not be changing. `close`: whether the box must fit closely. */
+/**
+ * Returns the cached box around a bitmap's painted pixels, or searches for it. The bitmap must not be changing.
+ * `close`: whether the box must fit closely.
+ */
 function paintOn(bitmap: Bitmap, close: boolean): Paint {
   const paint = paintByBitmap.get(bitmap);
   if (paint && (paint.close || !close)) return paint;
@@ -120,7 +126,9 @@ export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
 export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
   void paintByBitmap.set(bitmap, { box, close: false });
 
-/** Returns a box that contains all paint, but may be larger than necessary. An exact one would take longer. */
+/**
+ * Returns a box that contains all paint, but may be larger than necessary. Finding the exact box would take longer.
+ */
 export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
 
 /** Copies the painted part of a bitmap to an empty one of the same size. */

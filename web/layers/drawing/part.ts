@@ -46,14 +46,14 @@ export class Part {
     ctx.drawImage(picture, x + this.box.x0, y + this.box.y0, width * pixel, height * pixel);
   }
 
-  /** Frees the copies after the bitmap has changed. */
+  /** Frees the smaller copies. Call this when the bitmap has changed. */
   free(): void {
     copies.forget(this);
   }
 
   /**
-   * Returns a copy of the painted part whose size was halved `halvings` times. If the part is the whole bitmap, no
-   * full-size copy is stored, and the list begins with the half size.
+   * Returns a copy of the painted part whose size was halved `halvings` times. If the part is the whole bitmap, the
+   * cached copies begin with the half size, because the bitmap itself serves as the full size.
    */
   #sized(bitmap: Bitmap, halvings: number): Bitmap {
     const index = halvings - (this.#isWhole ? 1 : 0);

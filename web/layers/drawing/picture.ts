@@ -115,7 +115,8 @@ function forgetFile(layerId: string): void {
 
 App.on("layer:pixels", ({ id }) => forgetFile(id));
 App.on("history:changed", () => {
-  // An undoable edit of pixels may not have emitted "layer:pixels", so discard the file here too.
+  // An undoable edit of pixels may not have emitted "layer:pixels", so discard the drawing's cached PNG file here
+  // too.
   const painted = History.undoStack.at(-1)?.pixLayer;
   if (painted) forgetFile(painted);
 });

@@ -28,7 +28,8 @@ export interface Painting {
 }
 
 /**
- * Bitmaps for display only. The browser may keep them on the graphics card, since they can be made again at any time.
+ * Bitmaps that are only displayed, never saved. The browser may keep them on the graphics card and lose them, since
+ * they can be drawn again at any time.
  */
 const views = new Spares("stroke-views", (width, height) => new OffscreenCanvas(width, height));
 
@@ -169,7 +170,8 @@ export class StrokeView {
     if (known && areaOf(union(known.at, extent)) === areaOf(known.at)) return known;
     this.release();
     const bounds = boundsOf(target);
-    // Once the stroke has left the bitmap, it can reach any place in its area, so cover all of it.
+    // A stroke that extends beyond the bitmap can continue anywhere in its allowed area (`room`). Make the canvas
+    // large enough for this area.
     const at = areaOf(extent) > areaOf(bounds) ? room : bounds;
     const canvas = views.lend(at.x1 - at.x0, at.y1 - at.y0);
     canvas.getContext("2d")!.drawImage(target, -at.x0, -at.y0);

@@ -134,7 +134,10 @@ interface Line extends Drag {
   size: number;
   alpha: number;
   color: string;
-  /** End of the part that is already drawn. An opaque line is drawn piece by piece. */
+  /**
+   * End point of the part of the line that is already drawn. An opaque line is extended with each move of the
+   * pointer.
+   */
   drawn: Point;
 }
 

@@ -19,7 +19,7 @@ function differs(one: Uint32Array, other: Uint32Array, width: number, { x0, y0, 
  */
 export class OldPixels {
   readonly #tiles = new Map<string, Tile>();
-  /** Tiles in which pixels have really changed. */
+  /** Tiles in which painting has really changed pixels. */
   readonly #changed = new Set<Tile>();
 
   constructor(readonly bitmap: Bitmap) {}
@@ -70,7 +70,7 @@ export class OldPixels {
         if (!(known && this.#changed.has(known)) && isChanged(column, row)) columns.push(column);
       }
       if (!columns.length) continue;
-      // Reading each tile separately would take twice as long.
+      // Read all changed tiles of the row at once. Reading each tile separately would take twice as long.
       const [x0, x1] = [columns[0]! * TILE_SIZE, (columns.at(-1)! + 1) * TILE_SIZE];
       this.keep({ x0, y0: row * TILE_SIZE, x1, y1: (row + 1) * TILE_SIZE });
       for (const column of columns) {

@@ -56,7 +56,10 @@ async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void>
   await showDecoded(rt, video);
 }
 
-/** Shows a paused element's new picture, and checks that it is the right one for its time. */
+/**
+ * Draws a new frame when a paused video element has a new picture, and checks that the picture belongs to the
+ * element's current time.
+ */
 function redrawPaused(rt: LayerRuntime): void {
   if (App.state.playing) return;
   redrawIfNeeded(rt);

@@ -49,8 +49,8 @@ function pictureOf(png: unknown): SavedPicture | null {
 const nameFor = (layerId: string): string => `drawings/${layerId}.png`;
 
 /**
- * Returns a copy of the layer that refers to a picture file, as `takePictures` will probably write it. Doesn't encode
- * the picture yet.
+ * Returns a copy of the layer that contains a reference instead of its picture, without encoding the picture.
+ * `takePictures` normally writes the same reference when the project is saved.
  */
 export function withReference(layer: SavedLayer): SavedLayer {
   const { id, data } = layer;

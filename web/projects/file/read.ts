@@ -55,7 +55,7 @@ export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
   return parseDocument(await zip.text(DOCUMENT));
 }
 
-/** Returns an archive that also contains the files stored beside it. */
+/** Returns a reader for the package that also finds the files stored beside the package. */
 function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
   const entries = new Map(zip.entries);
   for (const [name, { size }] of beside)

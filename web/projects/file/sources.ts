@@ -107,8 +107,8 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
 const withoutCopy = new WeakSet<Blob>();
 const inTurn = takingTurns();
 
-// A memory card may be pulled out at any time, even during playback. The clips from the card then continue from
-// copies.
+// A memory card may be pulled out at any time, even during playback. Its clips then continue from copies of the
+// files, if there are any.
 App.on("media:gone", ({ id }) => {
   const file = Media.get(id)?.file;
   void inTurn(async () => {

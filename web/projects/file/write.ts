@@ -7,7 +7,7 @@ import { fileOf } from "./on-disk";
 const choiceOf = (target: ProjectTarget): SaveTargetChoice =>
   "native" in target ? target : { handle: target, name: target.name, ext: App.Formats.projectExt };
 
-/** Writes the package. `taken` is called with the written file, before any media are read again. */
+/** Writes the package to the target file. Calls `taken` with the written file before any media are read again. */
 export const writeTo = (
   target: ProjectTarget,
   blob: Blob,

@@ -18,10 +18,11 @@ export interface RecoveryCheck {
 }
 
 export interface AutoSaveApi {
-  /** Milliseconds between two copies. */
+  /** Milliseconds between two recovery copies. */
   interval: number;
   /**
-   * Writes a copy if there are unsaved changes, or always with `force`. Does nothing while another write is running.
+   * Writes a recovery copy of the open project if there are unsaved changes, or always with `force`. Does nothing
+   * while another copy is being written.
    */
   write(force?: boolean): Promise<boolean>;
   clear(): Promise<boolean>;

@@ -15,8 +15,8 @@ let writing = false;
 /** `App.state.revision` of the project when this page wrote its copy; null while this page has no copy. */
 let copiedRevision: number | null = null;
 /**
- * The time stored in this page's copy. All windows write their copies to the same place, so another time there means
- * that another window has written the copy.
+ * Time at which this page wrote its recovery copy. All windows write to the same place, so another time in the stored
+ * copy means that another window has written it.
  */
 let copiedAt = 0;
 
@@ -35,11 +35,14 @@ export function adoptCopy({ at }: RecoverySnapshot): void {
 }
 
 App.on("project:changed", ({ reset }) => {
-  // The copy belongs to the previous project. Storing the new project must not delete it.
+  // The recovery copy belongs to the previous project. Storing the new project must not delete this copy.
   if (reset) copiedRevision = null;
 });
 
-/** Deletes this page's copy if everything in it has been stored in the library. A copy of another window stays. */
+/**
+ * Deletes the recovery copy that this page has written, if the library has stored all changes in it. A copy of
+ * another window stays.
+ */
 export async function dropCopy(storedRevision: number): Promise<void> {
   if (copiedRevision === null || copiedRevision > storedRevision) return;
   if ((await App.AutoSave.get())?.at === copiedAt) await App.AutoSave.clear();
@@ -56,8 +59,8 @@ async function store(without: readonly MediaItem[]): Promise<void> {
 }
 
 /**
- * Writes a copy without the media that can't be read. If there isn't enough space for this copy, writes one without
- * any media.
+ * Writes a recovery copy without the media that can't be read. If there isn't enough space for this copy, writes one
+ * without any media.
  */
 async function storeWhatFits(): Promise<void> {
   try {

@@ -17,17 +17,25 @@ import "./kept";
 const members: AutoSaveApi = { interval: 45_000, ...copy, ...question };
 Object.assign(AutoSave, members);
 
-/** Writes a copy only if the library couldn't store the project: a copy contains all media and takes long. */
+/**
+ * Stores the open project in the library. Only if that fails, writes a recovery copy, which takes long because it
+ * contains all media.
+ */
 async function protect(): Promise<void> {
   if (!App.state.dirty || isCopied()) return;
   if (!(await App.Projects?.saveDocument())) await AutoSave.write(true);
 }
 
-/** Milliseconds between a change and its first copy. Waiting for the next regular copy would take too long. */
+/**
+ * Milliseconds between a change and its first recovery copy. Waiting for the next regular copy would take too long.
+ */
 const FIRST_COPY_DELAY_MS = 3000;
 let waiting = false;
 
-/** Copies a change soon if the library can't store it, but not more often than `AutoSave.interval` allows. */
+/**
+ * Writes a recovery copy soon after a change, if the project library can't store the change. Waits at least
+ * `AutoSave.interval` between two copies.
+ */
 function protectSoon(): void {
   if (waiting) return;
   waiting = true;
@@ -66,7 +74,7 @@ App.on("projects:saved", () => {
   if (!App.state.dirty) dropCopy(App.state.revision);
 });
 
-// This step runs only if the library hasn't stored everything.
+// When the page closes, this step runs only if the project library couldn't store everything.
 leaveSteps.add({
   id: "recovery",
   order: 50,

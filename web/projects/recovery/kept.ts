@@ -22,7 +22,7 @@ interface Found {
   layers: number;
 }
 
-/** Returns the copies whose projects are not in the library. */
+/** Returns the backup files whose projects are missing in the project library. */
 async function findLost(kept: Kept): Promise<Found[]> {
   // `Projects.list` returns an empty list if the library can't be read; `shelf.list` throws instead.
   const known = new Set((await shelf.list()).map(({ id }) => id));

@@ -23,7 +23,7 @@ const MAX_DELAY_MS = 4000;
  * right away.
  */
 const MAX_WAIT_BETWEEN_STROKES_MS = 1000;
-/** Delay between a save and the next one, which adds the thumbnail for the list of projects. */
+/** Delay before the extra save that adds the thumbnail for the list of projects. */
 const THUMBNAIL_DELAY_MS = 1500;
 /** Delay before another attempt after a failed save, for example because the disk was full. */
 const RETRY_MS = 20_000;
@@ -82,7 +82,7 @@ function schedulePicture(delay: number): void {
 
 async function addPicture(delay: number): Promise<void> {
   await untilPictureLoaded();
-  // If a newer change is waiting, its save will also make the thumbnail. Or another project has been opened meanwhile.
+  // A newer change is waiting, whose save will also make the thumbnail, or another project has been opened meanwhile.
   if (waitingSince !== null || !session.pictureLate) return;
   if (App.ProjectFile.turn() !== "yes") {
     schedulePicture(delay);
@@ -110,7 +110,8 @@ document.addEventListener("visibilitychange", () => {
   if (document.hidden && canSave()) void saveNow();
 });
 
-// A user who leaves the window may be about to log out, which leaves no time for saving later.
+// Save at once when the user leaves the window: the user may be about to log out, which leaves no time for saving
+// later.
 window.addEventListener("blur", () => {
   if (waitingSince !== null && App.ProjectFile.turn() === "yes") void saveNow();
 });

@@ -31,8 +31,8 @@ export function pendingText(): string {
 }
 
 /**
- * Returns a function that shows a notice until the text changes. A notice that the user has closed doesn't appear
- * again.
+ * Returns a function that shows a text as a notice, in place of the previous text. A notice that the user has closed
+ * only appears again when the text changes.
  */
 function replaceableNotice(): (text: string) => void {
   let shown = "";

@@ -213,7 +213,10 @@ function retry(): void {
 
 window.addEventListener("focus", retry);
 
-/** Starts copying these files. Call this after the description of the stored project lists them. */
+/**
+ * Starts copying media files into the library in the background. The stored project's description must already list
+ * these files.
+ */
 export function startCopying(files: readonly PendingFile[]): void {
   for (const one of files) {
     pending.set(one.key, one);

@@ -66,7 +66,7 @@ async function open(id: string): Promise<boolean> {
   return true;
 }
 
-/** Replaces the open project by another one, after storing it. */
+/** Functions that replace the open project by another one. They store the open project in the library first. */
 export const exchanging = {
   open(id) {
     return inTurn(async () => {

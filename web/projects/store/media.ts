@@ -11,7 +11,7 @@ import { session } from "./session";
 import { shelf } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
 
-/** Switches media whose source file is gone to the copies in the library, and shows their clips again. */
+/** Switches media whose source file is gone to the copies in the library, and reloads their clips. */
 export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   const isReadable = await Promise.all(items.map(({ file }) => file && readable(file)));
   const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));

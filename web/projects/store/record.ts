@@ -99,8 +99,8 @@ function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: S
 const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
 
 /**
- * Moves new media from `files.later` to `files.writes` up to a total of `limit` bytes, if they can be read and there
- * is enough space.
+ * Moves small new media from `files.later` (copied in the background) to `files.writes` (written with the document),
+ * up to `limit` bytes in total. Does so only if the media can be read and there is enough space.
  */
 async function writeSmallMedia(files: Files, limit: number): Promise<void> {
   const small: PendingFile[] = [];

@@ -48,16 +48,16 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   if (meta) remember(meta.id);
 }
 
-/** The latest name that the open project got without an undo step, and its earlier names. */
-const given = { name: "", before: new Set<string>() };
+/** Names that the open project got by renaming, which isn't an undo step: the latest name, and all earlier ones. */
+const givenNames = { name: "", before: new Set<string>() };
 
 /** Returns the root composition. Its name is the project's name. */
 export const root = (): Composition => Project.getCompData(App.project.rootId)!.comp;
 
 /** Renames the open project without creating an undo step. */
 export function nameOpen(name: string): void {
-  given.before.add(root().name).delete(name);
-  given.name = name;
+  givenNames.before.add(root().name).delete(name);
+  givenNames.name = name;
   root().name = name;
   App.emit("comps:changed");
   App.emit("comp:changed");
@@ -90,10 +90,10 @@ App.on("media:replaced", ({ id }) => {
 });
 
 App.on("project:changed", ({ reset, restored }) => {
-  if (reset) given.before.clear();
+  if (reset) givenNames.before.clear();
   // Undo restores an older document with its old name. The newest name is set again, because renaming isn't an undo
   // step.
-  else if (restored && given.before.has(root().name)) nameOpen(given.name);
+  else if (restored && givenNames.before.has(root().name)) nameOpen(givenNames.name);
   // A project that was opened in another way must not overwrite the stored copy of the previous one.
   if (reset && !session.exchanging) attach(null, false);
 });

@@ -74,7 +74,7 @@ async function tellIfDeleted(): Promise<void> {
   tell(lost);
 }
 
-// Only needed in a browser: nobody deletes the files of the desktop window.
+// Only needed in a browser, which may delete its database. The desktop program stores projects in files instead.
 if (App.env.kind !== "desktop") {
   App.on("projects:saved", ({ id, name }) => change(id, { name }));
   App.on("projects:removed", ({ id }) => change(id, null));

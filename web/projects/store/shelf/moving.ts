@@ -10,8 +10,8 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
   const moves = new Map<string, Promise<void>>();
 
   /**
-   * Returns the projects that haven't been moved yet. After a failure the next call tries again: a full disk keeps
-   * the browser from reading its own storage.
+   * Returns the projects that haven't been moved from the browser's storage into files yet. After a failure the next
+   * call tries again: a full disk keeps the browser from reading its own storage.
    */
   function notMoved(): Promise<Map<string, LibraryProjectMeta>> {
     known ??= old.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));

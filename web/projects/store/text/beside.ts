@@ -39,7 +39,10 @@ function send(order: KeepOrder | DocumentOrder): void {
   worker.postMessage(order);
 }
 
-/** Sends the text to the worker if it doesn't have it yet. Returns the number under which the worker keeps it. */
+/**
+ * Sends the text to the worker, unless the worker already has it. Returns the number under which the worker keeps the
+ * text.
+ */
 export function handOver(text: RecordText): number {
   const known = numbers.get(text);
   if (known) return known;

@@ -11,7 +11,7 @@ export class RecordText {
     this.length = this.#text.length;
   }
 
-  /** Frees the text's memory because the worker keeps a copy. If the text is needed here again, it is made again. */
+  /** Frees the text's memory when the worker has a copy. `toString` makes the text again if the page needs it. */
   letGo(): void {
     this.#text = undefined;
   }
@@ -29,7 +29,7 @@ type Part = string | RecordText;
  */
 export const MIN_WORKER_LENGTH = 1_000_000;
 
-/** Texts of the last written document, by their places in it. */
+/** JSON texts of the layers and media in the last written document, by their places in the document. */
 let lastTexts = new Map<string, RecordText>();
 
 /** Returns the text of a record. Reuses the last text if the record hasn't changed. */
@@ -43,7 +43,10 @@ function textOf(place: string, record: object): RecordText {
 
 const placeOf = (compId: string, { id }: SavedLayer): string => `${compId}/${id}`;
 
-/** Converts a layer to text before its document is saved. The layer contains a reference instead of its picture. */
+/**
+ * Returns the JSON text of a layer in the saved document. `layer` must contain a reference to its picture instead of
+ * the picture.
+ */
 export const textOfLayer = (compId: string, layer: SavedLayer): RecordText =>
   textOf(placeOf(compId, layer), layer);
 

@@ -1,12 +1,15 @@
 import { type DatabaseChange, writeChange } from "../shelf/writing";
 
-/** Asks the worker to keep a text for later documents. */
+/** Message to the worker: cache this text under the number. Later messages contain only the number. */
 export interface KeepOrder {
   number: number;
   text: string;
 }
 
-/** Asks the worker to put a document together. Numbers in `parts` stand for texts that the worker keeps. */
+/**
+ * Message to the worker: join the parts to one document. A number in `parts` stands for a text that the worker has
+ * cached.
+ */
 export interface DocumentOrder {
   id: number;
   parts: (number | string)[];
