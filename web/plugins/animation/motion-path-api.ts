@@ -86,7 +86,7 @@ export interface MotionApi {
    */
   attach(targets: readonly Layer[], src: PathRef, options?: { keyframes?: boolean }): number;
   detach(layers: readonly Layer[]): number;
-  /** Returns a path that the other selected layers could follow. */
+  /** Returns a path of the selected layers that the other selected layers could follow. */
   pickSource(): PathRef | null;
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 
@@ -94,7 +94,7 @@ export interface MotionApi {
   /** Returns the path that is being edited on the first selected layer, or else that layer's first path. */
   activePath(): { layer: Layer; path: EditablePath } | null;
   copyPath(): boolean;
-  /** Pastes the copied path as position keyframes and returns their number. */
+  /** The path that the layer follows. Fields may be missing in damaged files. */
   pastePath(layer: Layer, options?: PasteOptions): number;
 }
 

@@ -16,7 +16,7 @@ export type PropId = DistortMode;
 export interface WarpPreset {
   id: string;
   label: string;
-  /** Returns the grid's offsets for a strength from 0 to 1. */
+  /** Returns how far the deformation moves each point of the grid, for a strength from 0 to 1. */
   offsets(strength: number): number[];
 }
 

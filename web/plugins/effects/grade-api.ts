@@ -86,7 +86,10 @@ export interface AdjLayerApi {
   targets(layer: Layer): string[];
   /** Returns the layers of the open composition that the user can choose, from the top. */
   candidates(layer: Layer): Layer[];
-  /** Call `setMode` and `setTarget` only inside an edit. */
+  /**
+   * Sets whether the adjustment layer affects all layers below it or only chosen ones. Call `setMode` and `setTarget`
+   * only inside an edit.
+   */
   setMode(layer: Layer, mode: AdjScope["mode"]): void;
   setTarget(layer: Layer, id: string, on: boolean): void;
 }

@@ -65,7 +65,7 @@ export interface EffectPack<E extends QuickEffect = QuickEffect> extends PackHea
 
 export interface ApplyOptions {
   layer?: Layer | null;
-  /** Intensity in percent. */
+  /** Intensity of the effect in percent. */
   intensity?: number;
   duration?: number;
   anchor?: EffectAnchor;

@@ -87,7 +87,7 @@ export interface FillPath extends Track {
   len: number;
   width: number;
   rect: Rect;
-  /** Parts of the rectangle that belong to objects drawn later, and must stay hidden for now. */
+  /** Parts of the rectangle that the hand must not reveal yet, because they belong to objects drawn later. */
   without?: Rect[];
 }
 
@@ -117,7 +117,7 @@ export interface InkOp extends Timed, Track {
   a?: number;
 }
 
-/** The pen is lifted and moves to another place. */
+/** The drawing hand lifts the pen and moves it from `a` to `b`. */
 export interface JumpOp extends Timed {
   k: "jump";
   a: PathPoint;
@@ -239,8 +239,8 @@ export interface WhiteboardApi {
     settings: Pick<WhiteboardSettings, "style" | "fillPct">,
   ): WhiteboardPlan;
   /**
-   * Returns the layer's plan. Returns null while the picture loads or its lines are being searched; a new frame is
-   * requested when they are found.
+   * Returns the pen movements with which a hand draws the layer. Returns null while the picture loads or its lines
+   * are being searched; a new frame is requested when they are found.
    */
   plan(layer: Layer, t?: number): LayerPlan | null;
   stateAt(layer: Layer, t: number): RevealState;

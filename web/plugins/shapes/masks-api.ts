@@ -24,7 +24,7 @@ export interface Mask extends EditablePath {
   feather: number;
   /** Opacity in percent. */
   opacity: number;
-  /** Distance by which the shape grows. */
+  /** Pixels by which the mask grows. Negative values shrink the mask. */
   expansion: number;
 }
 

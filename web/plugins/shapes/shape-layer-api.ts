@@ -84,7 +84,7 @@ export interface ShapeData extends GroupStore {
   order?: string[];
 }
 
-/** The present state of a group. Request it again after each edit. */
+/** The current data of a group in a shape layer. Request the entry again after each edit. */
 export interface ShapeGroupEntry {
   /** Id of the group; "root" for the root group. */
   id: string;
@@ -191,7 +191,7 @@ declare module "../../core/app" {
 
 declare module "../../core/state" {
   interface AppState {
-    /** If undefined, the mode is "auto". */
+    /** Whether drawing tools create masks or shapes. Undefined means "auto". */
     shapeMode?: ShapeMode;
   }
 }

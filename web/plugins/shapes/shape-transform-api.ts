@@ -35,7 +35,7 @@ export interface GroupBox {
 
 export interface GroupHandle {
   kind: "anchor" | "rot" | "scale" | "scale1";
-  /** Only set for `scale1`. */
+  /** Axis along which the handle scales the group. Only set for the kind `scale1`. */
   axis?: "x" | "y";
 }
 
@@ -56,7 +56,8 @@ export interface ShapeXfApi {
   geo(viewer: ViewerApi): GroupBox | null;
   hitHandle(box: GroupBox, event: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null;
   /**
-   * Returns the transform from the coordinate system in which the group's position is measured to the composition.
+   * Returns the transform from the coordinates in which the group's position (`posX`, `posY`) is measured to the
+   * composition.
    */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
   pathMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;

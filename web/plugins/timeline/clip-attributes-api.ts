@@ -10,7 +10,7 @@ declare module "../../model/attributes" {
      * document.
      */
     mark: symbol;
-    /** Values of transform and volume. */
+    /** Copied values of the transform and volume properties, by property name. */
     values?: Record<string, SeenValue>;
     expr?: Record<string, LayerExpression>;
   }

@@ -16,7 +16,10 @@ declare module "../../panels/timeline/api" {
     gapAt(rowId: string, t: number): RowGap | null;
     /** Closes a gap as one undo step. Returns true if something was moved. */
     close(rowId: string, gap: RowGap | null): boolean;
-    /** Closes all gaps of a row as one undo step. Returns how many were shortened. */
+    /**
+     * Closes all gaps of a row as one undo step, with `withLead` also the gap before the first clip. Returns how many
+     * gaps became shorter.
+     */
     closeAll(rowId: string, withLead: boolean): number;
   }
 }

@@ -7,7 +7,7 @@ import type { KeyRef } from "../../panels/timeline/keys/find";
 /** Keyframes on the clipboard. */
 export interface KeyClipboard {
   items: { layerId: string; prop: string; t: number; v: PropValue; interp: Interpolation }[];
-  /** Time of the earliest keyframe. */
+  /** Time of the earliest copied keyframe in seconds. */
   t0: number;
   /**
    * Identifies the document from which the keyframes were copied. In another document the same ids belong to other

@@ -14,7 +14,10 @@ export interface ShownByLayers {
 
 /** Layers on the clipboard. */
 export interface LayerClipboard {
-  /** The composition and the document from which the layers were copied. */
+  /**
+   * Id of the composition from which the layers were copied. `mark` identifies the project, because ids are unique
+   * only within a project.
+   */
   compId: string;
   mark: symbol;
   /**
@@ -32,9 +35,9 @@ export interface LayerClipboard {
 }
 
 export interface PasteOptions {
-  /** Paste at the times of the originals. */
+  /** Whether the pasted layers start at the same times as the original layers. */
   original?: boolean;
-  /** Start of the earliest layer in seconds. By default the playhead. */
+  /** Time in seconds at which the earliest pasted layer starts. By default the playhead. */
   time?: number;
 }
 

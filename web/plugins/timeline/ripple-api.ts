@@ -5,7 +5,8 @@ import type { RippleApi, RippleMode } from "../../model/tracks/ripple";
 declare module "../../model/tracks/ripple" {
   interface RippleApi {
     /**
-     * Returns how far edits move other clips now. If only magnetic snapping is on, gaps on the edited row are closed.
+     * Returns which clips an edit moves now. If ripple editing is off, but magnetic snapping is on, gaps on the
+     * edited row are closed.
      */
     editMode(): RippleMode;
     mode(): RippleMode;
@@ -16,7 +17,7 @@ declare module "../../model/tracks/ripple" {
      * ripple editing is off or the clip is locked.
      */
     trimAt(layer: Layer, t: number, side: "in" | "out"): boolean;
-    /** Names of the modes. */
+    /** Names of the ripple modes, by their number. */
     NAMES: readonly string[];
     setMode(mode: number): void;
     /** Switches to the next mode and returns it. */

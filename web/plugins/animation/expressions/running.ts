@@ -8,7 +8,9 @@ export const keyOf = (layerId: string, prop: string): string => `${layerId}|${pr
 
 export interface Result {
   value: PropValue;
-  /** Why the value from the keyframes is returned; null if the expression succeeded. */
+  /**
+   * Error message of the expression, or null if it succeeded. If it failed, `value` is the value from the keyframes.
+   */
   failure: string | null;
 }
 
@@ -27,8 +29,8 @@ interface Evaluation {
 const running: Evaluation[] = [];
 
 /**
- * Results of all expressions that were evaluated within the outermost one. Without this cache, a chain of expressions
- * that each read the next one twice would double the work with every link.
+ * Caches the results of expressions until the outermost expression has been evaluated. Without this cache, a chain of
+ * expressions that each read the next one twice would double the work with every link.
  */
 const cachedResults = new Map<string, Pick<Evaluation, "needs"> & { result: Result }>();
 
@@ -37,9 +39,9 @@ export const runningCount = (): number => running.length;
 
 export function isRunning(layerId: string, prop: string): boolean {
   const key = keyOf(layerId, prop);
-  const place = running.findIndex((one) => one.key === key);
-  if (place < 0) return false;
-  for (const inner of running.slice(place + 1)) inner.tied = true;
+  const index = running.findIndex((one) => one.key === key);
+  if (index < 0) return false;
+  for (const inner of running.slice(index + 1)) inner.tied = true;
   return true;
 }
 

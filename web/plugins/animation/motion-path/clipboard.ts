@@ -10,7 +10,7 @@ import { Motion, type MotionApi, type PathClip, type PathPolyline } from "../mot
 const MIN_LENGTH = 1e-6;
 /** Duration in seconds of the movement along a pasted path, if the layer has no keyframes that determine it. */
 const DEFAULT_SECONDS = 2;
-/** Length in pixels of the path per keyframe. */
+/** Pasting a path as a movement creates one keyframe for this length of the path, in pixels. */
 const PIXELS_PER_KEY = 8;
 const [MIN_KEYS, MAX_KEYS] = [8, 120];
 const DEGREES = 180 / Math.PI;
@@ -34,7 +34,10 @@ function copiedLine(): PathPolyline | string {
   return line && line.len >= MIN_LENGTH ? line : "Đường dẫn quá ngắn";
 }
 
-/** Returns the start and the duration of the movement along the path. */
+/**
+ * Returns the start and the duration in seconds of the movement along a pasted path. Position keyframes that the
+ * layer already has determine both.
+ */
 function spanOf(layer: Layer): [start: number, length: number] {
   const keys = Anim.sorted(layer, "pos");
   if (keys.length < 2) return [Math.max(0, App.state.time), DEFAULT_SECONDS];
@@ -88,7 +91,8 @@ export const clipboard = {
       let before: number | null = null;
       for (let i = 0; i < count; i++) {
         const t = util.snapTime(start + (length * i) / (count - 1));
-        // Use the position for the rounded time. With the position for the exact time, an even movement would judder.
+        // Use the path's position for the rounded time `t`. With the position for the exact time, an even movement
+        // would judder.
         const f = length ? (t - start) / length : 1;
         const { x, y, tx, ty } = Motion.sampleAt(line, f);
         addKey(layer, "pos", t, at(inverse, [x, y]));

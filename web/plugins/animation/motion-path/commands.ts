@@ -97,8 +97,8 @@ command({
   when: () => Motion.clip !== null && App.clipKind === "path",
   run() {
     const layer = positionLayer();
-    // The user often leaves the row of the position selected. If this row belongs to the copied layer, the user wants
-    // to paste the layer and not its path.
+    // The position row of a layer often stays selected in the timeline. If it belongs to the layer from which the
+    // path was copied, the user wants to paste the layer and not its path.
     const isAnotherLayer =
       layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
     const pastesPath = layer && (!layersToo || isAnotherLayer);

@@ -27,7 +27,7 @@ export const DEFAULTS: Omit<MotionPathData, "src"> = {
 
 const follows = ({ motion }: Layer): boolean => Boolean(motion?.on && motion.src?.layerId);
 
-/** Returns how far the layer has moved along the path, as a fraction of its length. */
+/** Returns how far the layer has moved along the path that it follows, as a fraction of the path's length. */
 function fractionAt(layer: Layer, t: number): number {
   const f = (Number(Anim.value(layer, PROGRESS, t)) || 0) / 100;
   return layer.motion?.loop ? f - Math.floor(f) : util.clamp(f, 0, 1);

@@ -68,13 +68,13 @@ function draw(ctx: Ctx, { points, keys, now }: Course, onStage: (point: Point) =
 }
 
 export const guides = {
-  /** Draws the course of the selected layers. */
+  /** Draws the line along which each selected layer moves. */
   drawOverlay(ctx: Ctx, viewer: ViewerApi): void {
     const t = App.state.time;
     for (const layer of App.getSelectedLayers()) {
       if (!layer.visible) continue;
-      const way = layer.motion?.on && layer.motion.src ? courseOnPath(layer, t) : courseOfKeys(layer, t);
-      if (way) draw(ctx, way, ({ x, y }) => viewer.compToScreen(x, y));
+      const course = layer.motion?.on && layer.motion.src ? courseOnPath(layer, t) : courseOfKeys(layer, t);
+      if (course) draw(ctx, course, ({ x, y }) => viewer.compToScreen(x, y));
     }
   },
 } satisfies Partial<MotionApi>;

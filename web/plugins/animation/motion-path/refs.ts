@@ -3,7 +3,8 @@ import { type NestedLayers, refs } from "../../../model/refs";
 import "../motion-path-api";
 
 /**
- * When pre-composing separates a layer from its path, a hidden copy of the path's layer is added on the layer's side.
+ * A layer can follow a path of another layer. If pre-composing moves only one of these two layers, adds a hidden copy
+ * of the path's layer next to the layer that follows the path.
  */
 function keepPaths({ moved, before, copy }: NestedLayers): void {
   const inside = new Set(moved);

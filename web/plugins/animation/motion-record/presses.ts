@@ -9,9 +9,9 @@ const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.s
 
 /** Returns all selected layers if the pointer is over one of them. They are recorded together. */
 function layersUnder({ x, y }: ToolEvent): TakeTarget[] {
-  const free = App.getSelectedLayers().filter(isFree);
+  const movable = App.getSelectedLayers().filter(isFree);
   const hit = Renderer.hitTest(x, y, App.state.time);
-  return hit && free.includes(hit) ? free.map((layer) => ({ layer, prop: "pos" })) : [];
+  return hit && movable.includes(hit) ? movable.map((layer) => ({ layer, prop: "pos" })) : [];
 }
 
 function pinUnder(event: ToolEvent): TakeTarget[] {

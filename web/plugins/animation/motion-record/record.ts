@@ -16,7 +16,7 @@ const RED = "#ff4d3d";
 const CANCELLED = "Đã hủy ghi chuyển động";
 
 let take: Take | null = null;
-/** The course of the last recording, and the time when it ended. */
+/** The line that the pointer drew in the last recording, and the time when the recording ended. */
 let lastTrail: { trail: readonly Pair[]; time: number } | null = null;
 
 /**
@@ -49,7 +49,7 @@ function reduced({ layerId, prop, ts, vs }: Take["items"][number], fps: number):
   ];
 }
 
-/** Creates the keyframes and returns their ids. */
+/** Creates keyframes from the recorded values of one property, and returns the ids of the keyframes. */
 function createKeys({ layerId, prop, ts, vs, span: [from, to] }: Recorded): string[] {
   const layer = App.getLayer(layerId);
   if (!layer) return [];

@@ -10,8 +10,9 @@ import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api"
 import { speed } from "./options";
 
 /**
- * One recorded property. The layer is looked up by its id, because undo may replace it. `rt` is the layer's runtime
- * data, which must be cleaned up at the end even if the layer no longer exists.
+ * One recorded property, with the times (`ts`) and values (`vs`) of its samples. The layer is looked up by its id,
+ * because undo may replace it. `rt` is the layer's runtime data, which must be cleaned up at the end even if the
+ * layer no longer exists.
  */
 interface TakeItem {
   layerId: string;
@@ -24,7 +25,7 @@ interface TakeItem {
   grab: Pair;
 }
 
-/** The running recording. */
+/** A running recording of a movement that the user draws with the pointer. */
 export class Take {
   /** The pointer's position at each sample, in the edited composition. */
   readonly trail: Pair[] = [];
@@ -66,7 +67,7 @@ export class Take {
     return at(invMat(Renderer.parentMatrix(layer, t)), this.pointer);
   }
 
-  /** Takes one sample per frame, however often the pointer reports its position. */
+  /** Records the pointer's position once per frame, however often the pointer moves. */
   #sample(): void {
     const { time } = App.state;
     // While a nested composition is edited within its parent composition, it can move under a resting pointer. Its

@@ -31,7 +31,7 @@ for (const [i, id] of IDS.entries()) {
   };
 }
 
-/** Values and drawing of deformed layers. */
+/** Evaluates and draws the deformations of layers. */
 export const deforming = {
   isVisual,
   ident8,

@@ -40,7 +40,7 @@ function editableTarget(): { layer: Layer; mode: DistortMode } | null {
   return layer && mode && editable(layer) && Renderer.isActive(layer, now()) ? { layer, mode } : null;
 }
 
-/** Editing in the viewer. Only one layer can be deformed at a time. */
+/** Lets the user deform a layer with handles in the viewer. Only one layer can be deformed at a time. */
 export const editing = {
   CYAN,
   mode: () => mode,
@@ -103,7 +103,7 @@ presses.add({
     const handle = handleUnder(event);
     if (handle) return drag(layer, mode, handle);
     DistortWarp.setMode(null);
-    // A press beside the handles only ends the editing.
+    // The press has hit no handle. It ends the deforming of the layer and does nothing else.
     return {};
   },
   hover(event) {

@@ -134,8 +134,8 @@ const MAX_ERROR = 1e-4;
 /** Finds the point (u, v) that the deformation moves to (x, y), by approximation. Returns null if there is none. */
 export function unmapped(distort: Offsets, warp: Offsets, [x, y]: UV): UV | null {
   const map = mapping(distort, warp);
-  const back = inverse(homography(distortCorners(distort)));
-  let [u, v] = back ? project(back, [x, y]) : [x, y];
+  const inverseTransform = inverse(homography(distortCorners(distort)));
+  let [u, v] = inverseTransform ? project(inverseTransform, [x, y]) : [x, y];
   for (let step = 0; step < MAX_STEPS; step++) {
     const [px, py] = map([u, v]);
     const [dx, dy] = [x - px, y - py];

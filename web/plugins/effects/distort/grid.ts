@@ -8,7 +8,7 @@ const MAX_CACHED_MESHES = 32;
 
 interface Grid {
   mesh: Mesh;
-  /** Positions of the mesh points in the frame. */
+  /** Positions of the mesh points in the layer's frame, from 0 to 1. */
   points: UV[];
 }
 

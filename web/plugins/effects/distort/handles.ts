@@ -6,7 +6,10 @@ import { now } from "../../../tools/edited-layers";
 import { type DistortMode, DistortWarp, type UV } from "../distort-api";
 import { distortCorners, gridPoint, homography, inverse, mapping, nearZero, project } from "./geometry";
 
-/** A draggable corner or grid point. `at` is the index of the point's first offset in the list of offsets. */
+/**
+ * A handle that the user drags to deform a layer: a corner or a grid point. `at` is the index of the handle's first
+ * offset in the list of offsets.
+ */
 export interface Handle extends Point {
   at: number;
   /** Position in the layer's frame without a deformation. */
@@ -25,7 +28,10 @@ export function toStage(layer: Layer, t = now()): (point: UV) => Point {
   };
 }
 
-/** Converts a point of the composition into a point of the layer's frame. */
+/**
+ * Converts a point of the composition into a point of the layer's frame, where (0, 0) is the top left corner and (1,
+ * 1) the bottom right one.
+ */
 function toFrame(layer: Layer, x: number, y: number, t = now()): UV {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const local = Renderer.toLocal(layer, t, x, y);
@@ -70,8 +76,8 @@ export function handleAt(handles: readonly Handle[], x: number, y: number): Hand
 export function offsetsTowards(layer: Layer, mode: DistortMode, { home }: Handle, x: number, y: number): UV {
   let point = toFrame(layer, x, y);
   const map = mode === "warp" ? perspective(layer) : null;
-  const back = map && inverse(map);
-  if (back) point = project(back, point);
+  const inverseTransform = map && inverse(map);
+  if (inverseTransform) point = project(inverseTransform, point);
   return [point[0] - home[0], point[1] - home[1]];
 }
 

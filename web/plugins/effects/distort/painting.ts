@@ -4,7 +4,10 @@ import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { DistortWarp } from "../distort-api";
 import { mapping, nearZero, unmapped } from "./geometry";
 
-/** Converts the pen's position on a deformed drawing, so that strokes appear under the pen. */
+/**
+ * Converts the pointer's position on a deformed drawing layer into a position on the undeformed drawing, so that new
+ * strokes appear under the pointer.
+ */
 pointSteps.add({
   id: "distort-warp",
   order: 10,

@@ -15,7 +15,7 @@ const MODES: [DistortMode, string, string][] = [
 const button = (text: string, title: string | undefined, onclick: () => void) =>
   h("button", { class: "btn small", type: "button", title, onclick }, text);
 
-/** The fields in the transform section of the properties. */
+/** Adds the fields for deforming a layer to the transform section of the properties panel. */
 export const panel = {
   buildTransformFields(box, layer, port) {
     if (!DistortWarp.isVisual(layer)) return;

@@ -18,7 +18,10 @@ function preset(id: string, label: string, factor: number, moves: OffsetsOfPoint
   };
 }
 
-/** Moves the middle of each side away from the centre, and the corners a little in both directions. */
+/**
+ * Returns a deformation that moves the middle of each side away from the layer's centre, and the corners a little in
+ * both directions.
+ */
 const outward =
   (side: number, corner: number): OffsetsOfPoint =>
   (a, column, row) => {
@@ -47,7 +50,7 @@ const PRESETS: readonly WarpPreset[] = [
 let lastPreset = "flat";
 let strengthNow = 70;
 
-/** Returns the preset whose strength the slider changes, or null if none was applied. */
+/** Returns the deformation preset whose strength the slider changes, or null if none was applied. */
 export const presetInUse = (): string | null => (lastPreset === "flat" ? null : lastPreset);
 
 const NO_OFFSETS = { distort: ident8, warp: ident18 };

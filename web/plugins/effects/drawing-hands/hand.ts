@@ -94,7 +94,10 @@ function light(): HandPart[] {
   ];
 }
 
-/** Length of the arm. It is long enough to reach the picture's lower edge even for a small hand at the top. */
+/**
+ * Length of the drawn arm below the hand. It is long enough to reach the picture's lower edge even for a small hand
+ * at the top.
+ */
 const ARM_LENGTH = 4000;
 
 function sleeveParts({ sleeve, seam, button }: HandLook): HandPart[] {

@@ -7,7 +7,7 @@ import { LOOKS } from "./looks";
 const REPLACED_IDS: Record<string, string> = { "hoat-hinh": "but-chi" };
 
 /** `viewBox` of a hand's SVG picture. The pen's tip is at the left. */
-const VIEW = "-10 -160 330 330";
+const VIEW_BOX = "-10 -160 330 330";
 
 const cachedParts = new Map<string, readonly HandPart[]>();
 const cachedPaths = new WeakMap<HandPart, Path2D>();
@@ -74,7 +74,7 @@ const members: WBHandsApi = {
     };
     const tags = parts.map((part) => pathTag(part, fillOf(part))).join("");
     const size = px ? ` width="${px}" height="${px}"` : "";
-    return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${VIEW}"${size}><defs>${gradients.join("")}</defs>${tags}</svg>`;
+    return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${VIEW_BOX}"${size}><defs>${gradients.join("")}</defs>${tags}</svg>`;
   },
 
   draw(ctx, id) {

@@ -6,7 +6,10 @@ export type PenPoint = readonly [k: number, m: number];
 
 const roundedToTenth = (v: number) => Math.round(v * 10) / 10 + 0;
 
-/** Converts a point into coordinates of the hand, in which the pen rises to the right. */
+/**
+ * Converts a point from coordinates along the pen into coordinates of the hand's picture, in which the pen rises to
+ * the right.
+ */
 export const toHand = ([k, m]: PenPoint): [number, number] => [
   roundedToTenth(0.8 * k + 0.6 * m),
   roundedToTenth(-0.6 * k + 0.8 * m),

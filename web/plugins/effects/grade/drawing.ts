@@ -56,8 +56,8 @@ const effective = (layer: Layer, t: number): boolean =>
   Color.needed(layer, t) && Renderer.layerState(layer, t).opacity > 0;
 
 /**
- * Finds the adjustment layers for each layer that was chosen as their target. The nearest adjustment layer above it
- * comes first.
+ * Finds the adjustment layers that affect each layer as a chosen target. For each target, the nearest adjustment
+ * layer above it comes first.
  */
 function adjustmentsByTarget({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<Layer, Layer[]> {
   const found = new Map<Layer, Layer[]>();

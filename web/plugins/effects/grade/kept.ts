@@ -51,8 +51,8 @@ function copyOf(canvas: HTMLCanvasElement): Ctx {
 }
 
 /**
- * Remembers the layer's current look. Its picture is only cached if the last frame looked the same and all of the
- * layer's content was loaded.
+ * Remembers the values that determine the layer's current picture (`look`). The picture itself is only cached if the
+ * last frame had the same values and all of the layer's content was loaded.
  */
 export function keepPicture({ rt }: Layer, look: LookValues, { canvas }: Ctx, missing: Missing): void {
   const isSame = gradedPictures.get(rt, ...look) !== undefined;

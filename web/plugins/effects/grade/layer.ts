@@ -12,7 +12,7 @@ const TINY = 1e-6;
 const finite = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
 const isGradeId = (prop: string): prop is GradeId => Object.hasOwn(PROPS, prop);
 
-/** Returns the parameters that have keyframes or a value. */
+/** Returns the parameters of the colour correction that have keyframes or a value other than 0. */
 export const usedParams = (layer: Layer): GradeId[] =>
   NAMES.filter((id) => layer.keys[id]?.length || Math.abs(layer[id] ?? 0) > TINY);
 

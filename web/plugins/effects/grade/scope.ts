@@ -48,7 +48,7 @@ const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
  */
 function copyIntoNested({ moved, host, before, copy }: NestedLayers): void {
   const inside = new Set(moved);
-  // Start with the lowest adjustment layer, so that the copies are in the same order.
+  // Start with the lowest adjustment layer, so that the copies get the same order as the originals.
   for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
     const affected = affectedLayers(layer, before);

@@ -65,7 +65,7 @@ sections.add({
 });
 
 function setMode(port: SectionPort, mode: AdjScope["mode"]): void {
-  // Rebuild the panel, because the list of layers appears or disappears.
+  // Rebuild the panel, because only one of the modes shows the list of layers.
   port.restructure("Lớp điều chỉnh: áp cho", (layer) => AdjLayer.setMode(layer, mode));
 }
 

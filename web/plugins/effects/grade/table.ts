@@ -12,7 +12,7 @@ function param(
 
 const PERCENT: [number, number] = [-100, 100];
 
-/** The parameters in the order in which they are shown. */
+/** The parameters of the colour correction, in the order of the properties panel. */
 export const PROPS: Record<GradeId, GradeParam> = {
   brightness: param("Độ sáng", PERCENT),
   contrast: param("Tương phản", PERCENT),

@@ -62,9 +62,11 @@ function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
 }
 
 /**
- * Returns keyframes of effects that store the layer's own value, where the user's keyframes alone would result in
- * another value. These keyframes must stay when their effect is removed. They exist if the user added other keyframes
- * later, or if the layer had no keyframes and was changed since.
+ * Returns keyframes that quick effects created, but that must stay when the effect is removed. They store the layer's
+ * own value at a time for which the user's keyframes alone would result in another value.
+ *
+ * Such keyframes exist if the user added other keyframes later, or if the layer had no keyframes and was changed
+ * since.
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
@@ -73,8 +75,8 @@ function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
 }
 
 export function ownCourse(layer: Layer, prop: string): Course {
-  const tells = keysWithOwnValues(layer, prop);
-  const keys = Anim.sorted(layer, prop).filter((key) => isUserKeyframe(key) || tells.has(key));
+  const keptKeys = keysWithOwnValues(layer, prop);
+  const keys = Anim.sorted(layer, prop).filter((key) => isUserKeyframe(key) || keptKeys.has(key));
   return courseThrough(
     layer,
     prop,
@@ -83,8 +85,8 @@ export function ownCourse(layer: Layer, prop: string): Course {
 }
 
 /**
- * Removes keyframes of effects. The user's keyframes and the layer's own values are restored. Set `pinned` if another
- * effect takes their place and preserves these values itself.
+ * Removes keyframes that quick effects created, and restores the user's keyframes and the layer's own values. Set
+ * `pinned` if a new effect replaces the removed one and preserves these values itself.
  */
 export function removeEffectKeys(
   layer: Layer,

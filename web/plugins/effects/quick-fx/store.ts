@@ -10,9 +10,10 @@ type Packs = EffectPack<PackedEffect>[];
 
 const STORE = "packs";
 const MIRROR = "svl_effect_packs_v1";
-/** Key that is set if the copy in `localStorage` is newer than the database. */
-const NEWER = "svl_effect_packs_newer";
-const LOST = "Không lưu được gói hiệu ứng trên máy này: gói sẽ mất khi đóng ứng dụng. Hãy xuất gói ra tệp.";
+/** Key in `localStorage`. It is set if the copy of the effect packs in `localStorage` is newer than the database. */
+const MIRROR_IS_NEWER = "svl_effect_packs_newer";
+const NOT_STORED_TEXT =
+  "Không lưu được gói hiệu ứng trên máy này: gói sẽ mất khi đóng ứng dụng. Hãy xuất gói ra tệp.";
 
 const database = new Database("svl-effect-packs", 1, (db) => {
   if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE, { keyPath: "packId" });
@@ -40,13 +41,13 @@ async function write(): Promise<boolean> {
   try {
     await writeAll();
     shared.see(byId(packs));
-    stored.remove(NEWER);
+    stored.remove(MIRROR_IS_NEWER);
     if (!stored.write(MIRROR, packs)) stored.remove(MIRROR);
     return true;
   } catch (error) {
     console.warn("[Gói hiệu ứng]", error);
-    if (stored.write(MIRROR, packs)) return stored.write(NEWER, true);
-    // Remove the old copy, so that it isn't loaded later.
+    if (stored.write(MIRROR, packs)) return stored.write(MIRROR_IS_NEWER, true);
+    // Remove the outdated copy of the effect packs, so that it isn't loaded later.
     stored.remove(MIRROR);
     return false;
   }
@@ -56,11 +57,11 @@ async function write(): Promise<boolean> {
 export async function savePacks(list: Packs): Promise<boolean> {
   packs = list;
   const ok = await inTurn(write);
-  if (!ok) UI.toast(LOST, "error");
+  if (!ok) UI.toast(NOT_STORED_TEXT, "error");
   return ok;
 }
 
-function mirror(): unknown[] {
+function readMirror(): unknown[] {
   const list = stored.read(MIRROR);
   return Array.isArray(list) ? list : [];
 }
@@ -78,14 +79,15 @@ function validPacks(list: readonly unknown[]): Packs {
 }
 
 async function load(): Promise<void> {
-  const isNewer = stored.read(NEWER) === true;
+  const isNewer = stored.read(MIRROR_IS_NEWER) === true;
   const kept = await database.run<unknown[]>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
   const inDatabase = validPacks(kept);
-  const list = isNewer || !kept.length ? validPacks(mirror()) : inDatabase;
+  const list = isNewer || !kept.length ? validPacks(readMirror()) : inDatabase;
   // Keep packs that were imported while this function was loading.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  // If the copy in `localStorage` is newer, its differences from the database are changes of this window: additional
-  // packs must be written, and missing ones were deleted.
+  // If the copy in `localStorage` is newer than the database, every difference between them is a change of this
+  // window: packs that only the copy contains must be written, and packs that only the database contains were
+  // deleted.
   shared.see(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);

@@ -28,13 +28,16 @@ interface PlannedKey {
 interface Track {
   prop: string;
   course: Course;
-  /** Sorted by time. */
+  /** The keyframes that the effect creates, sorted by time. */
   keys: PlannedKey[];
 }
 
 const MAX_TIME_ERROR = 1e-6;
 
-/** Fills in missing components from the layer's own value, since some properties need all of them. */
+/**
+ * Takes components that are missing in `value` from the layer's own value `cur`, since some properties need all
+ * components.
+ */
 const withAllComponents = (prop: string, value: PropValue, cur: PropValue): PropValue =>
   Array.isArray(value) && Array.isArray(cur) && (Object.hasOwn(DEFORMATIONS, prop) || Anim.PROPS[prop])
     ? cur.map((v, i) => value[i] ?? v)

@@ -104,8 +104,8 @@ function positionAfterDistortion(layer: Layer, t: number, size: LayerSize, [x, y
 }
 
 /**
- * Draws the hand. It is always upright and has the same size, whatever the layer's transform is. When the hand
- * leaves, it moves on until it is outside the picture.
+ * Draws the hand with its pen at the position `tip`. The hand is always upright, and its size doesn't depend on the
+ * layer's transform. When the drawing is finished, the hand moves until it is outside the picture.
  */
 function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   const settings = Whiteboard.cfg(layer);
@@ -150,7 +150,7 @@ export function drawPicture(ctx: Ctx, layer: Layer, t: number, size: LayerSize):
   if (now) drawHand(ctx, layer, t, now);
 }
 
-/** Draws a shape layer into a canvas, because shape layers have no picture of their own. */
+/** Draws a shape layer into a canvas. The drawing hand reveals a bitmap, and shape layers have none of their own. */
 function shapePicture(layer: Layer, t: number, { w, h }: WhiteboardPlan): CanvasImageSource {
   const [a, b, c, d] = Renderer.worldMatrix(layer, t);
   const scale = Math.min(MAX_SIDE_PX / Math.max(w, h), Math.sqrt(Math.abs(a * d - b * c)) || 1);

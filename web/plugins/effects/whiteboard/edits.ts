@@ -10,14 +10,17 @@ import { OUT, PROP } from "./progress";
 import { fitStyle } from "./settings";
 import { greyOf } from "./trace/edges";
 
-/** Minimum seconds in which the finished picture is visible. */
+/** Minimum time in seconds for which the picture is visible after the hand has finished it. */
 const MIN_FINISHED_SECONDS = 0.5;
-/** Seconds before its end at which a video is completely revealed. */
+/** Seconds between the moment when a hand has completely revealed a video, and the video's end. */
 const REVEALED_BEFORE_END_SECONDS = 0.1;
 const MIN_SECONDS = 0.2;
 /** Length of lines that a pen draws per second at normal speed, in diagonals of the picture. */
 const DIAGONALS_PER_SECOND = 3;
-/** Seconds for revealing a video, and for a picture that is only coloured. */
+/**
+ * Seconds in which a hand reveals a video. `COLOURING_SECONDS` is for the style in which the hand only
+ * colours the picture.
+ */
 const VIDEO_SECONDS = 4;
 const COLOURING_SECONDS = 3;
 
@@ -27,7 +30,7 @@ const COLOURING_SECONDS = 3;
  */
 const SAMPLE_SIDE_PX = 48;
 const MAX_DARK_BRIGHTNESS = 70;
-const CHALK = "#ffffff";
+const CHALK_COLOR = "#ffffff";
 
 const roundedToTenth = (v: number) => Math.round(v * 10) / 10;
 
@@ -48,7 +51,7 @@ function isOnDark({ id, start }: Layer): boolean {
 function firstSettings(layer: Layer): Partial<WhiteboardSettings> {
   const { type, dur } = layer;
   if (type === "image") return {};
-  if (!isFilm(layer)) return { paper: "", ...(isOnDark(layer) && { color: CHALK }) };
+  if (!isFilm(layer)) return { paper: "", ...(isOnDark(layer) && { color: CHALK_COLOR }) };
   return { paper: "", dur: roundedToTenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
 }
 

@@ -10,14 +10,17 @@ type Ctx = CanvasRenderingContext2D;
 const DIAGONAL_PER_LINE_WIDTH = 300;
 const MIN_LINE_WIDTH = 1.2;
 
-/** The finished lines of a plan. */
+/** A canvas with the lines that the hand has finished. */
 interface Lines {
   ctx: Ctx;
-  /** Number of operations that are already drawn. */
+  /** Number of pen movements that are already drawn on the canvas. */
   count: number;
 }
 
-/** Caches finished lines, because drawing thousands of lines takes too long for every frame. */
+/**
+ * Caches bitmaps with the finished lines of a drawing, because drawing thousands of lines takes too long for every
+ * frame.
+ */
 const cachedLines = new MemoryCache<WhiteboardPlan, Lines>({
   id: "whiteboard-lines",
   kind: "buffers",

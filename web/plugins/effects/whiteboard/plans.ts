@@ -16,7 +16,7 @@ declare module "../../../core/records" {
 
 /** Everything from which the movements of the pen for a layer are planned. */
 interface Source {
-  /** Changes whenever the lines change. */
+  /** Cache key, which changes whenever the lines of the layer's picture change. */
   key: string;
   size: LayerSize;
   /** Position of the picture's centre in the layer. */
@@ -27,8 +27,8 @@ interface Source {
 }
 
 /**
- * Returns the detected lines for a key, and starts the search if necessary. If the search fails, the picture is only
- * coloured.
+ * Returns the lines of a layer's picture, or null while they are being searched. `key` identifies the picture. If the
+ * search fails, the hand only colours the picture.
  */
 function linesFromSearch(
   layer: Layer,

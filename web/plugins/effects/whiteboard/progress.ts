@@ -17,7 +17,7 @@ import { isOn } from "./settings";
 export const PROP = "wbProg";
 export const PROP_LABEL = "Vẽ tay: tiến độ";
 
-/** The last fraction of the progress, in which the hand leaves the picture. */
+/** The hand leaves the picture during this last fraction of the effect's progress. */
 export const OUT = 0.06;
 /** How far the hand moves while it leaves, in widths and heights of the picture. */
 const LEAVING_DISTANCE = 0.9;
@@ -34,7 +34,7 @@ accessors.add({
   list: (layer) => (isOn(layer) ? [{ prop: PROP, label: PROP_LABEL }] : []),
 });
 
-/** Returns the progress from 0 to 1. */
+/** Returns the progress of the drawing hand at the time `t`, from 0 to 1. */
 export const progressAt = (layer: Layer, t: number): number =>
   util.clamp((Number(Anim.value(layer, PROP, t)) || 0) / 100, 0, 1);
 

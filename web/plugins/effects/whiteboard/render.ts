@@ -23,14 +23,14 @@ function addPenTrail(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, rad
 const MAX_EDGE_ERROR = 0.01;
 const cachedCorners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
 
-/** Returns the points that determine the shape of the path. Using all points of a spiral would take too long. */
-function cornersOf(way: FillPath): ReadonlySet<PathPoint> {
-  const known = cachedCorners.get(way) ?? new Set(rdp(way.pts, MAX_EDGE_ERROR * way.width));
-  cachedCorners.set(way, known);
+/** Returns the corners of a path along which the hand colours. Using all points of a spiral would take too long. */
+function cornersOf(fillPath: FillPath): ReadonlySet<PathPoint> {
+  const known = cachedCorners.get(fillPath) ?? new Set(rdp(fillPath.pts, MAX_EDGE_ERROR * fillPath.width));
+  cachedCorners.set(fillPath, known);
   return known;
 }
 
-/** Limits drawing to the area that has been coloured. */
+/** Limits drawing to the area that the hand has coloured so far. */
 function clipToColoured(ctx: Ctx, { z }: FillOp, done: number): void {
   const { x, y, w, h } = z.rect;
   const { a, b } = ctx.getTransform();
@@ -112,7 +112,7 @@ function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPla
   ctx.drawImage(picture, -w / 2, -h / 2, w, h);
 }
 
-/** Draws the finished part of the plan. The origin is the picture's centre. */
+/** Draws what the hand has drawn and coloured so far. The origin is the picture's centre. */
 export function render(
   ctx: Ctx,
   plan: WhiteboardPlan,

@@ -14,7 +14,10 @@ import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../whiteboard-api";
  */
 
 const MAX_SIDE_PX = 400;
-/** Margin in pixels around painted areas, and the minimum alpha of a pixel that counts as painted. */
+/**
+ * Margin in pixels around painted areas. `MIN_ALPHA` (0 to 255) is the minimum alpha of a pixel that counts as
+ * painted.
+ */
 const MARGIN_PX = 3;
 const MIN_ALPHA = 8;
 
@@ -59,7 +62,7 @@ export const edgesOf = (box: Box | null): WhiteboardTrace["box"] => box && [box.
 const pairs = (numbers: readonly number[]): PathPoint[] =>
   Array.from({ length: Math.floor(numbers.length / 2) }, (_, i) => [numbers[2 * i]!, numbers[2 * i + 1]!]);
 
-/** Returns the strokes of a drawing as they were painted. Erasing isn't repeated. */
+/** Returns the strokes that the user painted in a drawing layer. Erasing strokes (`e`) are left out. */
 export function logTrace(layer: Layer, { w, h }: LayerSize): WhiteboardTrace {
   const records = (App.StrokeLog?.list(layer) ?? []).filter(({ e, p }) => !e && p.length > 1);
   const strokes = records.map(({ p }) => pairs(p));
@@ -98,7 +101,7 @@ function hashOfStrokes(strokes: readonly Stroke[]): number {
 export interface ShapeLines {
   bounds: LayerSize;
   trace: WhiteboardTrace;
-  /** Changes with the shape, but not with its position. */
+  /** Cache key that changes with the shape of the paths, but not with the layer's position. */
   key: string;
 }
 

@@ -2,7 +2,7 @@ import type { Layer, PropValue } from "../../../core/records";
 import { accessors } from "../../../model/anim/api";
 import { type EditablePath, type MaskField, Masks } from "../masks-api";
 
-/** Returns the path and the field to which a property belongs. */
+/** Returns the path and the field to which a property belongs. Properties have names such as "mask:ID:feather". */
 function parse(layer: Layer, prop: string) {
   const [, id = "", field = ""] = prop.split(":");
   return { path: Masks.find(layer, id), field: field as MaskField };

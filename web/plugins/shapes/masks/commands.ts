@@ -15,7 +15,7 @@ let lastRevealTime = Number.NEGATIVE_INFINITY;
 
 const masked = () => App.getSelectedLayers().filter((layer) => Masks.list(layer).length > 0);
 
-/** Shows or hides rows in the timeline. This is no undo step. */
+/** Shows or hides the mask rows of the selected layers in the timeline. This is no undo step. */
 function reveal(): void {
   const time = util.inputTime();
   const twice = time - lastRevealTime < DOUBLE_PRESS_MS;

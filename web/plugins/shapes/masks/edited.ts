@@ -34,7 +34,7 @@ App.on("selection:changed", () => {
   if (layer) state.maskId ??= Masks.editables(layer).at(-1)?.id ?? null;
 });
 
-/** Undo and other edits may remove the path or some of its vertices. */
+/** Updates the selection of paths and vertices, because undo and other edits may have removed the selected ones. */
 App.on("project:changed", ({ structure, restored, reset }) => {
   const { state } = Masks;
   if (!state.maskId || !(structure || restored || reset)) return;

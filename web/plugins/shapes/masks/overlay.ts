@@ -20,7 +20,7 @@ type Ctx = CanvasRenderingContext2D;
 /** Tools with which the user can drag the vertices of a path. */
 const EDIT_TOOLS = ["select", "pen", "maskrect", "maskellipse"];
 const SHAPE_COLOR = "#4fd1ff";
-const ROUND = Math.PI * 2;
+const FULL_CIRCLE = Math.PI * 2;
 
 const isOff = (path: EditablePath) => (path as Partial<Mask>).mode === "none";
 
@@ -37,7 +37,7 @@ function drawHandle(ctx: Ctx, { x, y }: PathVertex, dx: number, dy: number): voi
   ctx.lineTo(x + dx, y + dy);
   ctx.stroke();
   ctx.beginPath();
-  ctx.arc(x + dx, y + dy, 3.5, 0, ROUND);
+  ctx.arc(x + dx, y + dy, 3.5, 0, FULL_CIRCLE);
   ctx.fillStyle = "#fff";
   ctx.fill();
   ctx.stroke();
@@ -54,7 +54,7 @@ function drawVertices(ctx: Ctx, path: FlatPath, closed: boolean, color: string):
     }
     if (i === 0 && !closed) {
       ctx.beginPath();
-      ctx.arc(x, y, 7, 0, ROUND);
+      ctx.arc(x, y, 7, 0, FULL_CIRCLE);
       ctx.stroke();
     }
     ctx.fillStyle = selected ? color : "#fff";

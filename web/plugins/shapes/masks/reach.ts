@@ -14,7 +14,7 @@ export interface Box {
 
 type Points = readonly (readonly [x: number, y: number])[];
 
-function around(points: Points, margin: number): Box {
+function boxAround(points: Points, margin: number): Box {
   const { x0, y0, x1, y1 } = boundsOf(points) ?? { x0: 0, y0: 0, x1: 0, y1: 0 };
   return {
     left: Math.floor(x0) - margin,
@@ -67,7 +67,7 @@ const marginOf = (feather: number, scale: number) =>
 export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
   if (mask.inverted) return within;
   const growth = Math.ceil(Math.max(0, mask.expansion) * scale);
-  return overlap(within, around(hullOf(mask.path, m), marginOf(mask.feather, scale) + growth));
+  return overlap(within, boxAround(hullOf(mask.path, m), marginOf(mask.feather, scale) + growth));
 }
 
 /**
@@ -83,7 +83,7 @@ export function changeableBox(
 ): Box {
   const margin = marginOf(Math.max(...masks.map(({ feather }) => feather)), scale);
   const canvas = { left: -margin, top: -margin, right: width + margin, bottom: height + margin };
-  const frame = size ? overlap(canvas, around(cornersOf(size, m), margin)) : canvas;
+  const frame = size ? overlap(canvas, boxAround(cornersOf(size, m), margin)) : canvas;
   if (masks[0]!.mode === "subtract") return frame;
   const keeping = masks.filter(({ mode }, i) => mode === "add" || i === 0);
   return keeping.map((mask) => reachOf(mask, m, scale, frame)).reduce(union);

@@ -50,7 +50,10 @@ function head(layer: Layer, { id, name }: Mask, place: number, port: SectionPort
   ];
 }
 
-/** Adds the fields for mode and inversion. They look up the mask each time, because undo replaces it. */
+/**
+ * Adds the fields for the mask's mode and inversion. They look up the mask by its id each time, because undo replaces
+ * the mask's object.
+ */
 function addChoices(body: HTMLElement, { id }: Mask, port: SectionPort): void {
   const mask = () => Masks.list(port.getLayer()).find((one) => one.id === id);
   const change = (label: string, fields: Partial<Mask>) =>

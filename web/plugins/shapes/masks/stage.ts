@@ -12,8 +12,8 @@ type Ctx = CanvasRenderingContext2D;
 const MAX_SIDE_PX = 16_000;
 const MIN_LENGTH = 0.01;
 /**
- * Factors by which blurred masks are downscaled. The largest factor is used for which the blur remains wide enough,
- * so that no difference is visible.
+ * Blurred masks are drawn smaller by one of these factors, which is faster. The largest factor is used at which the
+ * blur is still wide enough to hide the difference.
  */
 const DOWNSCALE_FACTORS = [8, 4, 2];
 const MIN_SIGMA_PX = 3;
@@ -72,7 +72,7 @@ function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): H
   return soft.canvas;
 }
 
-/** Draws a mask on the canvas. The operator determines how both are combined. */
+/** Draws the shape of a mask. `operator` determines how the shape is combined with the canvas's previous content. */
 function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation, area: Area): void {
   resetContext(ctx, operator, mask.opacity);
   const sigma = mask.feather > MIN_LENGTH ? (mask.feather * area.scale) / 2 : 0;

@@ -6,9 +6,9 @@ import { UI } from "../../../ui/api";
 import { iconEl } from "../../../ui/icons";
 import { Matte, type MatteApi } from "../matte-api";
 
-/** Pixels. Shorter movements count as a click. */
+/** If the pointer moves by no more than this number of pixels, a press counts as a click and not as a drag. */
 const MAX_CLICK_PX = 4;
-const REFUSED = "Không thể dùng clip đó làm khuôn (chính nó hoặc vòng lặp)";
+const REFUSED_TEXT = "Không thể dùng clip đó làm khuôn (chính nó hoặc vòng lặp)";
 
 export const modeOf = (layer: Layer | null): string => layer?.matte?.mode || "alpha";
 
@@ -54,7 +54,7 @@ export function dragToMatte(
       if (!now) return;
       if (distance < MAX_CLICK_PX) options.click?.(now, clientX, clientY);
       else if (target && Matte.can(now, target)) Matte.set(affectedLayers(now), target);
-      else if (target && options.warn) UI.toast(REFUSED, "warn");
+      else if (target && options.warn) UI.toast(REFUSED_TEXT, "warn");
     },
   });
 }

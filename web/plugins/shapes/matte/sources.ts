@@ -21,12 +21,15 @@ export function rowSources(row: string): Layer[] {
   return unique([...(from ? Tracks.clipsOf(from) : []), ...Tracks.clipsOf(row).map(srcOf)]);
 }
 
-/** Returns the mattes of the layers. If a row serves as matte, all its clips are included. */
+/**
+ * Returns the layers that serve as mattes for `targets`. If a whole row serves as a matte, all its clips are
+ * included.
+ */
 export function sourceLayers(targets: readonly Layer[]): Layer[] {
   const sourcesOf = (target: Layer) => {
     const source = srcOf(target);
-    const whole = source?.row && matteRow(target.row) === source.row;
-    return whole ? Tracks.clipsOf(source.row!) : [source];
+    const isWholeRow = source?.row && matteRow(target.row) === source.row;
+    return isWholeRow ? Tracks.clipsOf(source.row!) : [source];
   };
   return unique(targets.flatMap(sourcesOf));
 }

@@ -68,13 +68,14 @@ function add({ id, label, order, fields, props, put }: ShapeGroupDef): void {
     order,
     take(layer) {
       const shape = shapeOf(layer);
-      const there = id === "paths" ? shape?.paths?.length : fields.some((field) => shape?.[field]);
-      if (!shape || !there) return undefined;
+      const hasData = id === "paths" ? shape?.paths?.length : fields.some((field) => shape?.[field]);
+      if (!shape || !hasData) return undefined;
       return { shape: Object.fromEntries(fields.map((field) => [field, shape[field]])) };
     },
     put(job) {
       const to = shapeOf(job.layer);
-      // If the user copied only shapes, a clip that isn't a shape layer is reported by its name.
+      // `to` is undefined if the clip isn't a shape layer. If the user copied only shapes, the clip's name is
+      // returned, so that the user is told about it.
       if (!to) return !OTHERS.some(job.wants) && job.layer.name;
       put(job, to, job.clip.shape ?? {});
       for (const prop of props) job.transferKeys(`shape:${prop}`);

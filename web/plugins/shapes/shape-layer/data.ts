@@ -73,7 +73,8 @@ function rootEntry(data: ShapeData, paths: ShapePath[]): ShapeGroupEntry {
   return {
     id: ROOT,
     root: true,
-    // The root group keeps this name wherever it stands. A number by position could repeat the name of another group.
+    // The root group has this default name at every position. A number computed from the position could repeat the
+    // name of another group.
     name: data.rootName || "Hình 1",
     hidden: Boolean(data.rootHidden),
     fill: data.fill,

@@ -56,7 +56,7 @@ function evaluate(layer: Layer, t: number): GroupNow[] {
     }));
 }
 
-const known = new WeakMap<CompPlan, Map<Layer, { t: number; groups: GroupNow[] }>>();
+const cachedGroups = new WeakMap<CompPlan, Map<Layer, { t: number; groups: GroupNow[] }>>();
 
 /**
  * Returns the visible groups, the lowest first. While a frame is drawn, each layer is evaluated only once for its
@@ -65,8 +65,8 @@ const known = new WeakMap<CompPlan, Map<Layer, { t: number; groups: GroupNow[] }
 export function groupsNow(layer: Layer, t: number): GroupNow[] {
   const { plan } = Renderer;
   if (!plan) return evaluate(layer, t);
-  let layers = known.get(plan);
-  if (!layers) known.set(plan, (layers = new Map()));
+  let layers = cachedGroups.get(plan);
+  if (!layers) cachedGroups.set(plan, (layers = new Map()));
   let found = layers.get(layer);
   if (found?.t !== t) layers.set(layer, (found = { t, groups: evaluate(layer, t) }));
   return found.groups;

@@ -201,7 +201,10 @@ function head(group: ShapeGroupEntry, place: number, count: number, port: Sectio
   ];
 }
 
-/** Adds the fields of a group. `place` is the group's index, counted from the lowest of `count` groups. */
+/**
+ * Adds the fields of a shape layer's group to the properties panel. `place` is the group's index, counted from the
+ * lowest of `count` groups.
+ */
 export function addGroupCard(
   container: HTMLElement,
   group: ShapeGroupEntry,

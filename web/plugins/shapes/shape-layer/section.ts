@@ -50,7 +50,7 @@ function addTrim(container: HTMLElement, port: SectionPort): void {
   body.append(h("div", { class: "hint" }, TRIM_NOTE));
 }
 
-/** Returns a text that changes whenever the section needs other fields. */
+/** Returns a text that changes whenever the properties section of the shape layer needs other fields. */
 const controlsOf = (layer: Layer): string =>
   JSON.stringify(
     Shape.groupList(layer).map(({ id, name, hidden, paths }) => [

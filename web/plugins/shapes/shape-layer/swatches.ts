@@ -54,11 +54,13 @@ function popup(part: StylePart, close: () => void): HTMLElement {
   );
 }
 
-/** Opens the quick colours below a swatch. If they are already open for it, closes them. */
+/**
+ * Opens the panel with quick colours below a colour button. If the panel is already open for this button, closes it.
+ */
 export function toggleColors(part: StylePart, swatch: HTMLElement): void {
-  const again = open?.part === part;
+  const wasOpen = open?.part === part;
   open?.close();
-  if (again) return;
+  if (wasOpen) return;
   const listening = new AbortController();
   const close = () => {
     listening.abort();

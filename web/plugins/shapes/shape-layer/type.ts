@@ -37,7 +37,8 @@ layerTypes.add({
 });
 
 /**
- * Runs once when a file is loaded. If missing fields were added later, an unchanged document would count as changed.
+ * Adds missing fields to shape layers when a file is loaded. If the fields were added later, an unchanged document
+ * would count as changed.
  */
 documentUpgrades.add({
   id: "shapes",

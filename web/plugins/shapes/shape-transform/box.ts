@@ -33,7 +33,7 @@ export function isPristine(layer: Layer, group: ShapeGroupEntry): boolean {
   });
 }
 
-/** Widens a side of almost no length, so that a straight line can be grabbed. */
+/** Widens a side of a bounding box that has almost no length, so that the user can grab a straight line. */
 const widened = (from: number, to: number): [number, number] =>
   to - from < 2 ? [from - 1, to + 1] : [from, to];
 

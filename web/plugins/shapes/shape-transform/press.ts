@@ -17,7 +17,10 @@ function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
   return App.Shape?.hitGroup(layer, now(), local.x, local.y) ?? null;
 }
 
-/** Returns the layer of the selected group, if the group is still selected and exists. */
+/**
+ * Returns the layer of the group that is selected in the viewer, or null if the layer is no longer selected or the
+ * group no longer exists.
+ */
 export function chosenLayer(): Layer | null {
   const { lid, gid } = ShapeXf.state;
   const [id, other] = App.state.selection;
@@ -35,7 +38,7 @@ function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
 const isDouble = (layer: Layer, group: string, { sx, sy }: ToolEvent) =>
   util.isDouble(`sxf${layer.id}${group}`, sx, sy);
 
-/** Handles a press while the group's vertices are edited. A press outside the group ends this. */
+/** Handles a press while the vertices of a group are edited. A press outside the group ends the editing. */
 function pressVertices(layer: Layer, event: ToolEvent): PressOwner | null {
   return App.Masks?.edit.press(event) ?? (groupAt(layer, event) === ShapeXf.state.gid ? {} : null);
 }
@@ -52,7 +55,10 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
   return moveDrag(event, twice);
 }
 
-/** Selects a group directly if its layer has several. Visible vertices take precedence. */
+/**
+ * Handles a press on a shape layer with several groups: selects the group under the pointer. If the press hits a
+ * visible vertex of a path, the vertex is edited instead.
+ */
 function pressNew(event: ToolEvent): PressOwner | null {
   if (App.Masks?.edit.holds(event)) return null;
   const layer = Renderer.hitTest(event.x, event.y, now());

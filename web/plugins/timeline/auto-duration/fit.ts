@@ -57,7 +57,9 @@ export function noteEnds(): ReadonlySet<string> {
   return endedWithContent;
 }
 
-/** Restores the result of `noteEnds` from the beginning of an edit, because nested edits may have replaced it. */
+/**
+ * Restores the set that `noteEnds` returned at the beginning of an edit, because nested edits may have replaced it.
+ */
 export function restoreEnds(noted: ReadonlySet<string>): void {
   endedWithContent = noted;
 }

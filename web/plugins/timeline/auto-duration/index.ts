@@ -9,7 +9,10 @@ import { fitDuration, fitOf, noteEnds, restoreEnds } from "./fit";
 
 declare module "../../../core/events" {
   interface ProjectChange {
-    /** Whether the change was made by adapting durations automatically. */
+    /**
+     * Milliseconds to wait after a change before the composition's duration is adapted. Changes outside edits come in
+     * bursts.
+     */
     autoFit?: boolean;
   }
 }
@@ -54,7 +57,10 @@ const members: AutoFitApi = {
 };
 Object.assign(AutoFit, members);
 
-/** The new duration is recorded together with the edit that caused it, so that one undo restores both. */
+/**
+ * Adapts the composition's duration after each edit. The new duration belongs to the same undo step as the edit, so
+ * that one undo restores both.
+ */
 commitWorks.add({
   id: "auto-duration",
   order: 20,

@@ -13,14 +13,14 @@ export function pasteDialog(clip: AttributeClip): void {
   const chosen = new Set<string>(clip.groups);
   let keyframes = true;
   const row = ({ id, label }: AttributeGroup) => {
-    const there = clip.groups.has(id);
+    const isCopied = clip.groups.has(id);
     const onchange = () => void (input.checked ? chosen.add(id) : chosen.delete(id));
-    const input = h("input", { type: "checkbox", checked: there, disabled: !there, onchange });
+    const input = h("input", { type: "checkbox", checked: isCopied, disabled: !isCopied, onchange });
     return h(
       "label",
-      { class: there ? "attr-row" : "attr-row off" },
+      { class: isCopied ? "attr-row" : "attr-row off" },
       input,
-      there ? label : `${label} (không có)`,
+      isCopied ? label : `${label} (không có)`,
     );
   };
   const mode = UI.field.select({

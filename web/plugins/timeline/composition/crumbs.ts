@@ -54,7 +54,7 @@ class PathBar {
 
 const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
 
-/** Adds the path above the viewer when the panels exist. */
+/** Adds a bar with the path to the open composition above the viewer. Does nothing before the panels exist. */
 export function addToViewer(): void {
   if (!Viewer.stage) return;
   const strip = new PathBar();
@@ -64,15 +64,19 @@ export function addToViewer(): void {
   for (const event of CHANGES) App.on(event, refresh);
 }
 
-/** Adds the path to every timeline, because nested compositions can have their own timelines. */
+/**
+ * Adds a bar with the path of compositions to every timeline, because nested compositions can have their own
+ * timelines.
+ */
 timelineParts.add({
   id: "crumbs",
   order: 40,
   attach(tl) {
-    const strip = new PathBar();
-    // Shows the path that a press in this timeline would make current, so that nothing moves under the pointer.
-    const refresh = () => strip.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
-    tl.body.querySelector(".tl-toolbar")?.prepend(strip.el);
+    const pathBar = new PathBar();
+    // A press in a timeline opens the timeline's composition. Show the path to this composition beforehand, so that
+    // nothing moves under the pointer.
+    const refresh = () => pathBar.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
+    tl.body.querySelector(".tl-toolbar")?.prepend(pathBar.el);
     refresh();
     for (const event of CHANGES) tl.on(event, refresh);
   },

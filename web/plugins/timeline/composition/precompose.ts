@@ -4,7 +4,7 @@ import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import { typeFirst } from "../../../ui/dialog";
 
-const NONE = "Hãy chọn một hoặc nhiều lớp trong timeline (Shift/Ctrl+bấm)";
+const NOTHING_SELECTED_TEXT = "Hãy chọn một hoặc nhiều lớp trong timeline (Shift/Ctrl+bấm)";
 const DONE = "Đã tạo bố cục lồng. Nhấp đúp lớp comp để mở.";
 
 const hint = (count: number): string =>
@@ -14,7 +14,7 @@ const hint = (count: number): string =>
 export function openPrecompose(): void {
   const ids = App.getSelectedLayers().map((layer) => layer.id);
   if (!ids.length) {
-    UI.toast(NONE, "warn");
+    UI.toast(NOTHING_SELECTED_TEXT, "warn");
     return;
   }
   let name = `Pre-comp ${App.project.nextCompId}`;

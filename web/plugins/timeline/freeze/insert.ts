@@ -20,13 +20,13 @@ interface FreezePosition {
 }
 
 function placeFor(layer: Layer, t: number): FreezePosition {
-  const half = 0.5 / util.fpsOf();
+  const halfFrame = 0.5 / util.fpsOf();
   const end = Project.layerEnd(layer);
-  if (t <= layer.start + half) {
+  if (t <= layer.start + halfFrame) {
     return { at: layer.start, source: App.mediaTimeAt(layer, layer.start), inside: false };
   }
-  if (t < end - half) return { at: t, source: App.mediaTimeAt(layer, t), inside: true };
-  return { at: end, source: Math.max(0, App.mediaTimeAt(layer, end - 2 * half)), inside: false };
+  if (t < end - halfFrame) return { at: t, source: App.mediaTimeAt(layer, t), inside: true };
+  return { at: end, source: Math.max(0, App.mediaTimeAt(layer, end - 2 * halfFrame)), inside: false };
 }
 
 /** Returns the value of each animated property at a time, or undefined if it can't be computed. */

@@ -40,7 +40,10 @@ function editRow<T>(rowId: string, label: string, work: () => T): T | null {
   return result;
 }
 
-/** Closes the gaps one after another, since each one moves the next. Gaps that can't be closed are skipped. */
+/**
+ * Closes the gaps of a row one after another, because closing one gap moves the next. Gaps that can't be closed are
+ * skipped.
+ */
 function shortenAll(rowId: string, withLead: boolean): { moved: number; blocked: boolean } {
   const result = { moved: 0, blocked: false };
   let passed = -1;

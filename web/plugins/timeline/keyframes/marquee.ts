@@ -6,7 +6,10 @@ import { dragBox } from "../../../panels/timeline/gestures/box";
 import { placedKeys } from "../../../panels/timeline/keys/places";
 import { announce, keysIn, onContent, pickIds, select, selectKeyLayers } from "./pick";
 
-/** Pixels, horizontal and vertical movement added, before a press becomes a rectangle. */
+/**
+ * Number of pixels that the pointer must move before a press starts a selection rectangle. Horizontal and vertical
+ * movement are added.
+ */
 const MIN_DRAG_PX = 4;
 
 export const marquee = {
@@ -52,7 +55,7 @@ export const marquee = {
   },
 } satisfies Partial<KeySelApi>;
 
-/** A press on an empty part of a lane starts a rectangle. */
+/** A press on an empty part of a keyframe row starts a selection rectangle. */
 pressSteps.add({
   id: "keyframes",
   order: 40,

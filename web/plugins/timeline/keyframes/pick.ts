@@ -4,17 +4,17 @@ import type { Box } from "../../../panels/timeline/gestures/box";
 import { type PlacedKey, showSelectedKeys } from "../../../panels/timeline/keys/places";
 import { selectKeys } from "../../../panels/timeline/keys/select";
 
-/** Pixels by which a keyframe may lie outside the rectangle. */
+/** Pixels by which a keyframe may lie outside the selection rectangle and still be selected. */
 const MARGIN_PX = 4;
 
 export interface PickOptions {
   /**
-   * Whether the keyframes are added to those selected before (`base`). Otherwise only keyframes of one layer are
-   * selected.
+   * Whether the keyframes in the selection rectangle are added to those in `base`, which were selected before.
+   * Otherwise, only keyframes of one layer are selected.
    */
   adds: boolean;
   base: readonly string[];
-  /** Id of the layer that is preferred if only one layer counts. */
+  /** Id of the layer whose keyframes are preferred if only keyframes of one layer are selected. */
   anchor?: string;
 }
 

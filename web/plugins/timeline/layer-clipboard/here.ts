@@ -31,7 +31,7 @@ interface ProjectMapping {
   media: Ids;
   comps: Ids;
   layers: Ids;
-  /** Compositions that can be pasted immediately. */
+  /** Compositions that `bring` has prepared for pasting. */
   ready: readonly SavedComp[];
 }
 
@@ -72,8 +72,8 @@ export function missingFor(clip: LayerClipboard, layers: readonly Layer[] = clip
   const saved = new Map(shown.comps.map((one) => [one.comp.id, one]));
   const comps = compsShown(layers, (id) => (compHere(clip, id) ? null : saved.get(id)));
   const inside = [...comps.values()].flatMap((one) => one.layers as Layer[]);
-  const named = namedByAny([...layers, ...inside], "media");
-  const media = shown.media.filter(({ meta: { id } }) => named.has(id) && !mediumHere(clip, id));
+  const usedMediaIds = namedByAny([...layers, ...inside], "media");
+  const media = shown.media.filter(({ meta: { id } }) => usedMediaIds.has(id) && !mediumHere(clip, id));
   return { comps, media };
 }
 
@@ -93,17 +93,17 @@ async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<stri
 }
 
 /**
- * Checks whether the same project was opened again. Its compositions are recognised if they haven't changed since
- * copying.
+ * Checks whether the project from which the layers were copied has been closed and opened again. Its compositions are
+ * recognised if they haven't changed since copying.
  */
 async function findReopened(clip: LayerClipboard, { media, comps, layers }: ProjectMapping): Promise<void> {
-  const known = missingFor(clip).comps;
-  const now = copyComps([...known.keys()].flatMap((id) => Project.getCompData(id) ?? []));
+  const missingComps = missingFor(clip).comps;
+  const now = copyComps([...missingComps.keys()].flatMap((id) => Project.getCompData(id) ?? []));
   if (!now.comps.length) return;
   const before = await signaturesOf(clip.shown.pictures);
   const after = await signaturesOf(now.pictures);
   const isSame = (one: SavedComp) =>
-    equalsCopy(one, known.get(one.comp.id)) &&
+    equalsCopy(one, missingComps.get(one.comp.id)) &&
     one.layers.every(({ data: { png } }) => before.get(String(png)) === after.get(String(png))) &&
     [...namedByAny(one.layers as Layer[], "media")].every((id) => media.get(id) === id);
   const same = new Map(now.comps.filter(isSame).map((one) => [one.comp.id, one]));

@@ -19,8 +19,8 @@ function namesakeOf(id: string): string | undefined {
 }
 
 /**
- * Returns functions that convert the references of copied layers to layers, media and compositions that weren't
- * copied with them.
+ * Copied layers may refer to layers, media and compositions that weren't copied with them. Returns functions that
+ * find these objects in the open project.
  */
 function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;

@@ -57,15 +57,18 @@ export function copyComps(all: Iterable<CompData>): Pick<ShownByLayers, "comps" 
   return { comps, pictures: takePictures({ comps }) };
 }
 
-/** Returns everything that the layers show. Media are only referenced, because their files needn't be copied. */
+/**
+ * Returns the media and compositions that the layers show. Media are only referenced, because their files needn't be
+ * copied.
+ */
 export function shownBy(layers: readonly Layer[]): ShownByLayers {
   const get = (id: string) => {
     const data = Project.getCompData(id);
     return data && { data, layers: layersOf(data) };
   };
   const inside = [...compsShown(layers, get).values()];
-  const named = namedByAny([...layers, ...inside.flatMap(({ layers }) => layers)], "media");
-  const media = Media.toJSON(true).filter(({ id }) => named.has(id));
+  const usedMediaIds = namedByAny([...layers, ...inside.flatMap(({ layers }) => layers)], "media");
+  const media = Media.toJSON(true).filter(({ id }) => usedMediaIds.has(id));
   return {
     ...copyComps(inside.map(({ data }) => data)),
     media: media.map((meta) => ({ meta, file: Media.get(meta.id)?.file })),

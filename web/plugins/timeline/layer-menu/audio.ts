@@ -42,7 +42,7 @@ export function extractFromMedia(
   if (!isVideoMedia(item)) return null;
   const start = options.start ?? App.state.time ?? 0;
   const sound = Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
-  // Start at the file's first picture, like a clip of the video does.
+  // Skip the part of the sound before the video's first picture, as a video clip does.
   sound.srcOffset = item.begin ?? 0;
   sound.dur -= sound.srcOffset;
   return Project.snapLayerTiming(sound);

@@ -27,7 +27,7 @@ function otherItems(part: LayerMenuPart): PopupMenuItem[] {
 
 const item = (id: string): LayerCommandItem => ({ ...UI.commandItem(id), _cmdId: id });
 
-/** Returns the most common commands, followed by submenus with all others. */
+/** Returns the context menu for layers: the most common commands, followed by submenus with all others. */
 function build(): LayerCommandItem[] {
   const [top, ...flyouts] = PARTS.map(([part, label]) => ({
     label,

@@ -11,8 +11,8 @@ import { revealed } from "./filter";
 const changed = () => History.announce({ structure: true });
 
 /**
- * Unfolds a clip in the timeline and shows the rows `what`. Without rows, folds the clip. This only changes the view,
- * so it is no undo step.
+ * Unfolds a clip in the timeline and shows the property rows that `what` describes. If `what` is undefined, folds the
+ * clip. This only changes the view, so it is no undo step.
  */
 function show(layer: Layer, what: LayerRuntime["show"]): void {
   layer.rt.show = what;

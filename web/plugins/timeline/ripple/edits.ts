@@ -50,8 +50,8 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   let closedSeconds = 0;
   let heldBy: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // The following clips move only by the smallest of the remaining cuts. Otherwise they would overlap a layer that
-    // is cut less.
+    // Move the later clips only by the smallest of the remaining cuts. Otherwise, they would overlap a layer that is
+    // shortened less.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const context = Ripple.prepare(layer, end - closedSeconds, { exclude })!;
     const shift = Math.max(closedSeconds - wantedShift, context.minDelta);

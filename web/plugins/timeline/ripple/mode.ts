@@ -12,7 +12,10 @@ let mode = modeOf(stored.read(KEY));
 
 const closeOnly = () => mode === 0 && Snap.magnetic();
 
-/** How far edits move other clips. This setting applies to all projects. */
+/**
+ * Ripple editing: whether an edit also moves the following clips, on the edited row or on all rows. This setting
+ * applies to all projects.
+ */
 export const modes = {
   NAMES: ["Tắt", "1 hàng", "Tất cả hàng"],
 

@@ -40,7 +40,8 @@ function continuedValue(place: EvaluatedProperty, edge: number, step: number): V
 }
 
 /**
- * Repeats the keyframes after the last one, or before the first one if `back` is set.
+ * Implements `loopOut` for expressions, and `loopIn` if `back` is set: repeats the keyframes after the last one or
+ * before the first one.
  *
  * `n` is the number of intervals between keyframes that are repeated, counted from the last or first keyframe. By
  * default all are repeated.

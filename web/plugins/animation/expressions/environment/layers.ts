@@ -93,8 +93,8 @@ function effect(at: LayerAt): Value {
 }
 
 /**
- * Converts between points of a layer and of the composition. Points of a layer are measured from the top left corner
- * of its frame.
+ * Creates the script function `toWorld` or `fromWorld`, which converts between points of a layer and of the
+ * composition. Points of a layer are measured from the top left corner of its frame.
  */
 function mapping({ layer, t, home }: LayerAt, outwards: boolean): Value {
   return new ScriptFunction(outwards ? "toWorld" : "fromWorld", ([point, time]) => {

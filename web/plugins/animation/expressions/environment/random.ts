@@ -43,7 +43,7 @@ export class Random {
     this.start(0, false);
   }
 
-  /** Sets the seed. With `timeless`, all frames get the same numbers. */
+  /** Sets the seed of the random numbers. With `timeless`, all frames get the same numbers. */
   start(seed: number, timeless: boolean): void {
     this.seed = seed;
     const moment = timeless ? 0 : Math.imul(this.frame + 1, 40503);

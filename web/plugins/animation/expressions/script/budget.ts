@@ -1,6 +1,6 @@
 /**
- * Limit for one evaluation. Steps are counted instead of time, so that a script ends at the same point in the viewer
- * and in the exported film.
+ * Maximum number of steps in one evaluation of a script. Steps are counted instead of time, so that a script ends at
+ * the same point in the viewer and in the exported film.
  */
 const MAX_STEPS = 200_000;
 /** Maximum length of a string in characters, and of an array in elements. */
@@ -43,23 +43,26 @@ export function leave(levels: number): void {
   usedBudget.levels -= levels;
 }
 
-/** Returns how deeply calls are nested. After a caught error, this state is restored. */
+/**
+ * Returns how deeply the script's calls are nested. When the script catches an error, `restoreDepth` restores this
+ * state.
+ */
 export const depth = () => ({ calls: usedBudget.calls, levels: usedBudget.levels });
 
 export const restoreDepth = (before: ReturnType<typeof depth>): void =>
   void Object.assign(usedBudget, before);
 
 /**
- * Runs `work` with its own budget, so that the result doesn't depend on the surrounding evaluation. The used steps
- * are then charged to that evaluation.
+ * Runs `work` with its own step limit, so that its result doesn't depend on the surrounding evaluation. The used
+ * steps are then charged to the surrounding evaluation.
  */
 export function withOwnBudget<T>(work: () => T): T {
-  const around = { ...usedBudget };
+  const outerBudget = { ...usedBudget };
   Object.assign(usedBudget, { steps: 0, calls: 0, levels: 0 });
   try {
     return work();
   } finally {
-    around.steps += usedBudget.steps;
-    Object.assign(usedBudget, around);
+    outerBudget.steps += usedBudget.steps;
+    Object.assign(usedBudget, outerBudget);
   }
 }

@@ -37,10 +37,10 @@ function ownPrimitive(thing: ScriptObject, wish: keyof typeof METHODS): Primitiv
 }
 
 /** Converts an object into the value that it has in arithmetic and comparisons. */
-export function primitive(value: Value, wish: keyof typeof METHODS = "number"): Primitive {
+export function primitive(value: Value, preferred: keyof typeof METHODS = "number"): Primitive {
   if (!isObject(value)) return value;
   if (Array.isArray(value)) return join(value);
-  if (value instanceof ScriptObject) return ownPrimitive(value, wish);
+  if (value instanceof ScriptObject) return ownPrimitive(value, preferred);
   if (value instanceof ReadOnlyObject) return value.inner ?? "[object Object]";
   if (value instanceof ScriptRegExp) return `/${value.source}/${value.flags}`;
   return `function ${value.name}() { … }`;
@@ -71,7 +71,10 @@ export function wholeOf(value: Value, missing = 0): number {
   return value === undefined ? missing : Math.trunc(numberOf(value)) || 0;
 }
 
-/** Every object counts as true, even one that represents the number 0. */
+/**
+ * Returns whether a script treats the value as true. Every object counts as true, even one that represents the number
+ * 0.
+ */
 export const truthOf = (value: Value): boolean => Boolean(value);
 
 export function typeOf(value: Value): string {
@@ -93,9 +96,9 @@ export function itemsOf(value: Value): Value[] {
 /** Returns the elements of an array or of an object with `length`, and undefined for anything else. */
 export function listOf(value: Value): Value[] | undefined {
   if (Array.isArray(value)) return value;
-  const told = value instanceof ScriptObject ? value.fields.get("length") : undefined;
-  if (typeof told !== "number" || !(value instanceof ScriptObject)) return undefined;
-  const length = Math.max(0, Math.trunc(told) || 0);
+  const givenLength = value instanceof ScriptObject ? value.fields.get("length") : undefined;
+  if (typeof givenLength !== "number" || !(value instanceof ScriptObject)) return undefined;
+  const length = Math.max(0, Math.trunc(givenLength) || 0);
   checkLength(length);
   chargeLength(length);
   return Array.from({ length }, (_, i) => value.fields.get(String(i)));

@@ -16,7 +16,10 @@ import { ScriptObject, type Value } from "./things";
 
 export type Script = (world: World) => Value;
 
-/** Maximum length in characters. Nobody types this much, but a damaged or malicious file may contain it. */
+/**
+ * Maximum length of an expression in characters. Nobody types this much, but a damaged or malicious file may contain
+ * it.
+ */
 const MAX_SCRIPT_CHARS = 100_000;
 
 const compiled = new Map<string, Script | Error>();

@@ -19,8 +19,8 @@ import {
 function listIndexOf(of: Value): number {
   // Numbers that a script reads from other layers are objects with members, not plain numbers.
   const key = isObject(of) ? textOf(of) : of;
-  const place = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
-  return typeof place === "number" && place >= 0 && Number.isInteger(place) ? place : -1;
+  const index = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
+  return typeof index === "number" && index >= 0 && Number.isInteger(index) ? index : -1;
 }
 
 function ofList(list: Value[], key: Value): Value {
@@ -110,7 +110,10 @@ export function remove(of: Value, key: Value): boolean {
   return true;
 }
 
-/** Number of characters charged per name: each name is a new string, and scripts usually read the member as well. */
+/**
+ * Reading the names of an object is charged like a string with this number of characters per name. Each name is a new
+ * string, and scripts usually read the member as well.
+ */
 const CHARS_PER_NAME = 4;
 
 /** Returns the names over which a script iterates in an object. Numbers come first. */

@@ -93,14 +93,14 @@ function read(body: string): Program {
   try {
     return parse(body, { ecmaVersion: 2023, allowReturnOutsideFunction: true });
   } catch (error) {
-    // For extremely nested texts, the parser exceeds the browser's stack.
+    // The parser exceeds the browser's stack (a `RangeError`) if the script is nested too deeply.
     throw new SyntaxError(error instanceof RangeError ? TOO_DEEP : translated(error as Error));
   }
 }
 
 /**
- * Parses a text as the body of a function. It must be complete in itself, so that the text can't end the surrounding
- * function.
+ * Parses a text as the body of a function. The text must be a complete body by itself, so that it can't end the
+ * surrounding function.
  */
 export function parseBody(body: string): Program {
   const program = read(body);

@@ -78,19 +78,19 @@ export function frameAt(frame: Frame, hops: number): Frame {
   return found;
 }
 
-/** The global variables and the environment of the running script. */
+/** The running script: its global variables (`own`), and what it can access outside itself (`world`). */
 export const running: { own: Value[]; world: World } = {
   own: [],
   world: { read: () => undefined, random: () => 0 },
 };
 
 export function runWith<T>(own: Value[], world: World, work: () => T): T {
-  const around = { ...running };
+  const outerRun = { ...running };
   Object.assign(running, { own, world });
   try {
     return work();
   } finally {
-    Object.assign(running, around);
+    Object.assign(running, outerRun);
   }
 }
 

@@ -25,7 +25,7 @@ const members = (table: Members): Map<string, Value> =>
     ]),
   );
 
-/** Creates a read-only object. All scripts share these objects. */
+/** Creates a read-only object with the given members, such as `Math`. All scripts share it. */
 function shared(table: Members): ReadOnlyObject {
   const known = members(table);
   return new ReadOnlyObject((name) => known.get(name));
@@ -82,7 +82,10 @@ function mathFunction(name: (typeof MATH_FUNCTIONS)[number]): Run {
   return (args) => work(numberOf(args[0]), numberOf(args[1]));
 }
 
-/** Processes arguments one by one. A long list of arguments wouldn't fit on the browser's stack. */
+/**
+ * Creates a function such as `Math.max`, which combines all its arguments. The arguments are processed one by one,
+ * because a long list of arguments wouldn't fit on the browser's stack.
+ */
 const reducing =
   (start: number, combineNumbers: (a: number, b: number) => number): Run =>
   (args) => {

@@ -27,7 +27,7 @@ export class ScriptObject {
   ) {}
 }
 
-/** An object of the environment, which scripts can read but not change. */
+/** `inner` is the number that represents the object in calculations. */
 export class ReadOnlyObject {
   /** `inner` is the object's value in arithmetic. */
   constructor(
@@ -54,7 +54,7 @@ export class ScriptFunction {
   ) {}
 }
 
-/** A regular expression. */
+/** A regular expression in a script. */
 export class ScriptRegExp {
   lastIndex = 0;
 

@@ -3,7 +3,7 @@ import type { AnyNode, Pattern, Statement } from "acorn";
 const isNode = (value: unknown): value is AnyNode =>
   typeof value === "object" && value !== null && "type" in value && typeof value.type === "string";
 
-/** Returns the direct child nodes. */
+/** Returns the direct child nodes of a syntax node. */
 export function inside(node: AnyNode): AnyNode[] {
   return Object.values(node).flat().filter(isNode);
 }

@@ -35,7 +35,9 @@ function pictureOf(layer: Layer): HTMLCanvasElement {
 /** The dialog in which the user chooses a picture, a layer or an earlier hand, and marks the pen's tip. */
 class HandDialog {
   #source: Source | null = null;
-  /** Number of the latest choice. A picture that loads slowly must not replace one that was chosen later. */
+  /**
+   * Increases with every choice of a picture. A picture that loads slowly must not replace one that was chosen later.
+   */
   #turn = 0;
   readonly #view = new TipView(([u, v]) => {
     this.#info.textContent = `Đầu bút: ${Math.round(100 * u)}% , ${Math.round(100 * v)}%.`;

@@ -12,7 +12,7 @@ import { isOn } from "../settings";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Height of a hand that the user has made. A built-in hand is 300 units high. */
+/** Height of a drawing hand that the user has made, in the units in which a built-in hand is 300 high. */
 const HAND_HEIGHT = 330;
 /** A layer that serves as a drawing hand may itself be drawn by a hand, and so on. This is the maximum depth. */
 const MAX_NESTED_HANDS = 3;

@@ -6,7 +6,7 @@ import { Whiteboard, type WhiteboardSettings } from "../../whiteboard-api";
 
 export const hint = (text = ""): HTMLElement => util.h("div", { class: "hint", text });
 
-/** The visible properties section of one layer. */
+/** The properties section in which the user sets how a hand draws the layer. */
 export class Form {
   constructor(
     readonly container: HTMLElement,
@@ -14,7 +14,7 @@ export class Form {
     readonly port: SectionPort,
   ) {}
 
-  /** The present record of the layer. Undo may replace it. */
+  /** Returns the layer's current object, because undo may have replaced the one in `layer`. */
   get now(): Layer {
     return this.port.getLayer() ?? this.layer;
   }

@@ -3,7 +3,7 @@
 type Ctx = CanvasRenderingContext2D;
 
 export const SCENE_SIDE_PX = 240;
-const TURN = 2 * Math.PI;
+const FULL_CIRCLE = 2 * Math.PI;
 
 function newCanvas(): Ctx {
   const canvas = document.createElement("canvas");
@@ -34,17 +34,17 @@ function paintScene(ctx: Ctx): void {
   ctx.lineJoin = ctx.lineCap = "round";
 
   const [sunX, sunY] = [186, 50];
-  shape("#ffcf3a", () => ctx.arc(sunX, sunY, 24, 0, TURN));
+  shape("#ffcf3a", () => ctx.arc(sunX, sunY, 24, 0, FULL_CIRCLE));
   for (let ray = 0; ray < 8; ray++) {
-    const [dx, dy] = [Math.cos((ray * TURN) / 8), Math.sin((ray * TURN) / 8)];
+    const [dx, dy] = [Math.cos((ray * FULL_CIRCLE) / 8), Math.sin((ray * FULL_CIRCLE) / 8)];
     shape(null, () => {
       ctx.moveTo(sunX + 32 * dx, sunY + 32 * dy);
       ctx.lineTo(sunX + 42 * dx, sunY + 42 * dy);
     });
   }
   shape("#e8f1ff", () => {
-    ctx.arc(50, 52, 16, Math.PI, TURN);
-    ctx.arc(78, 46, 20, Math.PI, TURN);
+    ctx.arc(50, 52, 16, Math.PI, FULL_CIRCLE);
+    ctx.arc(78, 46, 20, Math.PI, FULL_CIRCLE);
     polygon([98, 66], [34, 66]);
   });
   shape("#8fd16a", () => {
@@ -58,7 +58,7 @@ function paintScene(ctx: Ctx): void {
   box("#9fd4ff", 90, 132, 18, 16);
   box("#9fd4ff", 144, 132, 18, 16);
   box("#8a5a3a", 30, 140, 12, 50);
-  shape("#3e9e4a", () => ctx.arc(36, 128, 22, 0, TURN));
+  shape("#3e9e4a", () => ctx.arc(36, 128, 22, 0, FULL_CIRCLE));
 }
 
 let scenery: HTMLCanvasElement | null = null;
@@ -75,7 +75,10 @@ export function scene(): HTMLCanvasElement {
 const FILM_MS = 2400;
 let film: Ctx | null = null;
 
-/** Returns the present frame of the film. The film keeps moving while the hand reveals it. */
+/**
+ * Returns the current frame of the short film in the tiles for video styles. The film keeps moving while the hand
+ * reveals it.
+ */
 export function filmNow(): HTMLCanvasElement {
   film ??= newCanvas();
   const ctx = film;
@@ -92,11 +95,11 @@ export function filmNow(): HTMLCanvasElement {
   land.addColorStop(0.62, "#3e9e4a");
   land.addColorStop(1, "#2c7a36");
   fill(land, () => ctx.rect(0, 0, SCENE_SIDE_PX, SCENE_SIDE_PX));
-  fill("#ffd23a", () => ctx.arc(190, 52, 22, 0, TURN));
+  fill("#ffd23a", () => ctx.arc(190, 52, 22, 0, FULL_CIRCLE));
   const x = 30 + 180 * phase;
   const y = 150 - 70 * Math.abs(Math.sin(3 * Math.PI * phase));
-  fill("rgba(0,0,0,0.25)", () => ctx.ellipse(x, 160, 18, 5, 0, 0, TURN));
-  fill("#e8473b", () => ctx.arc(x, y - 6, 16, 0, TURN));
+  fill("rgba(0,0,0,0.25)", () => ctx.ellipse(x, 160, 18, 5, 0, 0, FULL_CIRCLE));
+  fill("#e8473b", () => ctx.arc(x, y - 6, 16, 0, FULL_CIRCLE));
   fill("rgba(0,0,0,0.55)", () => ctx.rect(0, SCENE_SIDE_PX - 18, SCENE_SIDE_PX, 18));
   fill("#fff", () => {
     ctx.moveTo(8, 226);

@@ -37,7 +37,9 @@ let idleFramesLeft = 0;
 let frozen: number | null = null;
 let turn = 0;
 
-/** Returns the plan for the example picture, or null while its lines are being searched. */
+/**
+ * Returns the pen movements for the example picture of a style, or null while the picture's lines are being searched.
+ */
 function planOf(style: string): WhiteboardPlan | null {
   const known = plans.get(style);
   if (known) return known;
@@ -106,7 +108,10 @@ function progressNow(): number {
   return frozen ?? Math.min(1, phase / DRAWING_SHARE);
 }
 
-/** Returns the tiles to draw in this frame. During playback and drags it is only one, so that these stay smooth. */
+/**
+ * Returns the animated tiles to draw in this frame. During playback and drags, only one tile is drawn per frame, so
+ * that playback and drags stay smooth.
+ */
 function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
   if (!App.state.playing && !dragNumber()) return tiles;
   return tiles.slice(++turn % tiles.length).slice(0, 1);
@@ -127,7 +132,7 @@ function loop(): void {
   pending = requestAnimationFrame(loop);
 }
 
-/** Starts the animation of the tiles. */
+/** Starts the animation of the tiles that show the drawing styles. */
 export function kick(): void {
   idleFramesLeft = MAX_IDLE_FRAMES;
   if (!pending) pending = requestAnimationFrame(loop);

@@ -19,14 +19,20 @@ import { clusters } from "./regions";
 import { zig, zigDiag, zigSpiral } from "./sweeps";
 import { distance, withDistances } from "./track";
 
-/** Factor for the length of movements with a lifted pen, which is faster. */
+/** Moving a lifted pen is faster than drawing, so the length of such a movement is multiplied by this factor. */
 const JUMP_FACTOR = 0.3;
-/** Width of a coloured row, as a fraction of the picture's diagonal. For videos, a fraction of the longer side. */
+/**
+ * Width of the rows in which the hand colours a picture, as a fraction of the picture's diagonal. `VIDEO_BAND_SHARE`
+ * is a fraction of a video's longer side.
+ */
 const BAND_SHARE = 0.09;
 const VIDEO_BAND_SHARE = 0.13;
 const SPIRAL_FACTOR = 0.8;
 const GAP_SHARE = 0.025;
-/** Regions whose height exceeds their width by this factor are coloured in columns. */
+/**
+ * The hand colours a region in columns and not in rows if the region's height is at least its width times this
+ * factor.
+ */
 const TALL_RATIO = 1.4;
 /** Length of the line by which a single dot is drawn. */
 const DOT_LENGTH = 0.5;
@@ -39,7 +45,7 @@ function pathThrough(stroke: Stroke): Path2D {
   return path;
 }
 
-/** Collects the movements of the pen in their order. */
+/** Collects the movements of a drawing hand's pen, in the order in which they happen. */
 class Pen {
   readonly ops: PlanOp[] = [];
   ink = 0;
@@ -124,7 +130,7 @@ function assignTimes(ops: readonly PlanOp[], share: number): void {
   }
 }
 
-/** Returns the fraction of the time for colouring. */
+/** Returns the fraction of the drawing time in which the hand colours the picture. */
 export const fillShare = (style: string, fillPct: number, video = false): number =>
   style === "paint" || video ? 1 : util.clamp((Number(fillPct) || 0) / 100, 0, 0.95);
 

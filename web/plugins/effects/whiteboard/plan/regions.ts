@@ -20,12 +20,15 @@ type Size = readonly [w: number, h: number];
 
 interface Cut {
   sides: [Item[], Item[]];
-  /** Position of the cut. */
+  /** Coordinate at which the strokes are divided into two regions. */
   at: number;
   cost: number;
 }
 
-/** Minimum size of a region that is divided, and of the resulting parts, as fractions of the picture. */
+/**
+ * Regions of a drawing are divided only if they are larger than this fraction of the picture. `MIN_PART_SHARE` is the
+ * minimum size of the resulting parts.
+ */
 const MIN_DIVIDED_SHARE = 0.3;
 const MIN_PART_SHARE = 0.1;
 /**
@@ -33,7 +36,10 @@ const MIN_PART_SHARE = 0.1;
  * overlap.
  */
 const MAX_OVERLAP = 0.25;
-/** Number of cuts that are tried in each direction, and the additional cost of a cut far from the middle. */
+/**
+ * Number of positions in each direction at which dividing a region is tried. `OFF_CENTRE_COST` is the additional cost
+ * of a position far from the region's middle.
+ */
 const CUTS_PER_DIRECTION = 16;
 const OFF_CENTRE_COST = 0.2;
 
@@ -50,16 +56,16 @@ const common = (a: Box, b: Box): Box => ({
   y1: Math.min(a.y1, b.y1),
 });
 
-const around = (items: readonly Item[]): Box => items.map(({ box }) => box).reduce(union<Box>);
+const boxAround = (items: readonly Item[]): Box => items.map(({ box }) => box).reduce(union<Box>);
 
 function cutAt(items: readonly Item[], axis: Axis, share: number, [w, h]: Size): Cut | null {
-  const box = around(items);
+  const box = boxAround(items);
   const [low, high] = [`${axis}0`, `${axis}1`] as const;
   const line = box[low] + (box[high] - box[low]) * share;
   const isBefore = ({ box: own }: Item) => own[low] + own[high] < 2 * line;
   const sides: Cut["sides"] = [items.filter(isBefore), items.filter((item) => !isBefore(item))];
   if (!sides[0].length || !sides[1].length) return null;
-  const [a, b] = sides.map(around) as [Box, Box];
+  const [a, b] = sides.map(boxAround) as [Box, Box];
   if ([a, b].some(({ x0, y0, x1, y1 }) => x1 - x0 < MIN_PART_SHARE * w || y1 - y0 < MIN_PART_SHARE * h))
     return null;
   const shared = areaOf(common(a, b)) / Math.min(areaOf(a), areaOf(b));
@@ -72,7 +78,7 @@ function cutAt(items: readonly Item[], axis: Axis, share: number, [w, h]: Size):
  */
 function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
   const [w, h] = size;
-  const box = around(items);
+  const box = boxAround(items);
   const isSmall = { x: box.x1 - box.x0 < MIN_DIVIDED_SHARE * w, y: box.y1 - box.y0 < MIN_DIVIDED_SHARE * h };
   const cuts = (["x", "y"] as const)
     .filter((axis) => !isSmall[axis])
@@ -106,7 +112,7 @@ function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
 export function clusters(strokes: readonly Stroke[], w: number, h: number, gap: number): Region[] {
   if (!strokes.length) return [];
   const items = strokes.map((stroke) => ({ stroke, box: boundsOf(stroke)! }));
-  const { x0, y0, x1, y1 } = around(items);
+  const { x0, y0, x1, y1 } = boxAround(items);
   const margins = { x0: x0 - gap, y0: y0 - gap, x1: x1 + gap, y1: y1 + gap };
   return divide(items, common(margins, { x0: -w / 2, y0: -h / 2, x1: w / 2, y1: h / 2 }), [w, h]);
 }

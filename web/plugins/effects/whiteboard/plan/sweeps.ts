@@ -10,7 +10,10 @@ function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {
   return { ...track, len: Math.max(1, track.cum.at(-1)!), width: OVERLAP_FACTOR * spacing, rect };
 }
 
-/** Colours back and forth in rows or columns, each at most as wide as `band`. */
+/**
+ * Returns the path of a hand that colours a rectangle back and forth in rows or columns, each at most as wide as
+ * `band`.
+ */
 export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   const { x, y, w, h } = rect;
   const [length, side] = vertical ? [h, w] : [w, h];
@@ -24,7 +27,10 @@ export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   return fillPath(pts.flat(), spacing, rect);
 }
 
-/** Colours back and forth along diagonals, from the top left corner to the bottom right one. */
+/**
+ * Returns the path of a hand that colours a rectangle along diagonals, from the top left corner to the bottom right
+ * one.
+ */
 export function zigDiag(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const count = Math.max(1, Math.ceil((w + h) / (band * Math.SQRT2)));
@@ -40,7 +46,7 @@ export function zigDiag(rect: Rect, band: number): FillPath {
   return fillPath(pts.flat(), step / Math.SQRT2, rect);
 }
 
-/** Colours in a spiral from the centre outwards. */
+/** Returns the path of a hand that colours a rectangle in a spiral from the centre outwards. */
 export function zigSpiral(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const end = Math.hypot(w, h) / 2 + band / 2;

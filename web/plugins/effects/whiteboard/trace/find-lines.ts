@@ -4,7 +4,7 @@ import { blur, edgesOf, greyOf } from "./edges";
 import { link, rdp, smooth } from "./lines";
 import { clearBorder, morph, thin } from "./marks";
 
-/** A downscaled picture for the search, with the size of the original. */
+/** A downscaled picture in which lines are searched, with the size of the original. */
 export interface SmallPicture {
   rgba: Uint8ClampedArray;
   w: number;
@@ -13,7 +13,10 @@ export interface SmallPicture {
   fullH: number;
 }
 
-/** Maximum number of strokes. More strokes don't look better and can't be drawn in time. */
+/**
+ * Maximum number of strokes that a hand draws for a picture. More strokes don't look better and can't be drawn in
+ * time.
+ */
 const MAX_STROKES = 2500;
 /** If a larger share of the picture is dark, the dark parts are treated as areas and not as lines. */
 const MAX_DARK_SHARE = 0.35;
@@ -31,7 +34,7 @@ const EDGE_DISTANCE_PX = 3;
 const MIN_AREA_RADIUS_PX = 9;
 const ROUND_EDGE_PX = 3;
 
-/** Returns the size to which a picture is reduced for the search. */
+/** Returns the size to which a picture is reduced before its lines are searched. */
 export function searchSize(fullW: number, fullH: number, detail: number): { w: number; h: number } {
   const scale = Math.min(1, Math.round(320 + 3.2 * detail) / Math.max(fullW, fullH));
   return { w: Math.max(8, Math.round(fullW * scale)), h: Math.max(8, Math.round(fullH * scale)) };
@@ -70,7 +73,7 @@ function centreLines(edges: Uint8Array, grey: Float32Array, w: number, h: number
   if (!count || count >= MAX_DARK_SHARE * dark.length) return;
   dropAreas(dark, w, h);
   clearAround(edges, dark, w, h);
-  // Fill small holes, which would split the middle line in two.
+  // Fill small holes in the dark lines. Otherwise, the middle line would split in two around each hole.
   morph(dark, w, h, true);
   morph(dark, w, h, false);
   clearBorder(dark, w, h);

@@ -54,7 +54,7 @@ function smallCopy(picture: Picture, detail: number, transparent: boolean): Smal
 export const tracing = {
   async trace(picture, detail, transparent = false): Promise<WhiteboardTrace> {
     const fineness = util.clamp(Number(detail) || 0, 0, 100);
-    // Decode the picture first. Otherwise drawing it would decode it and block the page.
+    // Decode the picture in the background. Otherwise, the browser decodes it while drawing, which blocks the page.
     if ("decode" in picture) await picture.decode();
     const small = smallCopy(picture, fineness, transparent);
     const strokes = await search({ ...small, detail: fineness, transparent });

@@ -18,21 +18,21 @@ const DIRECTIONS = [
 ] as const;
 
 /**
- * Follows the marked pixels as lines, as straight as possible at crossings. Lines with fewer than `minPoints` points
- * are dropped.
+ * Connects marked pixels to lines. Where lines cross, each line continues as straight as possible. Lines with fewer
+ * than `minPoints` points are dropped.
  */
 export function link(map: Uint8Array, w: number, h: number, minPoints: number): PathPoint[][] {
   const left = map.slice();
   const isLeft = (x: number, y: number) => x >= 0 && y >= 0 && x < w && y < h && left[y * w + x] === 1;
 
-  const nextWay = (x: number, y: number, before: number): number => {
+  const nextDirection = (x: number, y: number, before: number): number => {
     let [best, least] = [-1, Infinity];
-    for (const [way, [dx, dy]] of DIRECTIONS.entries()) {
+    for (const [direction, [dx, dy]] of DIRECTIONS.entries()) {
       if (!isLeft(x + dx, y + dy)) continue;
-      const apart = Math.abs(way - before);
+      const apart = Math.abs(direction - before);
       const turn = before < 0 ? 0 : 2 * Math.min(apart, 8 - apart);
-      const score = turn + (way % 2);
-      if (score < least) [best, least] = [way, score];
+      const score = turn + (direction % 2);
+      if (score < least) [best, least] = [direction, score];
     }
     return best;
   };
@@ -42,7 +42,7 @@ export function link(map: Uint8Array, w: number, h: number, minPoints: number): 
     for (let way = -1; ; ) {
       line.push([x, y]);
       left[y * w + x] = 0;
-      way = nextWay(x, y, way);
+      way = nextDirection(x, y, way);
       if (way < 0) return line;
       x += DIRECTIONS[way]![0];
       y += DIRECTIONS[way]![1];
@@ -50,7 +50,7 @@ export function link(map: Uint8Array, w: number, h: number, minPoints: number): 
   };
 
   const lines: PathPoint[][] = [];
-  // Begin at the ends of lines. What remains then are closed rings.
+  // First follow the lines that have an end. The pixels that remain then belong to closed rings.
   for (const ends of [true, false]) {
     for (let y = 0; y < h; y++) {
       for (let x = 0; x < w; x++) {
@@ -87,8 +87,8 @@ export function smooth(points: Points, passes: number): Points {
 }
 
 /**
- * Returns the distance of a point from the infinite line through `a` and `b`. If they coincide, returns the distance
- * from that point.
+ * Returns the distance of a point from the infinite line through `a` and `b`. If `a` and `b` coincide, returns the
+ * distance from `a`.
  */
 function distanceFromLine(a: PathPoint, b: PathPoint, x: number, y: number): number {
   const [dx, dy] = [b[0] - a[0], b[1] - a[1]];

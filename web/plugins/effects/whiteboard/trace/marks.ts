@@ -20,7 +20,7 @@ export function clearBorder(map: Uint8Array, w: number, h: number): void {
   for (let row = 0; row < map.length; row += w) map[row] = map[row + w - 1] = 0;
 }
 
-/** Maximum number of passes, which is half the width of the thickest lines that become thin. */
+/** Maximum number of passes for thinning lines. Each pass removes one pixel on both sides of a line. */
 const MAX_PASSES = 20;
 
 /**

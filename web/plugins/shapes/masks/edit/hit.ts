@@ -31,7 +31,10 @@ function handleAt(
   return null;
 }
 
-/** Returns the nearest point on a segment. */
+/**
+ * Returns the position `u` (0 to 1) of the point on a curve that is nearest to (x, y), and the distance between both
+ * points.
+ */
 function nearest(a: PathVertex, b: PathVertex, x: number, y: number): { u: number; distance: number } {
   let best = { u: 0, distance: Number.POSITIVE_INFINITY };
   let [px, py] = bez(a, b, 0);

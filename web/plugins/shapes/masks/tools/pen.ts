@@ -26,14 +26,14 @@ import { pathHit, pressPath } from "../edit/press";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
 /**
- * Distance in pixels of the viewer from the first vertex at which a press closes the path. `MIN_PULL_PX` is the
- * movement in pixels after which a drag pulls handles out of a vertex.
+ * A press closes the path if it is at most this number of viewer pixels away from the first vertex. `MIN_PULL_PX` is
+ * the movement after which a drag pulls handles out of a vertex.
  */
 const CLOSE_REACH_PX = 9;
 const MIN_PULL_PX = 3;
 /** Minimum number of vertices in a path that can be closed. */
 const MIN_CLOSABLE_VERTICES = 3;
-const GUIDE = "#ffd45c";
+const GUIDE_COLOR = "#ffd45c";
 
 /** The path that is being drawn. `created` tells whether its layer was created for it. */
 let drawing: { layerId: string; maskId: string; created: boolean } | null = null;
@@ -84,7 +84,10 @@ function pullHandles(
   };
 }
 
-/** Pulls handles out of a vertex of the unfinished path. It has no keyframes, so its record is changed directly. */
+/**
+ * Pulls handles out of a vertex of the path that is being drawn. This path has no keyframes yet, so its record is
+ * changed directly.
+ */
 function pullNew(event: ToolEvent, tx: HistoryTx, place: PathOnLayer, i: number): PressOwner {
   return pullHandles(event, tx, place, i, (path) => {
     place.path.path = path;
@@ -167,7 +170,9 @@ function insertVertex({ layer, path }: PathOnLayer, { i, u }: PathHit): void {
   finish(tx);
 }
 
-/** Edits the vertices of the chosen path. Returns false if the press didn't hit it. */
+/**
+ * Edits the vertices of the path that is chosen in the target layer. Returns false if the press didn't hit this path.
+ */
 function edit(event: ToolEvent, target: DrawTarget): boolean {
   if (target.kind === "new") return false;
   const { layer } = target;
@@ -209,7 +214,7 @@ function discard({ layer, path }: PathOnLayer, created: boolean): void {
   });
 }
 
-/** Finishes the path and leaves it open. Returns false if no path is being drawn. */
+/** Ends the drawing of a path and leaves the path open. Returns false if no path is being drawn. */
 function finishDrawing(): boolean {
   const place = inProgress();
   if (!place) return false;
@@ -235,7 +240,7 @@ function drawGuide(ctx: CanvasRenderingContext2D, _viewer: ViewerApi): void {
   const vertices = verts(path.path);
   const m = toStage(layer, path);
   const point = ({ x, y }: Point) => at(m, [x, y]);
-  ctx.strokeStyle = GUIDE;
+  ctx.strokeStyle = GUIDE_COLOR;
   ctx.lineWidth = 1.2;
   ctx.setLineDash([4, 4]);
   ctx.beginPath();

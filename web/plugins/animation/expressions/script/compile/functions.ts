@@ -24,10 +24,10 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
   for (const name of node.params.flatMap(boundNames)) scope.declare(name);
   // The name of a function expression is visible only inside the function, and a parameter with the same name hides
   // it.
-  const itself = node.type === "FunctionExpression" ? node.id?.name : undefined;
-  const self = itself && !scope.has(itself) ? scope.declare(itself) : -1;
+  const ownName = node.type === "FunctionExpression" ? node.id?.name : undefined;
+  const self = ownName && !scope.has(ownName) ? scope.declare(ownName) : -1;
   const vars = varNames(node.body.type === "BlockStatement" ? node.body.body : []);
-  const fresh = vars.filter((name) => !scope.has(name)).map((name) => scope.declare(name));
+  const newVars = vars.filter((name) => !scope.has(name)).map((name) => scope.declare(name));
   const params = node.params.map((one) => ({
     rest: one.type === "RestElement",
     put: targetOf(one, scope, true),
@@ -42,7 +42,7 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
       const frame = frameOf(scope, around);
       if (bindsThis) [frame.values[own[0]!], frame.values[own[1]!]] = [receiver, args];
       if (self >= 0) frame.values[self] = func;
-      for (const index of fresh) frame.values[index] = undefined;
+      for (const index of newVars) frame.values[index] = undefined;
       for (let i = 0; i < params.length; i++) {
         const { put, rest } = params[i]!;
         if (rest) chargeLength(args.length);

@@ -12,7 +12,7 @@ import { hoisted } from "./functions";
 import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
 import { targetOf } from "./targets";
 
-/** Number of steps charged for a caught error, because browsers need long for it. */
+/** Number of script steps charged for a caught error, because catching errors is slow in browsers. */
 const CATCH_STEPS = 20;
 
 const inOrder =
@@ -35,7 +35,8 @@ function scopeOf(nodes: readonly AnyNode[], outer: Scope, functions = true): Sco
 }
 
 /**
- * Runs the action with new variables if the block declares any. A frame contains the variables of a running block.
+ * Runs the action with a new frame if the block declares variables. A frame contains the variables of a running
+ * block.
  */
 const inScope = (scope: Scope, outer: Scope, action: Action): Action =>
   scope === outer ? action : (frame) => action(frameOf(scope, frame));
@@ -79,7 +80,7 @@ interface Turn {
 
 const GOES_ON: Turn = { done: false };
 
-/** Compiles one iteration of a loop. The result tells whether the loop has ended. */
+/** Compiles a loop's body. The result runs one iteration and tells whether the loop has ended. */
 function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
   const labels = labelsOf.get(node) ?? [];
   const steps = stepsOf(node);

@@ -8,7 +8,7 @@ import { ScriptObject, type Value } from "../things";
 import { writer } from "./names";
 import { type Assign, type Code, codeOf } from "./nodes";
 
-/** Compiles the name of a member, which is either written out or computed. */
+/** Compiles the name of a member, which is either written out (`a.name`) or computed (`a[name]`). */
 export function keyCode(computed: boolean, key: AnyNode, scope: Scope): Code {
   if (computed) return codeOf(key, scope);
   const name = key.type === "Identifier" ? key.name : textOf((key as { value: Value }).value);

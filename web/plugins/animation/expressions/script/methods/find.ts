@@ -83,7 +83,10 @@ function finderOf(sought: Value): Finder {
   };
 }
 
-/** Returns the first match or all matches. After an empty match, the search continues one character further. */
+/**
+ * Returns the first match of `sought` in a text, or all matches. After an empty match, the search continues one
+ * character further.
+ */
 export function matchesOf(text: string, sought: Value, all: boolean): Match[] {
   const find = finderOf(sought);
   const found: Match[] = [];
@@ -107,10 +110,10 @@ function groupsOf({ groups, names }: Match): Value {
 
 /** Returns the result of `exec` and `match`: the groups, and where they were found. */
 function matchResult(input: string, match: Match): Value[] {
-  const told: Record<string, Value> = { index: match.index, input, groups: groupsOf(match) };
+  const members: Record<string, Value> = { index: match.index, input, groups: groupsOf(match) };
   return withMembers(
     match.groups.slice(),
-    new ReadOnlyObject((name) => (Object.hasOwn(told, name) ? told[name] : undefined)),
+    new ReadOnlyObject((name) => (Object.hasOwn(members, name) ? members[name] : undefined)),
   );
 }
 
@@ -170,13 +173,16 @@ export function split(text: string, by: Value): Value[] {
   return [...parts, text.slice(at)];
 }
 
-/** Finds the next match. With the flag `g` or `y`, the search continues after the previous match. */
+/**
+ * Finds the next match, like `exec` in JavaScript. With the flag `g` or `y`, the search continues after the previous
+ * match.
+ */
 export function exec(pattern: ScriptRegExp, text: string): Value {
   const sticky = pattern.flags.includes("y");
-  const goesOn = sticky || isGlobal(pattern);
-  const from = goesOn ? pattern.lastIndex : 0;
+  const isRepeated = sticky || isGlobal(pattern);
+  const from = isRepeated ? pattern.lastIndex : 0;
   const found = pattern.find(text, from);
   const match = found && (!sticky || found.index === from) ? found : null;
-  if (goesOn) pattern.lastIndex = match ? match.index + match.groups[0]!.length : 0;
+  if (isRepeated) pattern.lastIndex = match ? match.index + match.groups[0]!.length : 0;
   return match && matchResult(text, match);
 }

@@ -7,7 +7,7 @@ import { methods } from "./table";
 
 const itself = (self: Value) => self;
 
-/** Methods of all objects. */
+/** Methods that scripts can call on every object. */
 export const OBJECT = methods<Value>({ toString: (self) => textOf(self), valueOf: itself }, itself);
 
 const runOf = (self: Value) => (self instanceof ScriptFunction ? self.run : failType("Chỉ hàm mới gọi được"));
