@@ -21,7 +21,9 @@ export interface Namespaces {}
 export interface Kernel extends ReturnType<typeof registration> {
   version: string;
   title: string;
-  /** True once the program has started. A feature that registers later is added to the running interface at once. */
+  /**
+   * True once the program has started. Features that are registered later are added to the running interface at once.
+   */
   ready: boolean;
   Formats: typeof Formats;
   reg: Registries;

@@ -13,7 +13,8 @@ export function penOf(bitmap: Bitmap): Pen {
 
 export function newBitmap(width: number, height: number): Bitmap {
   const bitmap = new OffscreenCanvas(width, height);
-  // The first `getContext` decides whether the pixels lie in main memory.
+  // Request the context now. The options of a canvas's first `getContext` call decide whether its pixels are kept in
+  // main memory.
   penOf(bitmap);
   return bitmap;
 }
@@ -30,8 +31,8 @@ export function settle(bitmap: Bitmap): Bitmap {
 let closedPort: MessagePort | null = null;
 
 /**
- * Returns a message port whose other end is closed. A port is used only within one microtask, because it would later
- * keep everything that is sent to it.
+ * Returns a message port whose other end is closed, so everything that is sent to it is discarded. Each port is used
+ * only within one microtask, because a port that is kept would keep the discarded data in memory.
  */
 function getClosedPort(): MessagePort {
   if (closedPort) return closedPort;

@@ -55,7 +55,7 @@ export class Database {
       try {
         transaction.abort();
       } catch {
-        // The transaction has already ended.
+        // `abort` fails if the transaction has already ended. Nothing needs to be undone then.
       }
       throw error;
     }

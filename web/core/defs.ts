@@ -33,10 +33,13 @@ type SelectOption = string | number | readonly [value: string | number, label: s
 
 /** A row of a form that is built from data, for example tool options, fields of a layer type or export options. */
 export interface SchemaItem {
-  /** number, text (the default), textarea, color, select, checkbox, range or button. */
+  /**
+   * Type of the form field: "number", "text" (the default), "textarea", "color", "select", "checkbox", "range" or
+   * "button".
+   */
   type?: string;
   label?: string;
-  /** Tooltip of the row. */
+  /** Tooltip of the form row. */
   description?: string;
   /** The key under which the form's owner reads and writes the value. */
   key?: string;
@@ -71,7 +74,7 @@ export interface ToolEvent {
   shift: boolean;
   ctrl: boolean;
   alt: boolean;
-  /** Position in pixels of the composition that is being edited. */
+  /** Position of the pointer in pixels of the composition that is being edited. */
   x: number;
   y: number;
   /** Position in pixels of the viewer. */
@@ -185,11 +188,14 @@ export interface LayerTypeDef {
   mediaKind?: "video" | "image" | "audio";
   hasAudio?: boolean;
   defaultDuration?: number;
-  /** New layers last until the end of the composition, unless the end is very near. */
+  /**
+   * Whether new layers of this type last until the end of the composition. If the end is very near, they get the
+   * usual duration.
+   */
   lastsToEnd?: boolean;
   /**
-   * Layers of this type often stand behind everything. Those that last for their whole composition follow its duration
-   * and never make it longer.
+   * Whether layers of this type that last for the whole composition follow changes of its duration. Such layers never
+   * make the composition longer. Meant for types that usually serve as a background.
    */
   followsDuration?: boolean;
   /** Whether a layer of this type hides everything behind its frame, as long as the layer has no effects. */
@@ -325,8 +331,8 @@ export interface CommandDef {
   checked?(): boolean;
   contexts?: string[];
   /**
-   * Place in the layers' context menu: the part and the order in it. Other commands with the context "layer" follow
-   * below.
+   * Place of the command in the layers' context menu: the submenu, and the order within it. Commands that have the
+   * context "layer" but no `layerMenu` are listed in the last submenu.
    */
   layerMenu?: readonly [part: LayerMenuPart, order: number];
   /** The command's place or places in the menubar. */
@@ -338,9 +344,9 @@ export interface CommandDef {
   title?(): string;
   /** Current state of a switch with several states. Its toolbar button looks different in each. */
   state?(): number;
-  /** The command uses its shortcut only while this returns true. Several such commands can share a key. */
+  /** If given, the command uses its shortcut only while this returns true. Several commands can then share a key. */
   when?(): boolean;
-  /** Commands with a shared key and a higher priority are asked first. */
+  /** If several commands share a key, those with a higher priority are asked first. */
   priority?: number;
   /** If given, the command acts as long as its key is held down, and not once for each press. */
   hold?: HoldDef;
@@ -500,7 +506,7 @@ export interface LayerState {
   anchor: [number, number];
   /** Rotation in degrees. */
   rot: number;
-  /** From 0 to 1, including fades. */
+  /** Opacity of the layer from 0 to 1, including fades. */
   opacity: number;
   /** The fade alone, from 0 to 1. It also applies to the sound. */
   fade: number;

@@ -5,7 +5,7 @@ export interface ProjectChange {
   nav?: boolean;
   comp?: boolean;
   source?: string;
-  /** Only the position, rotation or scale of layers has changed. */
+  /** True if only the position, rotation or scale of layers has changed. */
   places?: boolean;
 }
 
@@ -17,7 +17,7 @@ export interface Events {
    * Emitted before the dragged objects or the current tool are replaced. A drag must record what it has done and end.
    */
   "drag:interrupt": { tool: string } | undefined;
-  /** No drag is running any more. */
+  /** Emitted when a drag has ended and no other one is running. */
   "drag:ended": undefined;
   "selection:changed": { ids: string[] };
   "dirty:changed": { dirty: boolean };

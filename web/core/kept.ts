@@ -56,7 +56,7 @@ const copyStore = host ? hostKeeper(host) : databaseKeeper();
 /** The `localStorage` key under which the time of each key's last write is stored. */
 const TIMES_KEY = "svl.kept.v1";
 
-function times(): Record<string, number> {
+function readWriteTimes(): Record<string, number> {
   try {
     return JSON.parse(localStorage.getItem(TIMES_KEY) ?? "{}") ?? {};
   } catch {
@@ -64,11 +64,12 @@ function times(): Record<string, number> {
   }
 }
 
-function setTime(key: string, at: number): void {
+function storeWriteTime(key: string, at: number): void {
   try {
-    localStorage.setItem(TIMES_KEY, JSON.stringify({ ...times(), [key]: at }));
+    localStorage.setItem(TIMES_KEY, JSON.stringify({ ...readWriteTimes(), [key]: at }));
   } catch {
-    // `localStorage` is full now. The value counts as old at the next start, and is compared with its copy.
+    // `localStorage` is full, so the time of this write isn't stored. At the next start the value therefore counts as
+    // old and is compared with its copy.
   }
 }
 
@@ -86,25 +87,26 @@ async function writeAll(): Promise<void> {
 
 /** Stores a copy of the key's new value. If values change quickly, only the last one is written. */
 export function keepCopy(key: string, text: string): void {
-  const at = Math.max(Date.now(), (times()[key] ?? 0) + 1);
-  setTime(key, at);
+  const at = Math.max(Date.now(), (readWriteTimes()[key] ?? 0) + 1);
+  storeWriteTime(key, at);
   unwritten.set(key, { key, at, text });
   if (!writing) void writeAll();
 }
 
 /** Restores values that the browser has lost. Returns true if there were any. */
 export async function restoreLost(): Promise<boolean> {
-  const lastWrites = times();
+  const lastWrites = readWriteTimes();
   let hasRestored = false;
   try {
     for (const { key, at, text } of await copyStore.newer((key) => lastWrites[key] ?? 0)) {
       const same = localStorage.getItem(key) === text;
       if (!same) localStorage.setItem(key, text);
       hasRestored ||= !same;
-      setTime(key, at);
+      storeWriteTime(key, at);
     }
   } catch (error) {
-    // Some browsers forbid the database, and a full `localStorage` takes no values back.
+    // Restoring is only a precaution, so errors are not shown: some browsers forbid the database, and `localStorage`
+    // may be full.
     console.warn("[Bản giữ]", error);
   }
   return hasRestored;

@@ -7,7 +7,10 @@ export type MemoryKind = "drawing" | "media" | "history" | "buffers";
 export interface MemoryHolder extends Ordered {
   kind: MemoryKind;
   bytes(): number;
-  /** Frees data that can be made again. `hard`: the user has requested it, so old undo steps may be deleted too. */
+  /**
+   * Frees data that can be created again. `hard` is set if the user has requested it; old undo steps may then be
+   * deleted too.
+   */
   free?(hard: boolean): void;
 }
 
@@ -30,7 +33,8 @@ const MAX_MEMORY_GB = 8;
 /** Fraction of the memory that all caches together may use. Tablets close pages that use much more. */
 const CACHE_SHARE = { computer: 1 / 5, tablet: 1 / 12 };
 /**
- * A picture counts as visible if one of this many last frames has used it, because pictures may alternate quickly.
+ * Number of recent frames in which a cached picture must have been used to count as visible. More than one, because
+ * pictures may alternate quickly.
  */
 export const VISIBLE_FRAMES = 10;
 
@@ -102,7 +106,7 @@ export interface CacheDef<Key, Thing> {
   isCountedElsewhere?: boolean;
 }
 
-/** For `until`: clears the cache when another project is opened. */
+/** Clears a cache when another project is opened. Pass this function as the option `until` of the cache. */
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 
@@ -139,7 +143,7 @@ export class MemoryCache<Key, Thing> {
     return this.#kept.size;
   }
 
-  /** Returns an entry even if it is outdated. */
+  /** Returns the entry with this key, even if it is outdated. */
   at(key: Key): Thing | undefined {
     return this.#kept.get(key)?.thing;
   }

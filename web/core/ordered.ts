@@ -75,8 +75,8 @@ export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
   }
 
   /**
-   * Returns the first truthy answer, or undefined. If an entry fails, the error is logged and the next entry is
-   * asked.
+   * Calls `ask` for one entry after the other and returns the first truthy answer, or undefined. If an entry throws
+   * an error, the error is logged and the next entry is asked.
    */
   first<R>(ask: (entry: T) => R): R | undefined {
     for (const entry of this.sorted()) {

@@ -5,7 +5,7 @@ import { type Box, wholePixels } from "./box";
 const SEARCH_SIDE_PX = 480;
 export const MAX_REGION_SIDE_PX = 2048;
 
-/** A region of a picture, drawn at a reduced size. */
+/** A region of a picture, with a copy of its pixels that may be downscaled. */
 export interface Region extends Box {
   scale: number;
   image: ImageData;

@@ -1,6 +1,6 @@
 import { type Box, union } from "./box";
 
-/** Side of a grid cell in pixels. */
+/** Side length in pixels of a grid cell. The grid records which parts of a picture were touched. */
 const CELL_PX = 128;
 /** Neighbouring cells are joined into one box up to this width in pixels. */
 const MAX_PART_WIDTH_PX = 512;
@@ -10,7 +10,9 @@ const MAX_PART_WIDTH_PX = 512;
  * is huge, but the line touches only few cells, so it is much faster to update only these.
  */
 export class Region {
-  /** For each row of the grid, the touched cells with the touched box inside each cell. */
+  /**
+   * The touched cells of each grid row. For each cell, the box around the touched pixels inside the cell is stored.
+   */
   readonly #rows = new Map<number, Map<number, Box>>();
   /** Bounding box of all touched parts. */
   box: Box | null = null;

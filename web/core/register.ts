@@ -21,7 +21,7 @@ import { DEFAULT_ORDER, type Ordered, type OrderedList } from "./ordered";
 import { reg } from "./registry";
 import { state } from "./state";
 
-/** The members of the application object that are needed here. */
+/** The members of the application object that registering features needs. */
 interface Kernel {
   ready: boolean;
   emit: EventBus["emit"];

@@ -4,7 +4,7 @@
  * longer.
  */
 export interface SavedPicture {
-  /** Returns the picture in its present state. */
+  /** Returns the picture as an image file, as it is at the time of the call. */
   file(): Promise<Blob>;
   toJSON(): string;
 }

@@ -104,7 +104,7 @@ UI.compDialog = () => {
     const rows = Tracks.rows().length;
     App.edit("Cài đặt bố cục", () => {
       Project.setComp(copy);
-      // Run this inside the same step, so that the duration follows the content at once.
+      // Adapt the composition's duration to its content within the same undo step.
       if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
     });
     tellOfRows(Tracks.rows().length - rows, App.project.comp.fps);

@@ -30,16 +30,16 @@ leaveSteps.add({
   },
 });
 
-const takeSteps = (event: BeforeUnloadEvent) => leaveSteps.first((step) => step.run(event));
+const runLeaveSteps = (event: BeforeUnloadEvent) => leaveSteps.first((step) => step.run(event));
 
-/** Whether a step would ask the user before leaving now. */
+/** Whether the browser would ask the user for confirmation if the page were closed now. */
 export function holdsBack(): boolean {
   const event = new Event("beforeunload", { cancelable: true }) as BeforeUnloadEvent;
-  takeSteps(event);
+  runLeaveSteps(event);
   return event.defaultPrevented;
 }
 
-/** Returns the first reason to stay that isn't an unsaved project. */
+/** Returns the first reason why the window shouldn't be closed now, apart from an unsaved project. */
 export function leaveReason(): LeaveReason | undefined {
   for (const step of leaveSteps) {
     const reason = step.reason?.();
@@ -49,5 +49,5 @@ export function leaveReason(): LeaveReason | undefined {
 }
 
 export function followLeaving(): void {
-  window.addEventListener("beforeunload", takeSteps);
+  window.addEventListener("beforeunload", runLeaveSteps);
 }

@@ -85,7 +85,8 @@ function menuElement(def: MenuDef): HTMLElement {
     else openMenu(item, def.id);
   });
   item.addEventListener("pointerenter", (event) => {
-    // On touch screens this event comes directly before the click, which would then close the menu again.
+    // On touch screens, a tap sends `pointerenter` directly before `click`. If `pointerenter` opened the menu, the
+    // click would close it again.
     if (event.pointerType === "touch") return;
     const open = document.querySelector(".mb-item.open");
     if (open && open !== item && popupOpen()) openMenu(item, def.id);

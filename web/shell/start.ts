@@ -35,5 +35,5 @@ async function start(): Promise<void> {
   }
 }
 
-// The new project is announced right after "app:ready", and the tasks must run after both.
+// `project:changed` is emitted right after "app:ready". The start tasks must run after both events.
 App.once("app:ready", () => queueMicrotask(start));

@@ -15,8 +15,8 @@ interface AnchorDrag {
   layer: Layer;
   tx: HistoryTx;
   /**
-   * Inverse transform of the layer at the start of the drag. Moving the anchor point changes the position too, but
-   * not the picture.
+   * Inverse transform of the layer when the drag began. During the drag, the anchor point and the position change
+   * together, so the picture stays where it is.
    */
   inverse: Matrix;
   size: LayerSize;
@@ -63,7 +63,7 @@ function target(event: ToolEvent): Layer | null {
   return movable(hit) ? hit : null;
 }
 
-/** Snaps a coordinate to an edge or the centre of the layer if one is within reach. */
+/** Snaps a coordinate of the anchor point to the layer's edges or centre, if one of them is within `reach`. */
 function snapped(value: number, center: number, size: number, reach: number): number {
   const places = [center - size / 2, center, center + size / 2];
   return places.filter((place) => Math.abs(place - value) < reach).at(-1) ?? value;

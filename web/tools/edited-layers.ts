@@ -35,7 +35,10 @@ export interface Leader extends Ordered {
 }
 export const leaders = new OrderedList<Leader>("Di chuyển");
 
-/** Returns the layers to move so that the given ones move, each only once. */
+/**
+ * Returns the layers that must be moved in order to move the given ones, each only once. Some layers can't be moved
+ * themselves, because they follow another layer.
+ */
 export const leadersOf = (layers: readonly Layer[]): Layer[] => [
   ...new Set(layers.map((layer) => leaders.first((leader) => leader.of(layer)) ?? layer)),
 ];

@@ -5,7 +5,7 @@ export const MAX_CLICK_PX = 2;
 /** Pixels between the upper edge of a frame and the knob that turns it. */
 export const KNOB_DISTANCE_PX = 26;
 
-/** Maximum share of an object's side that its handles may cover. The rest is for moving the object. */
+/** Maximum share of an object's side that its handles may cover. The remaining part is for moving the object. */
 const MAX_HANDLE_SHARE = 1 / 4;
 
 /**

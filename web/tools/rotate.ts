@@ -17,7 +17,7 @@ import {
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
 const YELLOW = "#ffd45c";
-/** Pixels around the anchor in which the pointer's angle is too inexact to be used. */
+/** Radius in pixels around the anchor point in which the pointer's angle is too inexact to be used. */
 const DEAD_ZONE_PX = 3;
 
 interface Rotation {

@@ -50,7 +50,10 @@ export class TurnMeter {
     return Math.atan2(y - this.center.y, x - this.center.x);
   }
 
-  /** Returns the total angle in degrees. */
+  /**
+   * Call this for each movement of the pointer. Returns the total angle in degrees that the pointer has moved around
+   * the centre.
+   */
   move(to: Point): number {
     const angle = this.#angle(to);
     const step = angle - this.#last;

@@ -15,7 +15,10 @@ import "./controls-page.css";
 const { h } = util;
 const LONG = "Ễ Ộ Ẵ Ữ: những lớp bị khóa sẽ không thể chỉnh sửa được nữa";
 
-/** States that a script can't set. Their CSS rules are copied to classes such as `.is-hover`. */
+/**
+ * CSS states that a script can't set, with their labels. `copyStates` copies the CSS rules of each state to a class
+ * such as `.is-hover`.
+ */
 const STATES = { "": "Thường", hover: "Trỏ", active: "Nhấn", "focus-visible": "Tiêu điểm", disabled: "Tắt" };
 
 function copyStates(): void {

@@ -64,13 +64,13 @@ export function typeFirst(dialog: DialogHandle, input: HTMLInputElement): void {
     input.focus();
     input.select();
   };
-  // After Escape or a press beside the field nothing has the focus. Take it back, or the next letters would
-  // be lost.
+  // After Escape or a press beside the field, no element has the focus. Focus the field again, or the next letters
+  // would be lost.
   input.addEventListener("blur", ({ relatedTarget }) => {
     if (!relatedTarget) setTimeout(() => el.contains(document.activeElement) || input.focus());
   });
   take();
-  // The press that opened the dialog may still move the focus, so take it once more a moment later.
+  // The press that opened the dialog may still move the focus away, so set the focus again a moment later.
   setTimeout(take, 30);
 }
 
@@ -89,7 +89,7 @@ function takeFocus(el: HTMLElement): () => void {
   // The press that opened the dialog may still move the focus, so take it once more a moment later.
   setTimeout(take, 30);
   el.addEventListener("keydown", (event) => {
-    // Enter does nothing in a check box or radio button. There it presses the dialog's main button instead.
+    // By default, Enter in a check box or radio button does nothing. Here it presses the dialog's main button.
     if (event.key !== "Enter" || !(event.target as Element).matches("[type=checkbox], [type=radio]")) return;
     // By default, Enter would also press the button that gets the focus back, and open the dialog again.
     event.preventDefault();

@@ -109,7 +109,7 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
     App.on("project:changed", () => exchanged() && interrupt()),
   ];
   window.addEventListener("keydown", key, { capture: true, signal });
-  // When the window loses the focus, it may never receive the release.
+  // If the window loses the focus, it may never learn that the pointer was released.
   window.addEventListener("blur", interrupt, { signal });
   const drag: Running = { number: ++count, press, stop };
   running = drag;
@@ -120,7 +120,7 @@ function capture(holder: HTMLElement, { pointerId }: PointerEvent): void {
   try {
     holder.setPointerCapture(pointerId);
   } catch {
-    // Capturing fails for a pointer that is already gone. Its release still arrives.
+    // Capturing fails if the pointer no longer exists. The event for its release still arrives.
   }
 }
 

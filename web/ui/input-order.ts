@@ -16,7 +16,7 @@ export function finishFirst(work: Promise<unknown>): void {
 
 export const isBusy = (): boolean => pending !== null;
 
-/** Runs a user's action, after all the work that was passed to `finishFirst` before. */
+/** Runs an action of the user. If work that was passed to `finishFirst` is still running, the action waits for it. */
 export function inOrder(run: () => void): void {
   if (pending) waiting.push(run);
   else run();

@@ -10,7 +10,7 @@ const MAX_REST_MS = 300;
  * which is too inexact.
  */
 const TRAIL_MS = 80;
-/** Pixels by which the pointer's path may miss the submenu. */
+/** Pixels by which the pointer's path may miss the submenu and still count as leading to it. */
 const MAX_MISS_PX = 24;
 
 let trail: (Point & { time: number })[] = [];
@@ -62,7 +62,7 @@ export function followAim({ clientX: x, clientY: y, timeStamp: time }: PointerEv
 }
 
 /**
- * Runs a row's hover action. If the pointer is on its way to `submenu`, the action waits, and is dropped if
+ * Runs the hover action of a menu row. If the pointer is on its way to `submenu`, the action waits, and is dropped if
  * the pointer arrives there.
  */
 export function whenMeant(event: PointerEvent, submenu: HTMLElement | undefined, run: () => void): void {

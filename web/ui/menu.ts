@@ -12,7 +12,7 @@ const WINDOW_MARGIN_PX = 4;
 
 /** The open menus by level: the menu itself, its submenu, and so on. */
 const open: HTMLElement[] = [];
-/** The menu row from which each submenu was opened. */
+/** For each open submenu, the menu row from which it was opened. */
 const parents = new WeakMap<HTMLElement, HTMLElement>();
 
 function closeFrom(level: number): void {
@@ -43,8 +43,8 @@ function swallow(press: PointerEvent): void {
 }
 
 /**
- * A press outside the menus closes them. The secondary button still reaches the page, where it may open
- * another menu.
+ * Closes the menus when the user presses outside them. A press of the secondary button still reaches the page, where
+ * it may open another menu.
  */
 function onPress(event: PointerEvent): void {
   if ((event.target as Element).closest?.(".menu-popup, .mb-item")) return;

@@ -5,7 +5,10 @@
 import { App } from "../core/app";
 import { firstInput } from "./first-input";
 
-/** Pixels. Smaller changes come from system bars that appear or disappear, and end no drag. */
+/**
+ * Changes of the page's size up to this many pixels don't end a drag, because they come from system bars that appear
+ * or disappear.
+ */
 const MAX_SYSTEM_BAR_PX = 120;
 
 const sizeNow = () => ({ width: window.innerWidth, height: window.innerHeight });
@@ -15,7 +18,7 @@ const pressed = new Map<number, PointerEvent>();
 const stopped = new Set<number>();
 /** Size of the page when the first pointer was pressed. */
 let size = { width: 0, height: 0 };
-/** True while this module sends its own `pointercancel` events, which it must not handle itself. */
+/** True while this module itself sends `pointercancel` events, which its own listener must ignore. */
 let ending = false;
 
 /**
@@ -64,11 +67,11 @@ function check(): void {
 
 function see(given: Event): void {
   const event = given as PointerEvent;
-  // Scripts elsewhere also send events that end a drag while the finger is still down. Only the browser's own
-  // events tell where the pointers are.
+  // Other scripts also send events that end a drag while the finger is still down. Only the browser's own events
+  // (`isTrusted`) tell which pointers are pressed.
   if (ending || !event.isTrusted) return;
   const { type, pointerId } = event;
-  // A movement may arrive before the `resize` event.
+  // A pointer event may arrive before the window's `resize` event, so check the page's size now.
   check();
   if (type === "pointerdown") {
     if (!pressed.size) size = sizeNow();

@@ -4,7 +4,10 @@ export type TimeMode = "tc" | "frames" | "sf";
 
 const KEY = "svl.timefmt";
 const DEFAULT_FPS = 30;
-/** Largest rounding error in seconds when a few frame times are added, even in films of many hours. */
+/**
+ * Upper limit in seconds for the rounding error that arises when a few frame times are added, even in films of many
+ * hours.
+ */
 const MAX_ROUNDING_ERROR = 1e-9;
 let mode: TimeMode | null = null;
 
@@ -78,7 +81,7 @@ export const time = {
       try {
         localStorage.setItem(KEY, next);
       } catch {
-        // If the browser's storage isn't available, the choice lasts until the page is closed.
+        // If the browser's storage isn't available, the chosen display mode is kept only until the page is closed.
       }
     }
     mode ??= readMode();

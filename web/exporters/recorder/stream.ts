@@ -58,7 +58,7 @@ export function recorderFor(
       const next = make(aac);
       if (!hasOpus(next)) return next;
     } catch {
-      // Try the next type.
+      // The recorder rejects this MIME type, so try the next one.
     }
   }
   return first;

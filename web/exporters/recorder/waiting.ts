@@ -5,16 +5,19 @@
 import { Engine } from "../../engine/playback/api";
 
 const CHECK_MS = 40;
-/** Longest wait in milliseconds. Afterwards the recording goes on anyway. */
+/**
+ * Longest time in milliseconds to wait for a picture to reach the recorded film. After this time the recording
+ * continues anyway.
+ */
 const MAX_WAIT_MS = 10_000;
 
-async function until(isDone: () => boolean, limit: number, signal?: AbortSignal | null): Promise<void> {
+async function waitUntil(isDone: () => boolean, limit: number, signal?: AbortSignal | null): Promise<void> {
   for (let left = limit; left > 0 && !isDone() && !signal?.aborted; ) {
     const begun = performance.now();
-    // A canvas sends a picture only after it was drawn again.
+    // The stream of a canvas delivers a new picture only after the canvas was drawn again.
     Engine._dirty = true;
     await new Promise((resolve) => setTimeout(resolve, CHECK_MS));
-    // A hidden page delivers no pictures, so the wait goes on until the user returns.
+    // Time during which the page is hidden doesn't count, because hidden pages deliver no pictures.
     if (!document.hidden) left -= performance.now() - begun;
   }
 }
@@ -28,7 +31,7 @@ export async function firstPicture(stream: MediaStream, signal?: AbortSignal | n
     isThere = true;
   });
   video.play().catch(() => {});
-  await until(() => isThere, MAX_WAIT_MS, signal);
+  await waitUntil(() => isThere, MAX_WAIT_MS, signal);
   video.srcObject = null;
 }
 
@@ -45,9 +48,9 @@ export function watchRecorder(recorder: MediaRecorder, signal?: AbortSignal | nu
   };
   recorder.addEventListener("start", write, { once: true });
   return async () => {
-    // The film doesn't grow while the recorder catches up.
+    // Pause the recorder, so that the film doesn't become longer while the last pictures are being written.
     if (recorder.state === "recording") recorder.pause();
-    await until(() => delay !== null || recorder.state === "inactive", MAX_WAIT_MS, signal);
-    await until(() => false, Math.min(delay ?? 0, MAX_WAIT_MS), signal);
+    await waitUntil(() => delay !== null || recorder.state === "inactive", MAX_WAIT_MS, signal);
+    await waitUntil(() => false, Math.min(delay ?? 0, MAX_WAIT_MS), signal);
   };
 }

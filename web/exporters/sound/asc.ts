@@ -28,7 +28,10 @@ function make(rate: number, channels: number): Bytes {
   );
 }
 
-/** Returns the configuration that begins at `at`, directly after its tag. Returns null if there is none. */
+/**
+ * Returns the decoder configuration from an MPEG-4 descriptor. `at` is the position after the descriptor's tag.
+ * Returns null if no valid configuration is found.
+ */
 function configAt(data: Uint8Array, at: number): Bytes | null {
   let length = 0;
   let next = at;

@@ -15,10 +15,15 @@ const MAX_LOST_SHARE = 0.05;
 const MAX_CHECKED_SECONDS = 240;
 const MAX_CHECKED_BYTES = 512 * 1024 * 1024;
 const CHECKED_START_SECONDS = 30;
-/** Seconds that may be missing at the end, because some encoders don't output their last samples. */
+/**
+ * Seconds of sound that may be missing at the end of the film, because some encoders don't output their last samples.
+ */
 const MAX_MISSING_SECONDS = 0.5;
 
-/** Result of a check. `fault` tells why the film needs uncompressed sound. */
+/**
+ * Result of checking the sound of a finished film. `fault` tells why the encoded sound must be replaced by
+ * uncompressed sound.
+ */
 export type Verdict = Pick<AudioFinish, "verify" | "outPeak"> & { fault?: string };
 
 export interface Encoded {

@@ -49,7 +49,7 @@ export class SoundFiles {
     return buffer;
   }
 
-  /** Frees the decoded sound when no further clip needs it. */
+  /** Frees the decoded sound of a layer's media. Call this when no further clip needs the sound. */
   forget(layer: Layer): void {
     this.#known.delete(String(layer.data.mediaId));
   }

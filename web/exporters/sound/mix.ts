@@ -10,7 +10,7 @@ import { labelOf, SoundFiles, seconds } from "./files";
 import { MIN_SECONDS } from "./sources";
 import { stretchSound } from "./stretch";
 
-/** Seconds between two values of the volume. Values between them are interpolated. */
+/** Seconds between two computed values of a sound's volume. The volume is interpolated between them. */
 const GAIN_STEP_SECONDS = 0.01;
 const MAX_GAIN_ERROR = 0.00001;
 const END_MARGIN_SECONDS = 0.000001;
@@ -29,21 +29,22 @@ function gainCurve(source: AudioSource, startSeconds: number, endSeconds: number
 }
 
 /**
- * Position of a source in the film and in its file. Positions in the film are whole samples, so that all sources are
- * aligned.
+ * Position of a sound in the film and in its media file. Positions in the film are whole samples, so that all sounds
+ * are aligned.
  */
 interface Place {
   /** Start and end in samples of the film. */
   from: number;
   to: number;
-  /** Start in the file, in seconds. */
+  /** Time in seconds at which the sound starts in its media file. */
   fileStartSeconds: number;
 }
 
 function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   const speed = App.clipSpeed(l);
   let from = Math.round(a * rate);
-  // Pieces of one cut clip get exactly matching positions in the file, so that no gap is heard between them.
+  // If a clip was cut, its parts get exactly matching positions in the media file, so that no gap is heard between
+  // them.
   let fileStartSeconds = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
   if (fileStartSeconds < 0) {
     from += Math.round((-fileStartSeconds / speed) * rate);

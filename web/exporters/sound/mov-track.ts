@@ -4,7 +4,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 
 const CHANNELS = 2;
 export const FRAME_BYTES = CHANNELS * 2;
-/** Flags of a track that is enabled and part of the film. */
+/** Value of the `flags` field in the header of an MP4 track: the track is enabled and part of the film. */
 const ENABLED_IN_FILM = 3;
 const MATRIX = [0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000];
 const UNDETERMINED_LANGUAGE = 0x55c4;
@@ -33,9 +33,9 @@ export interface SoundTrackSettings {
   id: number;
   rate: number;
   frames: number;
-  /** Duration in time units of the film. */
+  /** Duration of the sound track, in the film's time units. */
   duration: number;
-  /** Position of the first sample in the file, in bytes. */
+  /** Position of the first sound sample in the file, in bytes. */
   dataStart: number;
 }
 

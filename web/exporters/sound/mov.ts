@@ -12,7 +12,7 @@ const DEFAULT_RATE = 48_000;
 const viewOf = (data: Bytes): DataView<ArrayBuffer> =>
   new DataView(data.buffer, data.byteOffset, data.length);
 
-/** The film's index in memory, and the other parts of the file. */
+/** A parsed MP4 file: the content of its index (`moov`), and the positions of the other boxes. */
 interface Film {
   moov: Bytes;
   rest: Box[];
@@ -72,7 +72,10 @@ function moveChunks(view: DataView<ArrayBuffer>, shift: number): void {
   }
 }
 
-/** Makes the film last at least as long as its sound. Returns the sound's duration in time units of the film. */
+/**
+ * Sets the film's duration in the MP4 header to at least `seconds`, the duration of the sound. Returns the sound's
+ * duration in the film's time units.
+ */
 function setHeader(view: DataView<ArrayBuffer>, seconds: number, lastId: number): number {
   const header = boxes(view, 0, view.byteLength).find(({ type }) => type === "mvhd");
   if (!header) return Math.round(seconds * 1000);

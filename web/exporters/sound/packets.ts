@@ -38,7 +38,9 @@ function bytesOf(source: AllowSharedBufferSource | undefined): Uint8Array | null
     : new Uint8Array(source);
 }
 
-/** Converts the packets of an encoder into the form that the film needs. */
+/**
+ * Converts the packets of an audio encoder into the form that the MP4 file needs, and collects statistics about them.
+ */
 export class SoundPackets {
   readonly stats: AudioEncodeStats = {
     chunks: 0,

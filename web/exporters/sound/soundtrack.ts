@@ -20,10 +20,13 @@ class FilmSound implements Soundtrack {
   #mix: MixResult | null = null;
   #encoder: SoundEncoder | null = null;
   #feeding: Promise<void> = Promise.resolve();
-  /** Seconds of sound that were passed to the encoder, and the piece that is being passed now. */
-  #fed = Number.POSITIVE_INFINITY;
-  #piece: Promise<void> = Promise.resolve();
-  #tell: ((fraction: number) => void) | undefined;
+  /**
+   * Seconds of sound that were passed to the encoder so far; infinite while no encoding is running, so that nothing
+   * waits for it. `#latestPiece` resolves when the encoder has accepted the latest piece.
+   */
+  #fedSeconds = Number.POSITIVE_INFINITY;
+  #latestPiece: Promise<void> = Promise.resolve();
+  #reportEncoded: ((fraction: number) => void) | undefined;
   #closed = false;
 
   constructor(private readonly options: SoundtrackOptions) {
@@ -50,21 +53,21 @@ class FilmSound implements Soundtrack {
       this.#encoder.close();
       return;
     }
-    this.#fed = 0;
+    this.#fedSeconds = 0;
     this.#feeding = this.#feed(this.#encoder)
       .catch(fail)
       .finally(() => {
-        this.#fed = Number.POSITIVE_INFINITY;
+        this.#fedSeconds = Number.POSITIVE_INFINITY;
       });
   }
 
   async reach(time: number): Promise<void> {
-    // If a piece fails, encoding ends, and nothing further needs to be waited for.
-    while (this.#fed < time) await this.#piece.catch(() => this.#feeding);
+    // If the encoder fails to accept a piece, encoding ends, and the loop must not wait for further pieces.
+    while (this.#fedSeconds < time) await this.#latestPiece.catch(() => this.#feeding);
   }
 
   async flush(onProgress?: (fraction: number) => void): Promise<void> {
-    this.#tell = onProgress;
+    this.#reportEncoded = onProgress;
     await this.#feeding;
     await this.#encoder?.flush();
   }
@@ -121,10 +124,10 @@ class FilmSound implements Soundtrack {
         if (buffer && first < buffer.length) buffer.copyFromChannel(plane, Math.min(channel, last), first);
         return plane;
       });
-      this.#piece = encoder.add(planes, first);
-      await this.#piece;
-      this.#fed = (first + PIECE_SAMPLES) / this.#rate;
-      this.#tell?.(first / total);
+      this.#latestPiece = encoder.add(planes, first);
+      await this.#latestPiece;
+      this.#fedSeconds = (first + PIECE_SAMPLES) / this.#rate;
+      this.#reportEncoded?.(first / total);
     }
   }
 }

@@ -11,7 +11,7 @@ import { hostedComp } from "../../model/project/nesting";
 import { walkWithin } from "../../model/project/within";
 import type { AudioSource, SoundStepApi } from "./api";
 
-/** Minimum duration in seconds of a sound that is included. */
+/** Minimum duration in seconds of a sound. Shorter sounds are left out of the mix. */
 export const MIN_SECONDS = 0.0001;
 
 /** The audible part of a composition, in times of the outermost composition. */
@@ -34,7 +34,7 @@ export const sources = {
         const found = fileAt(item.url).then(hasSound);
         item.audioTrack = await FrameStep.guard(found, FrameStep.TIMEOUT.probe, "dò rãnh tiếng", signal);
       } catch {
-        // If this can't be determined, the video counts as having sound.
+        // If the browser can't tell whether a video has sound, the video counts as having sound.
       }
       if (signal?.aborted) return;
     }

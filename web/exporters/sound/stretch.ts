@@ -5,10 +5,13 @@
 export interface StretchJob {
   channels: readonly Float32Array[];
   rate: number;
-  /** First sample of the sound that is heard. Before the sound's beginning and after its end there is silence. */
+  /** Index of the first source sample to use. The source counts as silent before its beginning and after its end. */
   start: number;
   speed: number;
-  /** Number of samples in the result. */
+  /**
+   * Returns how many pieces of the source sound overlap at each point of the result. With enough overlap, no short
+   * sound such as a drumbeat is skipped.
+   */
   length: number;
 }
 
@@ -16,12 +19,17 @@ export interface StretchJob {
  * Returns how many pieces overlap at each point. With enough overlap, no short sound such as a drumbeat is skipped.
  */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
-/** Maximum shift of a piece in seconds: half a wave of the lowest notes. */
+/**
+ * Maximum distance in seconds by which a piece is shifted to continue the previous one smoothly: half a wave of the
+ * lowest notes.
+ */
 const MAX_SHIFT_SECONDS = 0.01;
 const COARSE_STEP = 8;
-/** Comparing only every fourth sample gives the same result. */
+/**
+ * When two pieces of sound are compared, only every fourth sample is used. This gives the same result as using all.
+ */
 const COMPARE_STEP = 4;
-/** Added to the loudness, so that near silence doesn't match everything. */
+/** Added to the measured loudness, so that nearly silent parts don't count as similar to everything. */
 const MIN_LOUDNESS = 1e-9;
 
 /** Finds similar places in a sound. Positions are in samples. */
@@ -43,8 +51,8 @@ class Matcher {
   }
 
   /**
-   * Returns the position near `ideal` whose sound best continues that at `wanted`. Differences in loudness are
-   * ignored.
+   * Returns the position near `ideal` at which the sound is most similar to the sound at `wanted`. Differences in
+   * loudness are ignored.
    */
   best(ideal: number, wanted: number): number {
     return this.#search(this.#search(ideal, wanted, this.reach, COARSE_STEP), wanted, COARSE_STEP - 1, 1);
@@ -52,9 +60,9 @@ class Matcher {
 
   #search(center: number, wanted: number, reach: number, step: number): number {
     let found = center;
-    let most = this.#likeness(center, wanted);
+    let most = this.#similarity(center, wanted);
     for (let place = center - reach; place <= center + reach; place += step) {
-      const likeness = this.#likeness(place, wanted);
+      const likeness = this.#similarity(place, wanted);
       if (likeness > most) {
         most = likeness;
         found = place;
@@ -63,7 +71,7 @@ class Matcher {
     return found;
   }
 
-  #likeness(place: number, wanted: number): number {
+  #similarity(place: number, wanted: number): number {
     const mono = this.#mono;
     const p = place - this.from;
     const q = wanted - this.from;
@@ -78,7 +86,7 @@ class Matcher {
   }
 }
 
-/** Adds a piece of the sound to the result, faded in and out. */
+/** Adds a piece of the source sound to the result. `fade` contains a volume factor for each sample of the piece. */
 function addPiece(
   source: Float32Array,
   from: number,
@@ -104,11 +112,11 @@ export async function stretchSound(
     { length: size },
     (_, i) => (1 - Math.cos((2 * Math.PI * i) / size)) / overlap,
   );
-  // Align the centres of the pieces. With aligned beginnings, the sound would be late at high speeds and early at low
-  // ones.
+  // Align the centres of corresponding pieces in the source and in the result. If their beginnings were aligned, the
+  // sound would be late at high speeds and early at low ones.
   const ideal = (at: number) => Math.round(start + (at + half) * speed) - half;
-  // Begin before the start, so that the usual number of pieces overlaps there and the sound has its full volume at
-  // once.
+  // Begin with pieces that start before the result does. The first samples are then covered by as many overlapping
+  // pieces as all others, and the sound doesn't fade in.
   const first = hop - size;
   const searchMargin = 2 * reach + size;
   const matcher = new Matcher(

@@ -69,8 +69,9 @@ export const VideoExporter = {} as VideoExporterDef;
 /** Receives encoded sound for the sound track of the film. */
 export interface SoundTrackWriter {
   /**
-   * Adds a packet. Packets must be added in order, and the first one must include the decoder's configuration. The
-   * time of the first packet is 0, or negative for the encoder's lead-in, which players skip.
+   * Adds an encoded packet to the film's sound track. Packets must be added in order, and the first one must include
+   * the decoder's configuration. The first packet's time is 0, or negative if it belongs to the encoder's lead-in,
+   * which players skip.
    */
   add(
     data: Uint8Array,
@@ -83,7 +84,7 @@ export interface SoundtrackOptions {
   config: EncoderConfig;
   /** Whether anything in the composition can be heard. */
   hasAudio: boolean;
-  /** Duration of the film in seconds. */
+  /** Receives the encoded sound. Null if the film gets no encoded sound, that is, if `config.audio` is null. */
   duration: number;
   signal: AbortSignal | null;
   /** Null if `config.audio` is null. */
@@ -99,7 +100,7 @@ export interface SoundtrackOptions {
 export interface Soundtrack {
   /** Mixes the sound before the first frame. Resolves with false if the export was cancelled. */
   mix(onProgress: (fraction: number, text?: string) => void): Promise<boolean>;
-  /** Starts passing the mix to the encoder, which works while the pictures are drawn. */
+  /** Starts encoding the mixed sound. Encoding goes on in the background while the video frames are drawn. */
   encode(): void | Promise<void>;
   /**
    * Resolves when the encoder has received the sound up to this time of the film. This keeps sound and pictures
@@ -120,7 +121,7 @@ export interface AudioFinish {
   reason: string | null;
   verify: string | null;
   blob: Blob;
-  /** Whether encoded sound was replaced by uncompressed sound. */
+  /** Whether the encoded sound was replaced by uncompressed sound. */
   fallback: boolean;
   outPeak?: number;
 }

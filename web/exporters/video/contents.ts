@@ -13,11 +13,11 @@ const CAMERA_HINT = "";
 const DRAWING_HINT = "detail";
 
 /**
- * Minimum duration in seconds of a part with its own hint. Each change costs a complete key frame, so shorter parts
- * keep the surrounding hint.
+ * Minimum duration in seconds of a part of the film that gets its own content hint. Each change of the hint costs a
+ * complete key frame, so shorter parts keep the hint of their surroundings.
  */
 const MIN_PART_SECONDS = 1;
-/** Seconds between two checks of the content. */
+/** Seconds of the film between two checks whether it shows mostly camera pictures or mostly drawings. */
 const CHECK_INTERVAL_SECONDS = 1 / 3;
 
 const textOf = (bytes: AllowSharedBufferSource): string =>
@@ -28,8 +28,8 @@ const textOf = (bytes: AllowSharedBufferSource): string =>
   );
 
 /**
- * Whether the hint can change during the film. A film has only one decoder configuration, so both hints must lead to
- * the same configuration.
+ * Whether the encoder's content hint can change during the film. An MP4 film has only one decoder configuration, so
+ * the encoder must produce the same configuration with both hints.
  */
 async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | null): Promise<boolean> {
   const decoders = new Set<string>();
@@ -61,9 +61,9 @@ async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | n
 /** Determines the content hint for each frame of a film: mostly camera pictures, or mostly drawings. */
 export class FilmContents {
   readonly #hasFilms = Project.allLayers().some(isFilm);
-  #now = CAMERA_HINT;
-  /** Index of the next frame at which the content is checked. */
-  #next = 0;
+  #currentHint = CAMERA_HINT;
+  /** Index of the next frame at which the film's content is checked. */
+  #nextCheck = 0;
   #canChange?: boolean;
 
   constructor(
@@ -76,13 +76,13 @@ export class FilmContents {
   /** Returns the content hint for frame `i`. Must be called for the frames in order. */
   async at(i: number): Promise<string> {
     if (!this.#hasFilms) return DRAWING_HINT;
-    if (i < this.#next || this.#canChange === false) return this.#now;
+    if (i < this.#nextCheck || this.#canChange === false) return this.#currentHint;
     const hint = this.#hintOf(i);
-    this.#next = this.#changeAfter(i, hint);
-    if (hint === this.#now || (i > 0 && !this.#lasts(i, hint))) return this.#now;
+    this.#nextCheck = this.#changeAfter(i, hint);
+    if (hint === this.#currentHint || (i > 0 && !this.#lasts(i, hint))) return this.#currentHint;
     this.#canChange ??= await canChange(this.config, this.signal);
-    if (this.#canChange) this.#now = hint;
-    return this.#now;
+    if (this.#canChange) this.#currentHint = hint;
+    return this.#currentHint;
   }
 
   #hintOf(i: number): string {
@@ -90,8 +90,8 @@ export class FilmContents {
   }
 
   /**
-   * Returns the next frame to check. If the content changes before the regular check, finds the exact frame, since
-   * cuts happen at a single frame.
+   * Returns the index of the next frame to check. If the content changes before the next regular check, returns the
+   * exact frame of the change, because cuts happen at a single frame.
    */
   #changeAfter(i: number, hint: string): number {
     let next = i + Math.max(1, Math.round(CHECK_INTERVAL_SECONDS * this.fps));

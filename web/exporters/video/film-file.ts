@@ -3,7 +3,10 @@ import type { EncoderConfig, SoundTrackWriter } from "./api";
 import { GrowingFile } from "./growing-file";
 import { SOUND_CODECS, soundCodecOf } from "./sound-codecs";
 
-/** Additional packets that are reserved for the encoder's lead-in. */
+/**
+ * Number of packets reserved in the file's index in addition to those of the sound itself, because encoders put some
+ * packets before the sound.
+ */
 const LEAD_IN_PACKETS = 100;
 
 /**
@@ -14,7 +17,7 @@ const UNITS_PER_FRAME = 1000;
 
 /** Writes the MP4 file, with its index at the beginning. Every track starts at time 0. */
 export class FilmFile {
-  /** The first error while writing. */
+  /** The first error that occurred while writing the file. */
   error: unknown = null;
   readonly sound: SoundTrackWriter | null;
   /** Number of pictures written so far. */
@@ -81,7 +84,7 @@ export class FilmFile {
     };
   }
 
-  /** Adds a packet after the previous ones, because their order must be kept. */
+  /** Writes a packet after all earlier packets have been written, because their order must be kept. */
   #add(write: () => Promise<void>): void {
     this.#queue = this.#queue.then(write).catch((error) => {
       this.error ??= error;

@@ -28,7 +28,7 @@ class FilmedPlaces {
     });
   }
 
-  /** Returns the share of the canvas that is covered. */
+  /** Returns the share of the canvas that is covered by videos, from 0 to 1. */
   shareOf(ctx: Ctx): number {
     if (!this.#hasFilm) return 0;
     const { data } = ctx.getImageData(0, 0, SMALL_SIDE_PX, SMALL_SIDE_PX);

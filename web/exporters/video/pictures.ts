@@ -4,7 +4,10 @@ import type { EncoderConfig } from "./api";
 /** Number of pictures in the encoder's queue at which the export pauses, and the number at which it continues. */
 const MAX_QUEUED = 6;
 const RESUME_AT_QUEUED = 3;
-/** Maximum number of pictures that an encoder may hold back. Encoders need some to look ahead. */
+/**
+ * Maximum number of pictures that the encoder may have accepted but not yet encoded. Encoders need some pictures to
+ * look ahead.
+ */
 const MAX_HELD = 100;
 const MAX_WAIT_MS = 1000;
 /** Maximum number of canvases. Encoders hold more pictures than those in their queue. */
@@ -18,7 +21,7 @@ const failureOf = (error: unknown): EncoderFailure =>
 
 interface FrameCanvas {
   ctx: CanvasRenderingContext2D;
-  /** Number of the last picture that was drawn on this canvas. */
+  /** Number of the picture that was last drawn on this canvas. */
   picture: number;
 }
 
@@ -38,9 +41,9 @@ export class PictureEncoder {
   #wake: (() => void) | null = null;
   #contentHint: string;
   #isChanged = false;
-  #given = 0;
+  #receivedPictures = 0;
   /** Number of encoded pictures. */
-  #encoded = 0;
+  #encodedPictures = 0;
   /** Number of responses from the encoder, and milliseconds of waiting since the last one. */
   #responses = 0;
   #silentMs = 0;
@@ -54,7 +57,7 @@ export class PictureEncoder {
     this.#keyInterval = Math.max(1, Math.round(2 * fps));
     this.#encoder = new VideoEncoder({
       output: (chunk, meta) => {
-        this.#encoded++;
+        this.#encodedPictures++;
         this.#responses++;
         output(chunk, meta);
       },
@@ -71,7 +74,10 @@ export class PictureEncoder {
     this.#contentHint = config.video.contentHint ?? "";
   }
 
-  /** Sets the content hint for the following pictures. */
+  /**
+   * Sets the content hint for the pictures that are encoded from now on. The hint tells the encoder whether they are
+   * camera pictures or drawings.
+   */
   expect(contentHint: string): void {
     if (contentHint === this.#contentHint || this.#encoder.state === "closed") return;
     this.#contentHint = contentHint;
@@ -88,18 +94,18 @@ export class PictureEncoder {
   nextCanvas(): CanvasRenderingContext2D {
     const { W, H } = this.config;
     const oldest = this.#canvases[0];
-    // The last picture may have to be repeated, so its canvas isn't free.
-    const free = Math.min(this.#encoded, this.#given - 1);
+    // The last picture may have to be encoded again, so its canvas must not be reused yet.
+    const free = Math.min(this.#encodedPictures, this.#receivedPictures - 1);
     const isFree = oldest && (oldest.picture < free || this.#canvases.length === MAX_CANVASES);
     const frameCanvas = isFree ? this.#canvases.shift()! : newFrameCanvas(W, H);
-    frameCanvas.picture = this.#given;
+    frameCanvas.picture = this.#receivedPictures;
     this.#canvases.push(frameCanvas);
     return frameCanvas.ctx;
   }
 
   /** Encodes the drawn picture as frame `i`. With `repeat`, encodes the previous picture again. */
   encode(i: number, repeat = false): void {
-    // The failure has already been reported.
+    // The encoder is closed only after a failure, which has already been reported.
     if (this.#encoder.state === "closed") return;
     const times = {
       timestamp: Math.round((i * 1e6) / this.fps),
@@ -109,14 +115,18 @@ export class PictureEncoder {
     const frame = new VideoFrame((repeat && this.#last) || drawn.canvas, times);
     this.#last?.close();
     this.#last = frame;
-    this.#given++;
+    this.#receivedPictures++;
     this.#encoder.encode(frame, { keyFrame: this.#isChanged || i % this.#keyInterval === 0 });
     this.#isChanged = false;
   }
 
   /** Waits if the encoder is busy. Resolves with true if it was necessary to wait. */
   async room(): Promise<boolean> {
-    if (this.#encoder.encodeQueueSize <= MAX_QUEUED && this.#given - this.#encoded < MAX_HELD) return false;
+    if (
+      this.#encoder.encodeQueueSize <= MAX_QUEUED &&
+      this.#receivedPictures - this.#encodedPictures < MAX_HELD
+    )
+      return false;
     await this.#wait(new Promise<void>((resolve) => (this.#wake = resolve)));
     this.#wake = null;
     return true;
@@ -143,7 +153,7 @@ export class PictureEncoder {
     if (this.#encoder.state !== "closed") this.#encoder.close();
   }
 
-  /** Waits for `end`, but only for a moment. Gives up if the encoder hasn't responded for too long. */
+  /** Waits for `end`, but at most `MAX_WAIT_MS`. Throws an error if the encoder hasn't responded for too long. */
   async #wait(end: Promise<unknown>): Promise<void> {
     const before = this.#responses;
     const limit = FrameStep.TIMEOUT.encode;

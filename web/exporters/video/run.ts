@@ -61,7 +61,7 @@ class FilmExport {
     return Boolean(this.#signal?.aborted || this.#error || this.#film.error);
   }
 
-  /** Resolves with null if the export was cancelled. */
+  /** Exports the film with its sound. Resolves with null if the export was cancelled. */
   async run(): Promise<ReturnType<typeof resultOf> | null> {
     const { comp } = App.project;
     try {
@@ -125,7 +125,7 @@ class FilmExport {
    */
   async #makeSound(): Promise<boolean> {
     this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");
-    // This wait has no time limit. Only cancelling the export ends it early.
+    // Preparing has no time limit. Only cancelling the export ends it early.
     await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
     if (this.#signal?.aborted) return false;
     const { config, hasAudio } = this;

@@ -15,7 +15,10 @@ export interface CommandTarget {
   run(): boolean;
 }
 
-/** What Delete can apply to, the most specific selection first. Only the first kind that is selected is deleted. */
+/**
+ * Kinds of objects that the Delete command can delete, the most specific first. Only the first kind that is selected
+ * is deleted.
+ */
 export const deleteTargets = new OrderedList<CommandTarget>("Xóa");
 
 /**

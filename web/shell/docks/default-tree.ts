@@ -9,8 +9,8 @@ const TIMELINE_HEIGHT_PX = 330;
 /** Height of the menubar and the toolbar in pixels. */
 const BARS_HEIGHT_PX = 60;
 /**
- * In windows lower than this, the viewer gets the fixed share `PICTURE_SHARE` of the height. Otherwise the timeline
- * would take half of the window.
+ * Window height in pixels below which the viewer gets the fixed share `PICTURE_SHARE` of the height. Otherwise the
+ * timeline would take up half of a low window.
  */
 const TALL_WINDOW_PX = 900;
 const PICTURE_SHARE = 0.6;

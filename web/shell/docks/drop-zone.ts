@@ -4,18 +4,21 @@ import { layout } from "./state";
 import type { DockGroup } from "./tree";
 
 export interface DropZone {
-  /** The group that receives the panel; null to dock at a side of the whole window. */
+  /** Group of tabs that receives the panel. Null docks the panel at a side of the whole window. */
   group: DockGroup | null;
   side: "center" | DockSide;
-  /** Position among the group's tabs. By default the end. */
+  /** Index of the panel among the group's tabs. If omitted, the panel is added at the end. */
   index?: number;
-  /** The highlighted area. */
+  /** Area of the page that is highlighted while a panel is dragged over this place. */
   rect: DOMRect;
 }
 
 /** A panel that is dropped within this many pixels of a side of the window is docked along the whole side. */
 const EDGE_ZONE_PX = 22;
-/** Pixels by which the upper zone extends above the dock area. Tab bars cover the rest of this zone. */
+/**
+ * Pixels above the dock area in which a released panel is still docked at the top of the window. Most of the area for
+ * docking at the top is taken up by tab bars.
+ */
 const EXTRA_TOP_ZONE_PX = 12;
 const WINDOW_SHARE = 0.15;
 
@@ -38,8 +41,8 @@ function windowSide(area: DOMRect, x: number, y: number): DockSide | null {
 }
 
 /**
- * Returns the side of the group that is nearest to a point. In the middle the panel joins the group. Coordinates are
- * fractions of the group's size.
+ * Returns the side of a tab group that is nearest to a point, or "center" if the panel should become a tab of the
+ * group. The point is given as fractions of the group's width and height.
  */
 function groupSide(fx: number, fy: number): "center" | DockSide {
   const inner = (fraction: number) => fraction > 0.28 && fraction < 0.72;

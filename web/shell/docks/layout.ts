@@ -49,7 +49,10 @@ function useDefaultTree(): void {
   layout.tree.root = defaultTree(placed, window.innerWidth, window.innerHeight);
 }
 
-/** Docks panels that didn't exist when the layout was saved. Panels that the user had closed stay closed. */
+/**
+ * Docks panels that were added to the program after the layout was saved. Panels that the user had closed stay
+ * closed.
+ */
 function addNewPanels(known: readonly unknown[]): void {
   for (const def of definitions()) {
     const old = def.multi || def.startHidden || known.includes(def.id);
@@ -94,7 +97,7 @@ export function restore(saved: unknown): void {
   render();
 }
 
-/** Adapts the layout to a new window size, if the user hasn't changed the layout. */
+/** Adapts the layout to a new window size, unless the user has changed the layout. */
 export function followWindow(): void {
   if (fitDefault(layout.tree.root, window.innerWidth, window.innerHeight)) refreshWeights();
 }

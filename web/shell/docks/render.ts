@@ -10,7 +10,7 @@ const EMPTY =
 const TAB_TIP = "Kéo để dời / thả vào mép bảng khác để chia";
 const CLOSE_TIP = "Đóng bảng (mở lại: Cửa sổ > Bảng)";
 
-/** The tree node for each element on the screen. */
+/** Maps each element of the dock area to its node in the layout tree. */
 export const nodeOf = new WeakMap<Element, DockNode>();
 
 export function notifyResize(): void {

@@ -4,7 +4,10 @@ import { saveLayout } from "./layout";
 import { applyWeights, nodeOf, notifyResize } from "./render";
 import { minSize } from "./tree";
 
-/** Drags the border between two neighbours. Other parts of the same split keep their size. */
+/**
+ * Handles a drag of the border between two neighbouring parts of the dock area. Other parts of the same split keep
+ * their size.
+ */
 export function dragSplitter(press: PointerEvent, splitter: HTMLElement): void {
   const first = splitter.previousElementSibling as HTMLElement;
   const second = splitter.nextElementSibling as HTMLElement;

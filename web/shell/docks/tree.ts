@@ -8,7 +8,10 @@ export interface DockGroup {
   active: string | null;
   /** Share of the parent split, relative to the other children. */
   w: number;
-  /** The default slot for which the group was created. Null if the user created the group by docking a panel. */
+  /**
+   * The default place for which this group of tabs was created. Null if the user created the group by docking a
+   * panel.
+   */
   slot: DockSlot | null;
 }
 
@@ -121,7 +124,7 @@ export class DockTree {
     const kid = split.kids[0]!;
     const above = this.parentOf(split);
     if (above && kid.t === "s" && kid.dir === above.dir) {
-      // Weights are relative to siblings. Scaling keeps the size on the screen.
+      // A child's weight is relative to its siblings. Scaling the weights keeps the sizes on the screen.
       const scale = split.w / kid.kids.reduce((sum, one) => sum + one.w, 0);
       for (const one of kid.kids) one.w *= scale;
       above.kids.splice(above.kids.indexOf(split), 1, ...kid.kids);

@@ -41,8 +41,8 @@ class ExportDialog {
   #running = false;
   #closed = false;
   #abort: AbortController | null = null;
-  #news: { fraction: number; message: string | undefined } | undefined;
-  #telling: ReturnType<typeof setTimeout> | undefined;
+  #pendingProgress: { fraction: number; message: string | undefined } | undefined;
+  #progressTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(exporterId?: string) {
     this.#form = new ExportForm(exporterId);
@@ -98,11 +98,11 @@ class ExportDialog {
         signal,
         fileName: this.#form.fileName.trim(),
         onProgress: (fraction, message) => {
-          this.#news = { fraction, message: message ?? this.#news?.message };
-          this.#telling ??= setTimeout(this.#tell, PROGRESS_INTERVAL_MS);
+          this.#pendingProgress = { fraction, message: message ?? this.#pendingProgress?.message };
+          this.#progressTimer ??= setTimeout(this.#showProgress, PROGRESS_INTERVAL_MS);
         },
       });
-      this.#forgetNews();
+      this.#dropPendingProgress();
       this.#say(outcome(result));
       if (result.cancelled) return;
       this.#progress(1);
@@ -111,7 +111,7 @@ class ExportDialog {
       // After cancelling, exporters may fail in different ways. None of these errors is shown.
       if (!signal.aborted) throw error;
     } finally {
-      this.#forgetNews();
+      this.#dropPendingProgress();
       App.off("ui:toast", this.#note);
       this.#abort = null;
       App.state.exportingUI = false;
@@ -119,16 +119,16 @@ class ExportDialog {
     }
   }
 
-  readonly #tell = (): void => {
-    const { fraction, message } = this.#news!;
-    this.#forgetNews();
+  readonly #showProgress = (): void => {
+    const { fraction, message } = this.#pendingProgress!;
+    this.#dropPendingProgress();
     this.#progress(fraction);
     if (message) this.#say(message);
   };
 
-  #forgetNews(): void {
-    clearTimeout(this.#telling);
-    this.#telling = this.#news = undefined;
+  #dropPendingProgress(): void {
+    clearTimeout(this.#progressTimer);
+    this.#progressTimer = this.#pendingProgress = undefined;
   }
 
   readonly #note = ({ message, kind }: Events["ui:toast"]): void => {

@@ -86,7 +86,7 @@ async function run(
   return deliver(result, result.blob, name, target);
 }
 
-/** Number of running exports. */
+/** This step must run before the steps that let the page close because the project is stored. */
 let runningExports = 0;
 
 leaveSteps.add({

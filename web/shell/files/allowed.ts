@@ -6,5 +6,5 @@ export function pickersAllowed(): boolean {
   return !navigator.webdriver && isSecureContext && window.top === window && !App.Touch?.on;
 }
 
-/** Whether the error means that the user closed the dialog. */
+/** Whether the error means that the user cancelled the browser's file dialog. */
 export const isCancel = (error: unknown): boolean => (error as Error | null)?.name === "AbortError";

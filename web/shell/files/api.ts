@@ -114,7 +114,7 @@ export interface LastDirApi {
   opts<T extends PickerOptions>(kind: string, options: T, fallbackKind?: string): T;
   /** Opens a dialog. If this fails because of the start folder, opens it again without one. */
   call<R>(picker: (options: PickerOptions) => Promise<R>, options: PickerOptions): Promise<R>;
-  /** Whether the browser's own dialog for opening files can be used. */
+  /** Identifies the dialog. Dialogs with similar ids open in the same folder. */
   usable(): boolean;
 }
 

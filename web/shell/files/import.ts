@@ -8,8 +8,8 @@ import { Project } from "../../model/project/api";
 /** Adds items to the timeline from the playhead on, each on a new row above the one before. */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
   return Project.addInTurn(items, App.state.time, ({ kind }, before) => {
-    // Sounds usually lie on the lowest rows. A picture directly above a sound would be hidden by the clips on higher
-    // rows, so the picture is added on top.
+    // Sounds usually lie on the lowest rows of the timeline. A picture directly above a sound would be hidden by the
+    // clips on higher rows, so the picture is added on the top row.
     const isCovered = before && !hasPlace(before) && kind !== "audio";
     return { aboveRow: isCovered ? App.project.layers[0]?.row : before?.row };
   });
@@ -18,7 +18,7 @@ export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
 App.importFiles = async (files, options = {}) => {
   const { items } = Media;
   const imported = await Media.importFiles(files, options);
-  // The user may have opened another project meanwhile.
+  // If the user has opened another project during the import, nothing is added to its timeline.
   if (options.add && items === Media.items) placeInTurn(imported);
   return imported;
 };

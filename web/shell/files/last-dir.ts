@@ -14,7 +14,7 @@ async function read(): Promise<void> {
     return store.getAll();
   });
   for (const [index, kind] of (kinds?.result ?? []).entries()) {
-    // Folders that the user chose while the database was opening are newer than the stored ones.
+    // Folders that the user chose while the database was being read are newer than the stored ones.
     if (!handles.has(String(kind))) handles.set(String(kind), stored[index]);
   }
 }

@@ -27,7 +27,10 @@ const MIME: Record<string, string> = {
   json: "application/json",
 };
 
-/** Replaces legacy extensions when files are written. The program only reads legacy extensions. */
+/**
+ * Maps the legacy extension of each file format to the current one. The program reads files with legacy extensions,
+ * but writes only current ones.
+ */
 const CURRENT: Record<string, string> = {
   [Formats.projectLegacy]: Formats.projectExt,
   [Formats.libLegacy]: Formats.libExt,

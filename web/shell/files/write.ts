@@ -2,12 +2,15 @@ import { SaveTarget, type SaveTargetApi } from "./api";
 
 const CHUNK_BYTES = 16 * 1_048_576;
 
-/** Lets the desktop host copy the piece directly, which is faster than sending its bytes through the page. */
+/**
+ * Writes a part of a file through the desktop host. The host copies the bytes itself, which is faster than reading
+ * them in the page.
+ */
 async function send(path: string, chunk: Blob, options: { append: boolean; last: boolean }): Promise<void> {
   try {
     await globalThis.svlNative!.writeFile(path, chunk, options);
   } catch (error) {
-    // If reading the source was what failed, reading it here throws the real reason.
+    // If writing failed because the source file can't be read, this attempt to read it throws the actual reason.
     await chunk.slice(0, 1).arrayBuffer();
     throw error;
   }

@@ -20,7 +20,10 @@ export interface KeymapItem {
   custom: boolean;
 }
 
-/** The key that is being held for a command with `hold`. */
+/**
+ * `key` is the key's value in lower case, `code` its position on the keyboard. Both are stored, because the key's
+ * release may report only one of them.
+ */
 export interface HeldKey {
   id: string;
   /**
@@ -63,11 +66,12 @@ export interface KeyboardApi {
   escapeHandlers: OrderedList<EscapeHandler>;
   /** Receives every key press first. Returning true keeps the key from everybody else. */
   recorder: ((event: KeyboardEvent) => boolean) | null;
-  /** Shortcuts that the last upgrade of an old keymap removed. */
+  /** Shortcuts that were removed when a keymap of an older version was upgraded. */
   migrationNotes: { id: string; combo: string }[];
   lineNote: string[] | null;
   /**
-   * Milliseconds. Some keys act while they are held. If such a key is released within this time, it was only tapped.
+   * Milliseconds within which a held key must be released to count as tapped. Only matters for commands that act
+   * while their key is held.
    */
   TAP_MS: number;
   RESERVED_V18: readonly string[];

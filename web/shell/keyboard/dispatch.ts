@@ -87,7 +87,7 @@ function pressPointer(event: PointerEvent): void {
   leaveFieldOnPress(event.target);
 }
 
-/** Whether the key may run a command. In a field, most keys belong to the field. */
+/** Whether a key press may run a command. While an input field has the focus, most keys belong to the field. */
 function passesField(event: KeyboardEvent, combo: string): boolean {
   if (!isField(event.target)) return true;
   const field = event.target as HTMLElement;

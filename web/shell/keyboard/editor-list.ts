@@ -96,6 +96,7 @@ export function renderList(
   if (!rows.length) rows.push(util.h("p", { class: "hint" }, "Không có lệnh nào khớp."));
   list.replaceChildren(...rows.filter((element) => element !== null));
   list.scrollTop = top;
-  // The question about a conflict might otherwise be below the visible part of the list.
+  // If the new shortcut already belongs to another command, the list asks what to do. Scroll to this question,
+  // because it may be outside the visible part.
   list.querySelector(".km-conflict")?.scrollIntoView({ block: "nearest" });
 }

@@ -34,8 +34,8 @@ function put(command: CommandDef, combos: readonly string[]): void {
 const priorityOf = (id: string): number => reg.commands.get(id)?.priority ?? 0;
 
 /**
- * Takes a key combination away from the command `id`. If `inReturn` is given, the command receives this combination
- * instead.
+ * Removes the key combination `combo` from the command `id`. If `inReturn` is given, the command receives that
+ * combination instead.
  */
 function dispossess(id: string, combo: string, inReturn: string | undefined): void {
   const rest = Keyboard.get(id).filter((key) => key !== combo);

@@ -7,7 +7,10 @@
  * milliseconds to wait for it.
  */
 const REPLACEMENT_DELAY_MS = 30;
-/** Keys that may come from such a program. Some programs select the old letter with Shift+Left and overwrite it. */
+/**
+ * Key combinations with which an input method program erases the letter that it replaces. Some programs select the
+ * letter with Shift+Left and overwrite it.
+ */
 export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
 /**
  * Milliseconds after an input method program has swallowed a key press, within which the key's release still arrives.
@@ -20,15 +23,18 @@ interface DelayedCommand {
 }
 
 let delayedCommands: DelayedCommand[] = [];
-/** Time at which an input method program last sent a letter although no text field had the focus. */
+/**
+ * Time at which an input method program last sent a letter while no text field had the focus. In milliseconds, as in
+ * `event.timeStamp`.
+ */
 let lastSentAt = Number.NEGATIVE_INFINITY;
 const pressedKeys = new Set<string>();
 
 const isForeign = (key: string): boolean => key.length === 1 && key > "\x7f";
 
 /**
- * Whether a program sent this letter. Such letters have no position on the keyboard, and some browsers don't even
- * report the letter.
+ * Whether a letter was sent by a program, such as an input method, and not typed on the keyboard. Letters from
+ * programs have no key position, and some browsers don't even report the letter.
  */
 function isSent({ key, code }: KeyboardEvent): boolean {
   return (!code && (key.length === 1 || key === "Unidentified")) || isForeign(key);

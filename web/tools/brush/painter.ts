@@ -113,7 +113,8 @@ export class Painter {
     const { color, sizePx, p, pts, endPt } = this.stroke;
     edit.stroke = { erase: edit.erase, color, sizePx, opacity: p.opacity, points: pts };
     const { x, y } = edit.shift ?? { x: 0, y: 0 };
-    // Set this before the edit ends. Ending it may resize the bitmap and then also shifts this position.
+    // Set `lastEnd` before the edit ends, because ending the edit may enlarge the bitmap and then also shifts
+    // `lastEnd`.
     if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x - x, y: endPt.y - y };
     Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
   }

@@ -21,7 +21,7 @@ const MAX_TAP_PX = 6;
 
 const isPen = ({ raw }: ToolEvent) => (raw as PointerEvent).pointerType === "pen";
 
-/** Reads the pressed keys and the pen's values during one stroke. */
+/** Size factor from the pen's last known pressure; null before the first value. */
 export class PenReader {
   /** The last size factor; null before the first value. */
   pressure: number | null = null;

@@ -103,7 +103,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
 
     onCancel(why) {
       stop((owner) => owner.end?.(why));
-      // The layer may no longer be part of the document.
+      // Undo, for example, may have removed the layer from the project during the stroke.
       if (why === "interrupt" && painter && App.findLayer(painter.layer.id) === painter.layer)
         painter.finish();
       else discard();

@@ -22,7 +22,7 @@ import type { HandleHit } from "./handles";
 
 export interface Drag {
   move(event: ToolEvent): void;
-  /** Ends the drag and its undo step. `why` is set if the pointer wasn't released normally. */
+  /** The layer's visible position when the drag began, including the effects of expressions and the like. */
   end(why?: DragBreak): void;
 }
 
@@ -62,10 +62,10 @@ const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
   Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));
 
 /**
- * Moves layers with the pointer, each in the coordinates of its parent.
+ * Moves layers with the pointer. The movement is converted into the coordinates of each layer's parent.
  *
- * `tap` is the selection for a press without movement: a layer id, null to deselect, or undefined to keep the
- * selection.
+ * `tap` is the selection after a press without movement: a layer id, null to deselect all layers, or undefined to
+ * keep the selection.
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
@@ -101,7 +101,10 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
   };
 }
 
-/** Scales or rotates all selected layers, each around its own anchor. */
+/**
+ * Starts a drag of a layer's corner or rotation handle, which scales or rotates all selected layers, each around its
+ * own anchor point.
+ */
 export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
   const layers = editableSelection();
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", layers.length));

@@ -38,8 +38,8 @@ function screenCorners(layer: Layer): Point[] {
 const onStage = ({ x, y }: Point) => x >= 0 && y >= 0 && x <= App.Viewer.stageW && y <= App.Viewer.stageH;
 
 /**
- * Returns the position of the rotation handle: beyond the top edge, seen from the centre, so it follows rotation and
- * flips. If this is outside the viewer, the handle is placed inside the frame.
+ * Returns the position of the rotation handle. It lies beyond the middle of the frame's top edge, also if the layer
+ * is rotated or flipped. If this position is outside the viewer, the handle is placed inside the frame.
  */
 function rotationHandle([topLeft, topRight, bottomRight]: Point[]): Point {
   const top = middle(topLeft, topRight);
@@ -52,8 +52,8 @@ function rotationHandle([topLeft, topRight, bottomRight]: Point[]): Point {
 }
 
 /**
- * Returns the handle at a point of the viewer. The layer that was selected last comes first, and its rotation handle
- * comes before its corners.
+ * Returns the handle at a point of the viewer. If handles of several layers overlap, the layer that was selected last
+ * wins, and its rotation handle comes before its corners.
  */
 export function handleAt(point: Point): HandleHit | null {
   for (const layer of layersWithFrame().reverse()) {
@@ -64,7 +64,8 @@ export function handleAt(point: Point): HandleHit | null {
     if (near(rotationHandle(corners), point)) return { layer, mode: "rot" };
     const { x, y } = Renderer.anchorWorld(layer, now());
     const anchor = App.Viewer.compToScreen(x, y);
-    // A corner that coincides with the anchor can't be used for scaling: its distance is 0.
+    // A corner that coincides with the anchor point can't be used for scaling: its distance from the anchor point is
+    // 0.
     const scales = (corner: Point) => near(corner, point) && !near(corner, anchor, 2);
     if (!isPastCorners(corners, point, HANDLE_REACH_PX) && corners.some(scales))
       return { layer, mode: "scale" };

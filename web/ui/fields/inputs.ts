@@ -14,7 +14,10 @@ function ownKeys<T extends HTMLElement>(input: T): T {
   return input;
 }
 
-/** Adds a `refresh` that shows the current value, except while the user is typing in the field. */
+/**
+ * Turns an input element into a form field. `refresh` shows the current value, except while the user is typing in the
+ * field.
+ */
 function shown<T extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
   input: T,
   def: SchemaItem,
@@ -58,8 +61,8 @@ export function select(def: SchemaItem): Field {
     input.replaceChildren(...elementsOf(allOptions()));
     input.value = value;
   };
-  // Both events come before the browser opens the list. The arrow keys choose an option without opening the list, so
-  // the focus must fill it too.
+  // Options are created when the user is about to open the list. `focus` is needed too, because the arrow keys choose
+  // an option without opening the list.
   for (const event of ["pointerdown", "focus"]) input.addEventListener(event, fill);
   const field = shown(input, def);
   const refresh = () => {

@@ -1,7 +1,7 @@
 import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
 
-/** `min` and `max` limit only the arrow keys. A typed value is kept as typed. */
+/** Limits and step of a number box. `min` and `max` apply only to the arrow keys; a typed value is kept as typed. */
 interface Steps {
   min: number;
   max: number;
@@ -27,5 +27,5 @@ export function numberBox(
   return box;
 }
 
-/** Returns `NaN` if the text is no number. */
+/** Returns the number typed in a text box, or `NaN` if the text is no number. */
 export const numberIn = (box: HTMLInputElement): number => typedNumber(box.value);

@@ -44,7 +44,7 @@ export function number(def: SchemaItem): Field {
     });
   };
 
-  // After a drag the field still has the focus, but digit keys must run shortcuts and not open the box.
+  // After a drag the number field keeps the focus, but digit keys must run shortcuts instead of opening the text box.
   let dragged = false;
   display.addEventListener("blur", () => {
     dragged = false;
@@ -77,8 +77,8 @@ export function number(def: SchemaItem): Field {
       end(how, moved) {
         if (how === "release" && !moved) type(false);
         if (how !== "cancel" || !changed) return;
-        // Some settings are not part of the undo history. They get back their exact old value instead of the
-        // rounded one.
+        // Some settings are not part of the undo history. They are set back to their exact old value, not to the
+        // rounded one on the screen.
         if (!App.History?.takeBack(since)) def.set?.(v0, { scrub: true, v0 });
         refresh();
       },

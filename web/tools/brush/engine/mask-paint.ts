@@ -13,7 +13,10 @@ import {
   tilePixels,
 } from "./paint";
 
-/** The last discarded mask, cleared. The next stroke on the same bitmap can reuse its memory. */
+/**
+ * Memory of the last mask that was discarded, filled with zeros. The next stroke on the same bitmap reuses this
+ * memory.
+ */
 let spareCover: WeakRef<Uint16Array<ArrayBuffer>> | undefined;
 
 function emptyCover(length: number): Uint16Array<ArrayBuffer> {
@@ -64,7 +67,10 @@ export class MaskPaint implements Paint {
   readonly #shades = new Int32Array(256);
 
   constructor(
-    /** The area that can be painted, in whole pixels. The mask has its origin at this area's corner. */
+    /**
+     * The part of the bitmap that can be painted, in whole pixels. The mask's first pixel is the top left corner of
+     * this part.
+     */
     readonly room: Box,
     tip: MaskTip,
     color: string,
@@ -81,7 +87,7 @@ export class MaskPaint implements Paint {
     return box && wholeWithin(box, this.room);
   }
 
-  /** Yields the index range of each mask row inside the box. */
+  /** For each mask row inside the box, yields the indices of its first pixel and of the pixel after its last one. */
   *#spans({ x0, y0, x1, y1 }: Box): Generator<[from: number, to: number]> {
     const { room } = this;
     for (let y = y0 - room.y0; y < y1 - room.y0; y++) {

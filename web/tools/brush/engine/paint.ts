@@ -21,7 +21,7 @@ export function tilePixels() {
 export interface Paint {
   /** Bounding box of all dabs. */
   readonly box: Box | null;
-  /** How far a dab extends from its centre, as a fraction of its size. */
+  /** How far a dab's paint extends from the dab's centre, as a fraction of the dab's size. */
   readonly reach: number;
   /** Adds a dab. Not allowed between `addTail` and `dropTail`. */
   stamp(dab: Dab): void;
@@ -45,8 +45,8 @@ export interface Paint {
 }
 
 /**
- * How far tips extend from their centre, as a fraction of their size. Tips with corners may be rotated, so they
- * extend further.
+ * How far a brush tip's shape extends from its centre, as a fraction of the tip's size. Tips with corners may be
+ * rotated, so they extend further.
  */
 export const ROUND_REACH = 0.5;
 export const CORNERED_REACH = 0.75;

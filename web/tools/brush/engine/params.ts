@@ -38,7 +38,7 @@ export interface BrushParams {
   velocity: number;
   smooth: number;
   blend: Blend;
-  /** How white the middle of a soft tip is. */
+  /** How white the middle of a soft tip is, in percent. */
   core: number;
   pressureFlow: number;
   pressureSize: number;

@@ -5,7 +5,10 @@ export interface PathPoint {
   y: number;
   /** Speed in composition pixels per millisecond. */
   speed: number;
-  /** Pen pressure as a size factor, tilt from 0 to 1, and direction of the tilt in radians. */
+  /**
+   * `pr`: pen pressure as a size factor. `tl`: tilt of the pen from 0 (upright) to 1. `az`: direction of the tilt in
+   * radians.
+   */
   pr: number;
   tl: number;
   az: number;
@@ -17,14 +20,14 @@ export interface DabPosition {
   y: number;
   /** Direction of the stroke in radians. It follows the path with a slight delay. */
   dir: number;
-  /** Length of the path up to this position. */
+  /** Length of the path from its start to this position, in pixels of the bitmap. */
   arc: number;
   speed: number;
   pr: number;
 }
 
 const MIN_STEP = 0.000001;
-/** Fraction by which the direction approaches that of the path with each step. */
+/** Fraction by which the stored direction turns towards the path's current direction with each step. */
 const TURN_PER_STEP = 0.35;
 const FULL_TURN = Math.PI * 2;
 
@@ -69,7 +72,10 @@ export class PathWalker {
     return copy;
   }
 
-  /** Walks along the segment after point `i`. The neighbouring points determine its curve. */
+  /**
+   * Walks along the segment from point `i` to the next point and places dabs. The points before and after the segment
+   * determine its curve.
+   */
   segment(points: readonly PathPoint[], i: number): void {
     const [from, to] = [points[i]!, points[i + 1]!];
     const before = points[i - 1] ?? from;

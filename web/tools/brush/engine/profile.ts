@@ -1,4 +1,4 @@
-/** Number of steps from the centre to the edge in which the soft edge of round tips falls off. */
+/** Number of straight segments that approximate how a soft round tip fades from its centre to its edge. */
 const EDGE_STEPS = 16;
 
 const smoothstep = (x: number) => x * x * (3 - 2 * x);
@@ -10,7 +10,7 @@ function coverAt(hardness: number, t: number): number {
 }
 
 const PROFILE_ENTRIES = 1024;
-/** The bright core ends at this fraction of the radius. */
+/** Radius of a soft brush tip's bright core, as a fraction of the tip's radius. */
 export const CORE_RADIUS = 0.6;
 
 /** Returns the whiteness (0 to 255) of a tip's core, indexed by squared distance. `core` is in percent. */

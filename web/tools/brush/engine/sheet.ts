@@ -9,7 +9,7 @@ interface Tile {
   canvas: Bitmap;
 }
 
-/** Returns the part of a tile inside the box, in whole pixels of the tile. */
+/** Returns the part of a tile that lies inside the box, in whole pixels relative to the tile's corner. */
 function partOfTile({ x, y }: Tile, box: Box) {
   const left = Math.max(0, Math.floor(box.x0) - x);
   const top = Math.max(0, Math.floor(box.y0) - y);

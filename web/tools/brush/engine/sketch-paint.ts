@@ -37,7 +37,7 @@ export class LowResolutionPaint implements Paint {
     room: Box,
     tip: MaskTip,
     color: string,
-    /** Number of bitmap pixels per pixel of the small picture, in each direction. */
+    /** Downscale factor: how many bitmap pixels in each direction one pixel of the small picture stands for. */
     readonly step: number,
   ) {
     this.#small = new MaskPaint(whole(scaled(room, 1 / step)), tip, color);

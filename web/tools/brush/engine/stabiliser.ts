@@ -13,7 +13,7 @@ const MAX_STRING_PX = 36;
  * in pixels of the bitmap, and `unit` is the number of these pixels per composition pixel.
  */
 export class Stabiliser {
-  /** Position of the brush tip. `#average` is the averaged pointer that pulls it. */
+  /** Position of the brush tip. The tip is pulled by `#average`, a moving average of the pointer's positions. */
   tip: Point;
   #average: Point;
 
@@ -25,7 +25,10 @@ export class Stabiliser {
     this.#average = start;
   }
 
-  /** Follows the pointer. `strength` is from 0 to 100. Returns how far the tip has moved. */
+  /**
+   * Moves the brush tip after the pointer. `strength` is the strength of the smoothing, from 0 to 100. Returns how
+   * far the tip has moved.
+   */
   follow(pointer: Point, strength: number): number {
     const strengthShare = clamp(strength, 0, 100) / 100;
     this.#average = towards(this.#average, pointer, 1 - 0.8 * strengthShare ** 0.8);

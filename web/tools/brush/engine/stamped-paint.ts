@@ -10,7 +10,7 @@ import { tipFor } from "./tips";
 /** Paint for tips that are pictures: each dab is a rotated and scaled copy. */
 export class StampedPaint implements Paint {
   readonly reach = CORNERED_REACH;
-  readonly #sheet = new TiledPicture();
+  readonly #tiles = new TiledPicture();
   #tail: { at: Box; drop(): void } | null = null;
   readonly #res: number;
   readonly #colour: number;
@@ -29,10 +29,10 @@ export class StampedPaint implements Paint {
   }
 
   get box(): Box | null {
-    return this.#sheet.box;
+    return this.#tiles.box;
   }
 
-  /** Adds a dab. Nothing is painted while the tip's picture is loading. */
+  /** Paints a dab. Nothing is painted while the picture of the brush tip is still loading. */
   stamp(dab: Dab): void {
     this.#tip ??= tipFor(this.p.tip.data ?? "", this.#res, this.color);
     const tip = this.#tip;
@@ -40,7 +40,7 @@ export class StampedPaint implements Paint {
     const { x, y, size, flat, angle, alpha } = dab;
     const k = size / this.#res;
     const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
-    this.#sheet.draw(boxAround(dab, this.reach), (pen, left, top) => {
+    this.#tiles.draw(boxAround(dab, this.reach), (pen, left, top) => {
       pen.setTransform(cos, sin, -sin * flat, cos * flat, x - left, y - top);
       pen.globalAlpha = alpha;
       pen.imageSmoothingQuality = k > 1 ? "high" : "medium";
@@ -51,7 +51,7 @@ export class StampedPaint implements Paint {
   addTail(dabs: readonly Dab[]): void {
     const at = boxOfAll(dabs, this.reach);
     if (!at) return;
-    this.#tail = { at, drop: this.#sheet.keep(at) };
+    this.#tail = { at, drop: this.#tiles.keep(at) };
     for (const dab of dabs) this.stamp(dab);
   }
 
@@ -64,20 +64,20 @@ export class StampedPaint implements Paint {
 
   clear(): void {
     this.#tail = null;
-    this.#sheet.release();
+    this.#tiles.release();
   }
 
   ink(tile: Box): ImageData | null {
     const { image, all } = tilePixels();
-    if (!this.#sheet.read(tile, image)) return null;
-    // The colour becomes inexact when many faint dabs are drawn, so it is set again.
+    if (!this.#tiles.read(tile, image)) return null;
+    // Drawing many faint dabs makes the colour inexact, so the colour of every pixel is set again.
     const end = TILE_SIDE_PX * (tile.y1 - tile.y0);
     for (let i = 0; i < end; i++) all[i] = (all[i]! & 0xff000000) | this.#colour;
     return image;
   }
 
   lay(pen: Pen, tile: Box): boolean {
-    if (!this.#sheet.copyTo(pen, tile)) return false;
+    if (!this.#tiles.copyTo(pen, tile)) return false;
     pen.globalCompositeOperation = "source-atop";
     pen.fillStyle = this.#fill;
     pen.fillRect(0, 0, tile.x1 - tile.x0, tile.y1 - tile.y0);
@@ -85,6 +85,6 @@ export class StampedPaint implements Paint {
   }
 
   release(): void {
-    this.#sheet.release();
+    this.#tiles.release();
   }
 }

@@ -21,7 +21,10 @@ import { LowResolutionPaint } from "./sketch-paint";
 import { StampedPaint } from "./stamped-paint";
 import { roughen } from "./tips";
 
-/** In pixels. A narrower soft edge is drawn as a hard one, which stays smooth where dabs overlap. */
+/**
+ * Minimum width in pixels of a brush tip's soft edge. A narrower edge is drawn as a hard one, which stays smooth
+ * where dabs overlap.
+ */
 const MIN_SOFT_EDGE_PX = 1.5;
 
 const DOWNSCALE_FACTORS = [4, 2];
@@ -83,7 +86,7 @@ export class StrokePicture implements Painting {
   #paint: Paint;
   #sketch: Paint | null | undefined;
   readonly #view = new StrokeView(this);
-  /** Area that has changed since the last call of `take`. */
+  /** Area of the stroke that has changed since the last call of `take`. */
   #fresh: Box | null = null;
 
   constructor(
@@ -201,7 +204,7 @@ export class StrokePicture implements Painting {
     }
   }
 
-  /** How far the paint extends beyond the bitmap, in pixels. */
+  /** How far the painted stroke extends beyond the bitmap, in pixels. */
   get bleed(): number {
     return beyond(this.target, wholeWithin(this.touched.box, this.room));
   }

@@ -206,7 +206,7 @@ export class BrushStroke implements Stroke {
     }
   }
 
-  /** Paints all segments except the newest. The next point still affects the newest segment's curve. */
+  /** Paints all segments of the stroke except the newest one, whose curve still depends on the next point. */
   #flush(): void {
     if (this.mode === "free") this.#segmentsTo(this.free.length - 2);
   }
@@ -279,7 +279,7 @@ export class BrushStroke implements Stroke {
       this.#tilt = remainingPath[i + 1]!;
       walk.segment(remainingPath, i);
     }
-    // A stroke that begins thin must not appear as a full dot for a moment.
+    // If the stroke begins thin, a full dot must not flash up at its start.
     if (remainingPath.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
     this.#picture.addTail(tail);
   }

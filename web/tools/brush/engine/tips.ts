@@ -77,7 +77,8 @@ interface Grain {
 }
 
 /**
- * Returns the scaled texture. It is scaled once as a whole, because separately scaled pieces would not fit together.
+ * Returns the paper's texture at the given scale. The whole texture is scaled at once, because parts that are scaled
+ * separately would leave visible seams.
  */
 function grainFor(strength: number, scale: number): Grain {
   const side = Math.round(TEXTURE_SIDE_PX * scale);
