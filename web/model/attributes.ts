@@ -22,7 +22,7 @@ export interface AttributeClip {
   type: string;
   size?: LayerSize;
   keys: Record<string, Keyframe[]>;
-  /** Groups for which the source clip had any data. */
+  /** Ids of the attribute groups for which the source clip had any data. */
   groups: Set<string>;
 }
 
@@ -34,13 +34,14 @@ export interface AttributePaste {
   wants(group: string): boolean;
   /** Replaces the property's keyframes by the copied ones. Returns false if nothing was copied. */
   transferKeys(prop: string): boolean;
-  /** Like `transferKeys`, but also sets the static value. */
+  /** Replaces the property's keyframes and its static value by the copied ones. */
   putValue(prop: string, value: SeenValue): void;
-  /** Returns the new id that replaces a copied one. */
+  /** Returns the new id that replaces the copied id `id`. Repeated calls return the same new id. */
   renew(id: string, prefix: string): string;
   /**
-   * Returns copies of `copied` with new ids, which replace the records in `present`. Their keyframes are replaced
-   * too: the names of the animated properties consist of `owner` and the record's id.
+   * Replaces one of the layer's lists, such as its masks: returns copies of the `copied` records with new ids, to be
+   * stored instead of `present`. Keyframes of the old records are deleted and those of the copied ones are added. The
+   * names of their properties begin with `owner` and the record's id.
    */
   exchange<T extends Marked>(
     owner: string,

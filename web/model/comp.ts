@@ -7,7 +7,10 @@ import { mend } from "./mend";
 export interface RowMatte {
   /** Id of the row whose clips are the matte. */
   row: string;
-  /** How the matte works; "alpha" if omitted. */
+  /**
+   * Which part the matte keeps: "alpha" (default) keeps what the matte covers, "luma" what it shows brightly.
+   * "alphaInv" and "lumaInv" keep the opposite part.
+   */
   mode?: string;
 }
 
@@ -20,11 +23,11 @@ export interface RowMeta {
 
 /**
  * A layer whose type this program doesn't know, because a plugin is missing or the file comes from a later version.
- * It isn't shown, but saved again at its old place.
+ * The layer isn't shown, but is saved again at its old place.
  */
 export interface LayerAside {
   layer: Omit<Layer, "rt">;
-  /** Id of the layer above this one; null if it was the top layer. */
+  /** Id of the layer below which this layer is inserted again when saving; null if it was the top layer. */
   below: string | null;
 }
 
@@ -56,8 +59,8 @@ declare module "../core/records" {
 }
 
 /**
- * Returns the composition's layers of unknown types. New layers must not get their ids, and media that they use must
- * not be deleted.
+ * Returns the layers of a composition whose types this program doesn't know. New layers must not get the ids of these
+ * layers, and the media that they use must not be deleted.
  */
 export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
 

@@ -10,7 +10,10 @@ const fits = (width: number, height: number, maxSide: number): boolean =>
 
 const even = (side: number): number => Math.max(2, Math.round(side / 2) * 2);
 
-/** Returns the given size if videos can have it, otherwise the largest possible size with the same proportions. */
+/**
+ * Returns the given size if video encoders support it, otherwise the largest supported size with the same
+ * proportions.
+ */
 export function filmSize(width: number, height: number, maxSide = MAX_SIDE): [number, number] {
   let size: [number, number] = [width, height];
   let scale = Math.min(

@@ -14,10 +14,10 @@ export interface TrackMatte {
 declare module "../core/records" {
   interface Keyframe {
     id: string;
-    /** Time in seconds of the layer's composition. */
+    /** Time in the layer's composition, in seconds. */
     t: number;
     v: PropValue;
-    /** True for new keyframes. Means "ease" if `interp` is missing. */
+    /** If `interp` is missing, true means "ease" and false means "linear". True for new keyframes. */
     smooth?: boolean;
     interp?: Interpolation;
   }
@@ -68,7 +68,10 @@ declare module "../core/records" {
   }
 
   interface LayerRuntime {
-    /** Copy of the layer before an edit that is still running. Saving uses this copy. */
+    /**
+     * Copy of the layer as it was before the edit that is running now. Saving uses this copy instead of half-finished
+     * changes.
+     */
     settled?: Layer;
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
@@ -84,7 +87,7 @@ declare module "../core/records" {
     lastRow?: string;
     /** Properties that the timeline shows for this layer; all if null. */
     show?: { mode: string; props: Record<string, 1> } | null;
-    /** Shows only masks ("all") or only their paths ("path") in the timeline. */
+    /** While set, the timeline shows only the masks of this layer ("all") or only the paths of the masks ("path"). */
     reveal?: string | null;
   }
 }
@@ -112,8 +115,8 @@ export const canSound = (layer: Layer): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
 
 /**
- * Whether the layer has a position in the picture. Layers that only the viewer shows, as a guide for the user, have
- * one too. Sounds have none.
+ * Whether the layer has a position in the picture. Guides, which only the viewer draws, have one too; sounds have
+ * none.
  */
 export function hasPlace(layer: Layer): boolean {
   return isVisual(layer) || Boolean(App.layerType(layer)?.drawGuide);

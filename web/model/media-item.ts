@@ -15,7 +15,7 @@ export interface PsdLayerMeta {
   hidden: boolean;
   /** Z-order; 0 is the lowest layer. */
   order: number;
-  /** Size of the PSD document. */
+  /** Size of the PSD document in pixels. */
   psdW: number;
   psdH: number;
 }
@@ -58,7 +58,7 @@ declare module "../core/records" {
     file?: File | Blob;
     /** Object URL of `file`; missing while the file is missing. */
     url?: string;
-    /** Id of the WAV item that was extracted from this video's sound. */
+    /** Id of the media item that contains this video's sound, extracted as a WAV file. */
     audioFix?: string;
     /** Whether the video has sound; undefined until that is known. */
     audioTrack?: boolean;
@@ -72,7 +72,7 @@ export const notSaved = new Set<string>(["file", "url", "missing", "fileName", "
 export const shownLength = ({ duration, begin = 0 }: Pick<MediaFacts, "duration" | "begin">): number =>
   Math.max(0, (duration || 0) - begin);
 
-/** Represents a composition wherever a media item can be dropped or placed. */
+/** A composition in the role of a media item, so that it can be dragged and placed in the same way. */
 export interface CompItem {
   kind: "comp";
   id: string;

@@ -34,7 +34,7 @@ export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.
   return before ?? first;
 }
 
-/** Whether the layer is the named clip or another piece of it. */
+/** Whether the layer is the clip `named` or another part of the same cut clip. */
 export const isPiece = (layer: Layer, named: Layer): boolean =>
   layer === named || (layer.pieceOf !== undefined && layer.pieceOf === named.pieceOf);
 

@@ -20,13 +20,16 @@ export type RefTie = "together" | "anywhere" | "namesake";
 /** Called with each id that a layer refers to. Returns the id to store instead, or null to remove the reference. */
 export type RefVisitor = (kind: RefKind, id: string, tie?: RefTie) => string | null;
 
-/** Tells where a feature stores ids inside layers. */
+/**
+ * Describes where a feature stores ids of other layers, compositions or media inside a layer, so that copying and
+ * importing can replace these ids.
+ */
 export interface RefDef extends Ordered {
   /** Calls `ref` for every id that the layer refers to, and stores the result. */
   visit(layer: Layer, ref: RefVisitor): void;
   /**
-   * Whether the layer neither shows nor plays the media found here, so that it needn't be loaded again when these
-   * media change.
+   * True if the layer only stores the media ids that `visit` finds, but neither shows nor plays these media. The
+   * layer then needn't be reloaded when the media change.
    */
   aside?: boolean;
   /** Like `visit`, for the settings of a composition. */
@@ -84,13 +87,13 @@ const visitorOf =
     return map ? map(id, tie) : id;
   };
 
-/** Replaces the references inside the layers. */
+/** Replaces the ids to which the layers refer by the ids that `maps` returns. */
 export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
   const ref = visitorOf(maps);
   for (const layer of layers) refs.each((def) => def.visit(layer, ref));
 }
 
-/** Replaces the references in a composition's settings. */
+/** Replaces the ids to which a composition's settings refer by the ids that `maps` returns. */
 function remapCompRefs(comp: Composition, maps: RefMaps): void {
   refs.each((def) => def.visitComp?.(comp, visitorOf(maps)));
 }
@@ -148,23 +151,23 @@ export function newId(prefix: string): string {
  * selecting or deleting one would also affect the other.
  */
 export function separateKeyIds(layers: readonly Layer[]): void {
-  const met = new Set<string>();
+  const usedIds = new Set<string>();
   for (const layer of layers) {
     for (const key of Object.values(layer.keys).flat()) {
-      if (!key.id || met.has(key.id)) key.id = newId("k");
-      met.add(key.id);
+      if (!key.id || usedIds.has(key.id)) key.id = newId("k");
+      usedIds.add(key.id);
     }
   }
 }
 
-/** Returns all ids of one kind that the layer refers to. */
+/** Returns all ids of one kind, such as media ids, to which the layer refers. */
 export function namedBy(layer: Layer, kind: RefKind): Set<string> {
   const ids = new Set<string>();
-  const look: RefVisitor = (found, id) => {
+  const collect: RefVisitor = (found, id) => {
     if (found === kind) ids.add(id);
     return id;
   };
-  refs.each((def) => def.visit(layer, look));
+  refs.each((def) => def.visit(layer, collect));
   return ids;
 }
 

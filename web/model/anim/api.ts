@@ -8,7 +8,7 @@ export interface PropDef {
   label: string;
   /** Number of components, for example 2 for a position. */
   dim: number;
-  /** Value of a layer that has no field with the property's name. */
+  /** Default value, for layers that have no field with the property's name. */
   def?: PropValue;
   /** Position of the property's row in the timeline. */
   order?: number;
@@ -55,7 +55,7 @@ export interface EffectNote {
   id: string;
   /** "in" or "out" if the effect makes the layer appear or disappear. A layer has at most one effect of each. */
   side?: "in" | "out";
-  /** Whether the effect belongs to the start or end of the clip instead of the playhead. */
+  /** Whether the effect was applied at the start or end of the clip, not at the playhead. */
   edge?: boolean;
   /** Whether the keyframe contains the layer's own value, as it is without the effect. */
   rest?: boolean;
@@ -68,7 +68,7 @@ export interface EffectNote {
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** Set by quick effects. Delete this field when the keyframe gets another purpose. */
+    /** Set if a quick effect has created the keyframe. Delete this field when the keyframe gets another purpose. */
     fx?: EffectNote;
   }
 
@@ -127,7 +127,7 @@ export interface AnimApi {
   _copy<T extends PropValue>(v: T): T;
 }
 
-/** Features that add properties to layers, such as those of masks and effects. */
+/** Accessors for properties that features add to layers, such as the properties of masks and effects. */
 export const accessors = new OrderedList<AccessorDef & { id: string }>("Thuộc tính");
 
 declare module "../../core/app" {

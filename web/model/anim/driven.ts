@@ -17,8 +17,8 @@ export const isDriven = (layer: Layer, props: readonly string[]): boolean =>
 const PROPS_AROUND_ANCHOR = ["rotation", "scale"];
 
 /**
- * Whether the layer is rotated or scaled by animation. Both happen around its anchor point, which must then not be
- * moved.
+ * Whether keyframes or expressions rotate or scale the layer. Its anchor point must then stay, because the layer is
+ * rotated and scaled around that point.
  */
 export const turnsItself = (layer: Layer): boolean =>
   PROPS_AROUND_ANCHOR.some((prop) => Anim.hasKeys(layer, prop)) || isDriven(layer, PROPS_AROUND_ANCHOR);

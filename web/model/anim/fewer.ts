@@ -2,7 +2,9 @@ import type { Pair } from "../../core/geometry";
 
 const MIN_DURATION = 1e-9;
 
-/** Returns the point between two others at fraction `u`. */
+/**
+ * Returns the point on the line from the first point to the second. `u` is the fraction of the distance, from 0 to 1.
+ */
 export const interpolate = ([ax, ay]: Pair, [bx, by]: Pair, u: number): Pair => [
   ax + (bx - ax) * u,
   ay + (by - ay) * u,

@@ -6,7 +6,7 @@ import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
 import { heldKeys, moveKeys } from "./moving";
 
-/** Finds, sets and moves keyframes. */
+/** Part of `Anim` that finds, sets and moves keyframes. */
 export const keys = {
   hasKeys(layer: Layer, prop: string): boolean {
     return Boolean(layer.keys?.[prop]?.length);

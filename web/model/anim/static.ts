@@ -45,7 +45,7 @@ function tableRows(layer: Layer, all: boolean): PropRow[] {
     .map(([prop, def]) => ({ prop, label: def.label }));
 }
 
-/** Static values, names and lists of properties. */
+/** Part of `Anim` that lists the properties of layers, with their names and static values. */
 export const statics = {
   PROPS,
 

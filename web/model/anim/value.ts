@@ -10,7 +10,7 @@ const SHAPES: Record<Exclude<Interpolation, "hold">, (u: number) => number> = {
 };
 
 /**
- * Tolerance for rounding errors in seconds: a keyframe's value already applies this long before the keyframe. Clips
+ * Seconds before a keyframe from which its value already applies, because times may contain rounding errors. Clips
  * use the same tolerance for their start.
  */
 const TOLERANCE = 1e-6;
@@ -27,7 +27,10 @@ function segmentAt(list: readonly { t: number }[], t: number): number {
   return low;
 }
 
-/** Interpolates values between keyframes. */
+/**
+ * Part of `Anim` that interpolates values between keyframes. The fraction `u` is 0 at the earlier keyframe and 1 at
+ * the later one.
+ */
 export const values = {
   _copy<T extends PropValue>(v: T): T {
     return (Array.isArray(v) ? v.slice() : v) as T;

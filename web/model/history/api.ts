@@ -41,9 +41,12 @@ export interface HistoryEntry {
   /** Whether the step leaves the project unchanged, so that it needn't be saved. */
   noDirty?: boolean;
   kind?: string;
-  /** Layer whose pixels the step has changed, and the changed rectangle in the layer's bitmap. */
+  /** Id of the layer whose pixels the step has changed. */
   pixLayer?: string;
-  /** Not a copy: a feature that modifies this object also changes where the step restores the pixels. */
+  /**
+   * Changed rectangle in the layer's bitmap. The undo step uses this same object, so a feature that modifies the
+   * object also changes where undo restores the pixels.
+   */
   rect?: Rect;
   /** Memory in bytes used by pictures and other large data of the step. `History.maxBytes` limits the total. */
   _bytes?: number;
@@ -76,7 +79,7 @@ export interface CommitWork<T = any> extends Ordered {
   finish?(): void;
   /** Whether an operation is running that depends on the current state. Redo is not possible meanwhile. */
   isUnderWay?(): boolean;
-  /** Called when a transaction begins. `run` receives the result. */
+  /** Called when a transaction begins. The returned value is passed to `run` at the commit. */
   begin?(): T;
   run?(noted: T): void;
 }
@@ -101,7 +104,7 @@ export interface HistoryApi {
   push(entry: HistoryEntry): HistoryEntry;
   /** Ends all open transactions. Each one keeps the changes made so far as an undo step. */
   interrupt(): void;
-  /** Starts a transaction. `options` are those that will be passed to `commit`, as far as they are known already. */
+  /** Starts a transaction. Pass the options for `commit` here too, as far as they are already known. */
   begin(label: string, options?: EditOptions): HistoryTx;
   /** Runs `fn` as one undo step. If `fn` throws, its changes are undone and the error is passed on. */
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
@@ -138,11 +141,14 @@ export interface HistoryApi {
    * of the first one.
    */
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined;
-  /** Keeps only the newest `keep` steps and deletes the redo steps. Does nothing if there are not more. */
+  /**
+   * Keeps only the newest `keep` undo steps and deletes the redo steps. Does nothing if there are no more than `keep`
+   * undo steps.
+   */
   trim(keep: number): void;
 }
 
-/** Work that is part of every recorded edit. One example, with order 90, applies the rules for timeline rows. */
+/** Work that is done in every recorded edit, such as applying the rules for timeline rows. */
 export const commitWorks = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 
 declare module "../../core/app" {

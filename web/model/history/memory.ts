@@ -14,7 +14,7 @@ function sizeOf(part: object): number {
   return size;
 }
 
-function bytes(): number {
+function totalBytes(): number {
   const parts = new Set<object>();
   let sum = 0;
   for (const { before, after, _bytes = 0 } of [...History.undoStack, ...History.redoStack]) {
@@ -29,6 +29,6 @@ function bytes(): number {
 memoryHolders.add({
   id: "history",
   kind: "history",
-  bytes,
+  bytes: totalBytes,
   free: (hard) => void (hard && History.trim(MIN_KEPT_STEPS)),
 });

@@ -51,7 +51,7 @@ export function unpack(held: PackedPixels | null, into: Int32Array): void {
 const tileBuffer = new Int32Array(TILE_SIZE * TILE_SIZE);
 
 /** Returns a rectangle of pixels, row by row. The result is only valid until the next call. */
-function cut({ data, width }: ImageData, x: number, y: number, w: number, h: number): Int32Array {
+function pixelsIn({ data, width }: ImageData, x: number, y: number, w: number, h: number): Int32Array {
   const all = new Int32Array(data.buffer, data.byteOffset, data.length / 4);
   for (let row = 0; row < h; row++) {
     const from = (y + row) * width + x;
@@ -69,7 +69,7 @@ export function packedTiles(picture: ImageData): Tile[] {
   for (let y = 0; y < picture.height; y += TILE_SIZE) {
     for (let x = 0; x < picture.width; x += TILE_SIZE) {
       const [w, h] = [Math.min(TILE_SIZE, picture.width - x), Math.min(TILE_SIZE, picture.height - y)];
-      tiles.push({ x, y, w, h, held: packPixels(cut(picture, x, y, w, h)) });
+      tiles.push({ x, y, w, h, held: packPixels(pixelsIn(picture, x, y, w, h)) });
     }
   }
   return tiles;

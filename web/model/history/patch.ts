@@ -48,7 +48,7 @@ function changedIn(one: ImageData, other: ImageData): Set<number> {
 class Change {
   readonly #x: number;
   readonly #y: number;
-  /** Both complete pictures until they have been compressed. */
+  /** The complete pictures before and after the change; null once they have been compressed into tiles. */
   #whole: PixelChange | null = null;
   #row = 0;
   #tiles: Tile[] = [];
@@ -68,7 +68,7 @@ class Change {
     return held + 8 * width * height;
   }
 
-  /** Compresses a part of the pictures. Returns true if there is more to do. */
+  /** Compresses the next horizontal band of both pictures into tiles. Returns true while bands are left. */
   pack(): boolean {
     if (!this.#whole) return false;
     const { before, after } = this.#whole;
@@ -91,8 +91,8 @@ class Change {
   play(pen: Pen, done: boolean, left: number, top: number): void {
     this.#isDone = done;
     if (this.#whole) {
-      // The bitmap now gets exactly the pixels that the finished tiles contain, so compression starts again with the
-      // other side.
+      // The bitmap now gets the same pixels that the finished tiles contain. These tiles are useless, so compression
+      // starts again with the other picture, which the next undo or redo needs.
       this.#tiles = [];
       this.#row = 0;
       put(pen, done ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);

@@ -34,7 +34,7 @@ function packSoon(): void {
 }
 
 /** Changes the bitmap of a layer. The layer may be in any composition, not only the open one. */
-function change(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): void {
+function changeBitmap(layerId: string, rect: Rect, work: (canvas: Bitmap) => void): void {
   const canvas = App.findLayer(layerId)?.rt.canvas;
   if (!canvas) return;
   work(canvas);
@@ -61,8 +61,8 @@ export const pixels = {
         return patch.bytes;
       },
       pack: () => patch.pack(),
-      undo: () => change(layerId, rect, (canvas) => patch.play(canvas, false, rect)),
-      redo: () => change(layerId, rect, (canvas) => patch.play(canvas, true, rect)),
+      undo: () => changeBitmap(layerId, rect, (canvas) => patch.play(canvas, false, rect)),
+      redo: () => changeBitmap(layerId, rect, (canvas) => patch.play(canvas, true, rect)),
     };
   },
 
@@ -72,7 +72,7 @@ export const pixels = {
 
   _applyPixels(layerId: string, rect: Rect, picture: Bitmap): void {
     const { x, y, w, h } = rect;
-    change(layerId, rect, (canvas) => {
+    changeBitmap(layerId, rect, (canvas) => {
       const ctx = penOf(canvas);
       ctx.save();
       ctx.setTransform(1, 0, 0, 1, 0, 0);

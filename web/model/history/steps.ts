@@ -30,7 +30,10 @@ export function setDragStep(step: HistoryEntry): void {
   dragStep = step;
 }
 
-/** Takes the snapshot after the drag. Must run before anything else changes the document. */
+/**
+ * Stores the document's state after the drag in the undo step of the drag. Must run before anything else changes the
+ * document.
+ */
 export function finishDragStep(): void {
   const step = dragStep;
   dragStep = null;
@@ -48,7 +51,7 @@ const bytesOf = (steps: readonly HistoryEntry[]): number =>
  */
 function forgetOld(): void {
   const { undoStack, limit, maxBytes } = History;
-  // Compress all steps first: deleting one is wrong if compression could have made it fit.
+  // Compress all undo steps before deleting any, because the compressed steps may fit into the memory limit.
   for (const step of undoStack) {
     if (bytesOf(undoStack) <= maxBytes) break;
     while (step.pack?.());
@@ -96,7 +99,7 @@ export function changed(step: HistoryEntry): void {
 /**
  * Runs the undo or redo of the newest step. If it fails, the step stays in its list, so that it can be tried again.
  */
-function play(action: "undo" | "redo", toast: string): void {
+function runNewest(action: "undo" | "redo", toast: string): void {
   const [from, to] =
     action === "undo" ? (["undoStack", "redoStack"] as const) : (["redoStack", "undoStack"] as const);
   const step = History[from].pop();
@@ -112,7 +115,7 @@ function play(action: "undo" | "redo", toast: string): void {
   UI.toast(toast + step.label);
 }
 
-function inOne(steps: readonly HistoryEntry[], label: string): HistoryEntry {
+function mergedStep(steps: readonly HistoryEntry[], label: string): HistoryEntry {
   const [first] = steps as [HistoryEntry];
   if (steps.every(isDocumentStep)) {
     const chained = steps.flatMap((step) => step.chained ?? []);
@@ -160,18 +163,19 @@ export const steps = {
   },
 
   /**
-   * During a drag, this undoes the drag so far. The rest of the drag does nothing, since its layers were replaced.
+   * During a drag, undoes what the drag has changed so far. The rest of the drag then does nothing, because undo
+   * replaces the layer objects.
    */
   undo(): void {
     History.interrupt();
     finishDragStep();
-    play("undo", "Hoàn tác: ");
+    runNewest("undo", "Hoàn tác: ");
   },
 
   /** Does nothing during an edit: the edit is based on the current state, and will delete the redo steps. */
   redo(): void {
     const isBusy = History.open || commitWorks.first((work) => work.isUnderWay?.());
-    if (!isBusy) play("redo", "Làm lại: ");
+    if (!isBusy) runNewest("redo", "Làm lại: ");
   },
 
   takeBack(since: HistoryEntry | undefined): boolean {
@@ -211,7 +215,7 @@ export const steps = {
     // Search by number, because the full history may already have deleted the step `since`.
     const index = stack.findIndex((step) => (step.number ?? 0) > (since?.number ?? 0));
     if (index < 0 || index === stack.length - 1) return stack[index];
-    const merged = inOne(stack.slice(index), label ?? (stack[index] as HistoryEntry).label);
+    const merged = mergedStep(stack.slice(index), label ?? (stack[index] as HistoryEntry).label);
     stack.splice(index, stack.length, merged);
     App.emit("history:changed");
     return merged;

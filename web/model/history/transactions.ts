@@ -19,12 +19,12 @@ import { changed, documentStep, finishDragStep, isDocumentStep, setDragStep } fr
  */
 const MERGE_MS = 1000;
 
-function follows(top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry {
+function extendsStep(top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry {
   if (!key || !top?.after || top.key !== key || (top.drag ?? 0) !== dragNumber()) return false;
   return dragNumber() > 0 || Date.now() - (top.time ?? 0) < MERGE_MS;
 }
 
-const open = new Set<Transaction>();
+const openTransactions = new Set<Transaction>();
 
 /** Number of nested edits that are running, and the changes to report when the outermost one ends. */
 let runningEdits = 0;
@@ -50,7 +50,7 @@ function tellLater<T>(work: () => T): T {
   }
 }
 
-/** Whether an edit with the option `whole` is running. Edits inside it take no snapshots of their own. */
+/** Whether an edit with the option `whole` is running. Edits inside that edit take no snapshots of their own. */
 let isWhole = false;
 
 /** Calls `begin` of everything registered in `commitWorks`, and returns the results by id. */
@@ -91,7 +91,7 @@ class Transaction implements HistoryTx {
   /** The newest undo step when the transaction began, not counting a step that this transaction will extend. */
   readonly #since: HistoryEntry | undefined;
   readonly #redo = History.redoStack;
-  /** The step of the running drag, if this transaction extends it. */
+  /** Undo step of the running drag, if this transaction extends that step; otherwise null. */
   readonly #drag: HistoryEntry | null;
   readonly #before: ProjectSnapshot;
   readonly #noted: ReadonlyMap<string, unknown>;
@@ -100,17 +100,18 @@ class Transaction implements HistoryTx {
     readonly label: string,
     coalesce?: string,
   ) {
-    this.#drag = dragNumber() && follows(this.#top, coalesce) ? this.#top : null;
+    this.#drag = dragNumber() && extendsStep(this.#top, coalesce) ? this.#top : null;
     this.#since = this.#drag ? History.undoStack.at(-2) : this.#top;
     if (!this.#drag) finishDragStep();
-    // Reuse the snapshot of the drag. Taking one for each pointer move would make drags in large projects stutter.
+    // All transactions of a drag share one snapshot. Taking one for each pointer move would make drags in large
+    // projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
     this.#noted = beginWorks();
   }
 
   commit = ({ coalesce, change = { structure: true } }: EditOptions = {}): boolean =>
     tellLater(() => {
-      const recorded = open.has(this) && this.#record(coalesce);
+      const recorded = openTransactions.has(this) && this.#record(coalesce);
       if (recorded) History.announce(change);
       return recorded;
     });
@@ -127,7 +128,7 @@ class Transaction implements HistoryTx {
       const chained = this.#takeOver();
       if (after.equals(this.#before) && !chained.length) return false;
       const top = History.undoStack.at(-1);
-      if (follows(top, coalesce)) {
+      if (extendsStep(top, coalesce)) {
         top.after = after;
         this.#merge(top, chained);
       } else {
@@ -136,7 +137,7 @@ class Transaction implements HistoryTx {
       }
       return true;
     } finally {
-      open.delete(this);
+      openTransactions.delete(this);
     }
   }
 
@@ -147,8 +148,8 @@ class Transaction implements HistoryTx {
   }
 
   /**
-   * Removes the undo steps that inner edits have added, because this transaction's step includes their changes. Steps
-   * that restore only pixels stay.
+   * Removes the undo steps of inner edits, because the step of this transaction includes their changes. Steps that
+   * restore only pixels stay.
    */
   #takeOver(): StepActions[] {
     const inside = (step: HistoryEntry) =>
@@ -161,13 +162,13 @@ class Transaction implements HistoryTx {
   }
 
   cancel = (): void => {
-    if (!open.delete(this) || Project.snapshot().equals(this.#before)) return;
+    if (!openTransactions.delete(this) || Project.snapshot().equals(this.#before)) return;
     App.markDirty(true);
     History.announce({ structure: true });
   };
 
   takeBack = (): void => {
-    if (!open.delete(this)) return;
+    if (!openTransactions.delete(this)) return;
     History.takeBack(this.#since);
     if (!Project.snapshot().equals(this.#before)) Project.restore(this.#before);
     if (History.redoStack === this.#redo) return;
@@ -187,12 +188,15 @@ class Transaction implements HistoryTx {
 
 export const transactions = {
   get open(): number {
-    return open.size;
+    return openTransactions.size;
   },
 
-  /** Also closes open transactions. Their undo steps would otherwise restore the old project. */
+  /**
+   * Deletes all undo steps and closes open transactions. Otherwise these transactions would add steps that restore
+   * the old project.
+   */
   clear(): void {
-    open.clear();
+    openTransactions.clear();
     History.undoStack = [];
     History.redoStack = [];
     App.emit("history:changed");
@@ -200,13 +204,13 @@ export const transactions = {
 
   interrupt(): void {
     App.emit("drag:interrupt");
-    for (const transaction of [...open].reverse()) transaction.interrupt();
+    for (const transaction of [...openTransactions].reverse()) transaction.interrupt();
   },
 
   begin(label: string, { coalesce }: EditOptions = {}): HistoryTx {
     commitWorks.each((work) => work.finish?.());
     const transaction = new Transaction(label, coalesce);
-    open.add(transaction);
+    openTransactions.add(transaction);
     return transaction;
   },
 

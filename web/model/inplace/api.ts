@@ -38,7 +38,7 @@ export interface InplaceMatrix {
  * edited one.
  */
 export interface InplaceApi {
-  /** Null while the user isn't editing a nested composition inside its outer one. */
+  /** Tells which nested composition the user is editing inside its outer one; null if there is none. */
   st: InplaceState | null;
   /** Maximum depth to which nested compositions can be unfolded in the timeline. */
   readonly MAXD: number;
@@ -94,8 +94,8 @@ export interface InplaceApi {
    */
   enter(hostId: string, chain: readonly string[]): boolean;
   /**
-   * Stops editing the nested composition and opens the displayed (outer) one. With `silent`, the caller emits the
-   * events.
+   * Stops editing the nested composition and opens the outer one, which the viewer displays. With `silent`, no events
+   * are emitted, so the caller must emit them.
    */
   exit(silent?: boolean): boolean;
   /**
@@ -123,7 +123,7 @@ declare module "../../core/events" {
   interface Events {
     /**
      * The user has started or stopped editing a nested composition inside its outer one, or has moved on to another
-     * one.
+     * nested composition.
      */
     "inplace:changed": { on: boolean; st: InplaceState | null };
     "inplace:toggled": { id: string; open: boolean };

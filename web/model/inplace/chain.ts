@@ -30,14 +30,14 @@ export const chains = {
   resolve(hostId, chain) {
     if (!chain?.length) return null;
     const links: InplaceLink[] = [];
-    const met = new Set([hostId]);
+    const visited = new Set([hostId]);
     let compId = hostId;
     for (const id of chain) {
       const layer = Project.getCompData(compId)?.layers.find((one) => one.id === id);
       const next = layer && hostedComp(layer);
-      if (!next || met.has(next) || !Project.getCompData(next)) return null;
+      if (!next || visited.has(next) || !Project.getCompData(next)) return null;
       links.push({ layer, compId });
-      met.add(next);
+      visited.add(next);
       compId = next;
     }
     return { links, childId: compId };
@@ -81,8 +81,8 @@ export const chains = {
   },
 
   toHost(x, y) {
-    const way = Inplace.matrix();
-    return way ? pointAt(way.m, x, y) : { x, y };
+    const transform = Inplace.matrix();
+    return transform ? pointAt(transform.m, x, y) : { x, y };
   },
 
   toChild(x, y) {

@@ -51,9 +51,9 @@ export const context = {
   },
 
   inChild(hostId, chain, hostTime, work) {
-    const way = Inplace.resolve(hostId, chain);
-    if (!way) return undefined;
-    const { childId, links } = way;
+    const resolved = Inplace.resolve(hostId, chain);
+    if (!resolved) return undefined;
+    const { childId, links } = resolved;
     const state = { hostId, chain: [...chain], childId, temp: true };
     return Inplace._run(childId, timeInside(layersOf(links), hostTime), state, work);
   },

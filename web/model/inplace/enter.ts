@@ -17,7 +17,7 @@ const timeOutside = (): number =>
   Inplace.active() && App.state.time === timesAtStart.child ? timesAtStart.host : Inplace.hostTime();
 
 /** Opens a composition at a given time. Layers that it doesn't contain are deselected. */
-function open(compId: string, time: number, selection: readonly string[]): void {
+function openAt(compId: string, time: number, selection: readonly string[]): void {
   Project._activate(compId);
   const { state, project } = App;
   const { duration, fps } = project.comp;
@@ -29,10 +29,15 @@ function open(compId: string, time: number, selection: readonly string[]): void 
 }
 
 /** Starts editing the nested composition to which the layers in `chain` lead, if it exists. */
-function edit(hostId: string, chain: readonly string[], time: number, selection: readonly string[]): void {
+function editNested(
+  hostId: string,
+  chain: readonly string[],
+  time: number,
+  selection: readonly string[],
+): void {
   const resolved = Inplace.resolve(hostId, chain);
   if (!resolved) return;
-  open(resolved.childId, timeInside(layersOf(resolved.links), time), selection);
+  openAt(resolved.childId, timeInside(layersOf(resolved.links), time), selection);
   Inplace.st = { hostId, chain: [...chain], childId: resolved.childId };
 }
 
@@ -47,7 +52,7 @@ export const entering = {
     const { selection } = App.state;
     const time = timeOutside();
     Inplace.exit(true);
-    edit(hostId, chain, time, selection);
+    editNested(hostId, chain, time, selection);
     timesAtStart = { host: time, child: App.state.time };
     Inplace._emit();
     return true;
@@ -60,7 +65,7 @@ export const entering = {
     // Go to the first frame of the displayed composition that shows the edited frame.
     const time = frameFrom(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
-    open(st.hostId, time, App.state.selection);
+    openAt(st.hostId, time, App.state.selection);
     if (silent) Inplace.bump();
     else Inplace._emit();
     return true;
@@ -75,7 +80,7 @@ export const entering = {
     App.state.time = time;
     Inplace.bump();
     const result = replace();
-    if (App.project.openId === st.hostId) edit(st.hostId, st.chain, time, selection);
+    if (App.project.openId === st.hostId) editNested(st.hostId, st.chain, time, selection);
     Inplace._emit();
     return result;
   },

@@ -10,7 +10,10 @@ import type { Matrix } from "../../core/records";
  */
 export type FlatPath = number[];
 
-/** A vertex of a path as an object, for editing and measuring. */
+/**
+ * A vertex of a path. `ix` and `iy` are the incoming handle, `ox` and `oy` the outgoing one; both are relative to the
+ * vertex.
+ */
 export interface PathVertex {
   x: number;
   y: number;
@@ -29,7 +32,7 @@ const FIELDS = 6;
 /** Length of the handles with which four curves approximate a circle of radius 1. */
 const CIRCLE_HANDLE = 0.5522847498;
 
-/** Returns the number of complete vertices. */
+/** Returns the number of complete vertices in a flat path, which has six numbers for each vertex. */
 export const vertexCount = (flat: readonly number[]): number => Math.floor(flat.length / FIELDS);
 
 export const corner = (x: number, y: number): PathVertex => ({ x, y, ix: 0, iy: 0, ox: 0, oy: 0 });

@@ -15,7 +15,7 @@ function segmentCount(a: PathVertex, b: PathVertex): number {
   return Math.max(MIN_SEGMENTS, Math.min(MAX_SEGMENTS, Math.ceil(length / SEGMENT_LENGTH)));
 }
 
-function computed(path: FlatPath, closed: boolean): PathPoint[] {
+function pointsOf(path: FlatPath, closed: boolean): PathPoint[] {
   const vertices = verts(path);
   const first = vertices[0];
   if (!first) return [];
@@ -41,7 +41,7 @@ export function flatten(path: FlatPath, closed: boolean): readonly PathPoint[] {
   const cache = cachedPoints[Number(closed)]!;
   let points = cache.get(path);
   if (!points) {
-    points = computed(path, closed);
+    points = pointsOf(path, closed);
     cache.set(path, points);
   }
   return points;

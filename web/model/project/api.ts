@@ -50,7 +50,7 @@ export interface ProjectRecord {
   replace(comps: Iterable<CompData>, openId: string): void;
 }
 
-/** The document at one moment, for undo. */
+/** A snapshot of the document, for undo. */
 export interface ProjectSnapshot {
   /**
    * The document as text. Equal documents have equal texts. Computed at each call, so compare snapshots with
@@ -79,7 +79,7 @@ export interface ProjectJSON {
   format: string;
   version: number;
   savedAt?: string;
-  /** Root composition. */
+  /** Settings of the root composition. Its layers are in `layers`. */
   comp: Composition;
   media?: MediaMeta[];
   nextLayerId?: number;
@@ -96,7 +96,10 @@ export interface ProjectJSON {
 export interface DocumentSection<T = unknown> extends Ordered {
   /** Returns the value to save; undefined leaves the key out. */
   save(): T | undefined;
-  /** Called for each created or opened project, even if the document doesn't contain the section. */
+  /**
+   * Called with the saved value for each created or opened project. The value is undefined if the document doesn't
+   * contain the section.
+   */
   load(value: T | undefined): void;
   /** Adds the section of an imported project to that of the open one. */
   merge?(value: T | undefined): void;
@@ -175,7 +178,7 @@ export interface Arrivals {
   comps: CompData[];
   /** The imported layers. They are not yet in a composition and have no row. */
   layers: Layer[];
-  /** Maps ids of the source to the new ids. */
+  /** Maps the old ids of imported compositions to their new ids. `layerIds` does the same for layers. */
   compIds: Map<string, string>;
   layerIds: Map<string, string>;
 }
@@ -200,13 +203,16 @@ export interface SplitOptions {
 }
 
 export interface LoadOptions {
-  /** Rebuilds the media library from the document's list. Without it, media are linked again by name. */
+  /**
+   * Rebuilds the media library from the document's list. If omitted, layers are linked to existing media with the
+   * same names.
+   */
   restoreMedia?(list: MediaMeta[]): void;
   quiet?: boolean;
 }
 
 export interface ProjectApi {
-  // compositions
+  // Creating, opening and deleting compositions
   defaultComp(): Composition;
   adoptComp(raw?: Partial<Composition> | null): Composition;
   minDuration(comp?: Composition): number;
@@ -236,10 +242,13 @@ export interface ProjectApi {
   _disposeAll(): void;
   _releaseAll(): void;
   reinitMedia(mediaId: string): void;
-  /** Creates the media elements of layers again. `ids` limits this to layers with these media. */
+  /**
+   * Creates the media elements of layers again. With `ids`, only layers that use the media with these ids are
+   * included.
+   */
   reinitAllMedia(ids?: readonly string[]): void;
 
-  // layers
+  // Adding, placing and changing layers
   makeBase(type: string, name?: string): Layer;
   ensureRt(layer: Layer): void;
   addLayer(type: string, options?: AddLayerOptions): Layer;
@@ -290,7 +299,7 @@ export interface ProjectApi {
   _byId(id: string): Layer | null;
   layerEnd(layer: Layer): number;
 
-  // parents and pre-composing
+  // Parents of layers, and moving layers into a new composition ("pre-composing")
   canParent(child: Layer, parent: Layer | null): boolean;
   setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
   childrenOf(layer: Layer): Layer[];
@@ -301,7 +310,7 @@ export interface ProjectApi {
    */
   withCompanions(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
-  // the saved document and undo snapshots
+  // Saving and opening the document, and snapshots for undo
   snapshot(): ProjectSnapshot;
   restore(snapshot: ProjectSnapshot): void;
   _ser(layer: Layer): SavedLayer;
@@ -338,7 +347,8 @@ export interface PlaceSource extends Ordered {
    */
   handOn(from: Readonly<Layer>, to: Layer): void;
   /**
-   * Stops moving the layer without changing its property values. `model/project/carriers.ts` then corrects the values.
+   * Detaches the layer from this source but doesn't change the layer's property values. `model/project/carriers.ts`
+   * then corrects the values, so that the picture stays in place.
    */
   release(layer: Layer): void;
 }
@@ -381,7 +391,7 @@ export interface Reframed extends Ordered {
   /** Called after the anchor point and the positions have moved by `by`, while the picture stayed in place. */
   moved?(layer: Layer, by: Pair): void;
   /**
-   * Whether the layer can store the movements of these parents separately when it leaves them. If no registered entry
+   * Whether the layer can keep the movements of these former parents as separate movements. If no registered entry
    * returns true, the movements are converted to keyframes of the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
@@ -408,8 +418,8 @@ declare module "../../core/events" {
     "project:loaded": { missing: number };
     "history:changed": undefined;
     /**
-     * The bitmap of a drawing has changed, but only inside `box` if that is given. Always emit this, or the change
-     * won't be saved.
+     * The bitmap of a drawing layer has changed. If `box` is given, only the pixels inside this box have changed.
+     * Always emit this event after drawing, or the change won't be saved.
      */
     "layer:pixels": { id: string; box?: Box };
   }

@@ -35,7 +35,7 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 }
 
 /** Prepares a composition for the import. Layers of unknown types get new ids too, and are stored in `aside`. */
-function adopt({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
+function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
   const ids = renumber(layers);
   // The source may contain row ids although it has no row counter.
   const row = Math.max(0, ...layers.map((layer) => Project.idNum(layer.row ?? "")));
@@ -45,7 +45,7 @@ function adopt({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
 }
 
 /** Prepares imported layers for display and playback, and checks the timeline rows without moving clips. */
-function start({ comp, layers }: CompData): void {
+function startComp({ comp, layers }: CompData): void {
   Project.withComp(comp.id, () => {
     startLayers(layers);
     Tracks.normalize(layers, comp, { soft: true });
@@ -62,7 +62,7 @@ export const arriving = {
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
-    const all = saved.map((data, i) => adopt(data, fresh[i]!));
+    const all = saved.map((data, i) => prepareComp(data, fresh[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
     const own = util.clone([...loose]);
     const ids = renumber(own);
@@ -80,7 +80,7 @@ export const arriving = {
       comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
-    created.forEach(start);
+    created.forEach(startComp);
     startLayers(layers);
     const layerIds: Ids = new Map();
     for (const group of [...all, { ids }]) for (const [from, to] of group.ids) addId(layerIds, from, to);

@@ -69,11 +69,11 @@ export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void
     frameSources.sorted().some((source) => isLeft(source.carrier(layer))) ||
     placeSources.sorted().some((source) => source.holds(layer));
   const losing = new Set(layers.filter(canLose));
-  const how = { moments: Math.ceil(MAX_COPIED_FRAMES / losing.size), whole: true };
+  const options = { moments: Math.ceil(MAX_COPIED_FRAMES / losing.size), whole: true };
   return layers.map((layer) => {
     if (!losing.has(layer)) return () => {};
     const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
-    const settle = keepInPlace(layer, exactTimeFor(layer, null), how);
+    const settle = keepInPlace(layer, exactTimeFor(layer, null), options);
     return (copy) => {
       const lost = sources.filter((source) => !source.holds(copy));
       if (!lost.length && (copy.parent || !layer.parent)) return;
@@ -95,10 +95,10 @@ export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<stri
       const carrier = frameSources.first((source) => source.matrix(layer, t) && source.carrier(layer));
       return carrier && gone.has(carrier.id);
     });
-  const held = carried.map((layer) => keepInPlace(layer, t));
+  const settlers = carried.map((layer) => keepInPlace(layer, t));
   return () =>
     withoutAutoKey(() => {
-      for (const settle of held) settle();
+      for (const settle of settlers) settle();
     });
 }
 

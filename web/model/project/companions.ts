@@ -6,7 +6,7 @@ export const companions = {
   withCompanions(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
     const known = new Set(all);
     const gathered = new Set(layers.filter((layer) => known.has(layer)));
-    // Each added layer may require others, so repeat until nothing is added.
+    // Each added layer may require further layers, so repeat until no layer is added.
     for (let before = 0; gathered.size > before; ) {
       before = gathered.size;
       companionKinds.each((entry) => {

@@ -8,12 +8,13 @@ import { Tracks } from "../tracks/api";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
 import { changedStructure } from "./layers";
 
-/** Maps each copy to its source. */
+/** Maps each copied layer to the layer from which it was copied. */
 type Sources = Map<Layer, Layer>;
 
 /**
- * Copies the layers' records without starting them. References are not updated yet. If `replacesSources` is true, the
- * copies take the place of their sources, for example after a cut, and store the id of their source as `origin`.
+ * Copies the layers' records. The copies have no runtime data yet, and their references still lead to the old ids. If
+ * `replacesSources` is true, the copies take the place of their sources, for example after a cut, and store the id of
+ * their source as `origin`.
  */
 function copyRecords(layers: readonly Layer[], sources: Sources, replacesSources: boolean): Layer[] {
   return layers.map((layer) => {

@@ -21,7 +21,7 @@ export interface Continued {
   clip: Layer;
 }
 
-/** The keyframes of one property that belong to a movement. */
+/** Part of a movement: the keyframes of one property of one layer. */
 interface MovedProperty {
   layer: Layer;
   prop: string;
@@ -52,7 +52,10 @@ interface Span {
   /** Time (in the original movement) at which the difference between the resting poses of both layers is measured. */
   rest: number;
   fps: number;
-  /** Whether to copy the values unchanged, without adding the difference between the resting poses. */
+  /**
+   * Whether to copy the values unchanged. Otherwise the difference between the resting poses of the two layers is
+   * added.
+   */
   fixed?: boolean;
   restOf?: GoOnOptions["restOf"];
 }
@@ -87,17 +90,20 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
 
 interface GoOnOptions {
   /**
-   * End of the movement if it lasts longer than its last keyframe. The caller must then make the compositions long
-   * enough.
+   * Time at which the movement ends, if that is later than its last keyframe. The caller must then make the
+   * compositions long enough.
    */
   end?: number;
   /** Returns true for clips that must not be changed. */
   without?(clip: Layer): boolean;
-  /** Returns true for properties whose values are copied unchanged, whatever the pose of the other layer is. */
+  /**
+   * Returns true for properties whose values are copied unchanged. For all others, the difference between the resting
+   * poses of the two layers is added.
+   */
   fixed?(prop: string): boolean;
   /**
-   * Returns the resting value of a layer that is in the middle of a movement at time `t`; undefined if it isn't
-   * moving.
+   * Returns the value that the property has at rest, if the layer is in the middle of a movement at time `t`;
+   * otherwise undefined.
    */
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
@@ -151,7 +157,7 @@ export function continueMovement(
   return made;
 }
 
-/** Continues a movement on the later pieces of layers that were cut themselves. Returns the new keyframes. */
+/** If moved layers were cut, copies their movement to the later parts of these layers. Returns the new keyframes. */
 export function continueOnPieces(
   layers: readonly Layer[],
   keys: ReadonlySet<Keyframe>,
@@ -161,7 +167,7 @@ export function continueOnPieces(
   const made: Continued[] = [];
   for (const part of movedProperties(layers, keys)) {
     for (let clip = successorOf(part.layer); clip && clip.start < end - TOLERANCE; clip = successorOf(clip)) {
-      // From here on the movement already has its own keyframes.
+      // This later part of the cut clip already contains keyframes of the movement, so nothing more must be copied.
       if (clip.keys[part.prop]?.some((key) => keys.has(key))) break;
       if (clip.start < to - TOLERANCE) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);

@@ -65,7 +65,7 @@ export function keepInPlace(
 
 /**
  * Moves the layer, including all keyframes, so that its transform in the composition is `world` at time `t`.
- * `carriedAt` is the time for bones and paths.
+ * `carriedAt` is the time at which bones and paths are evaluated.
  */
 export function placeAt(layer: Layer, world: Matrix, t: number, carriedAt = t): void {
   const { parentMatrix, localMatrix } = App.Renderer;

@@ -4,8 +4,8 @@ import { layersAside } from "../comp";
 import { Project, type ProjectApi } from "./api";
 
 /**
- * Numbers above this are ignored. Adding 1 to a much larger number would have no effect, so the search for a free id
- * would never end.
+ * Ids with numbers above this are ignored. Adding 1 to a much larger number would have no effect, so the search for a
+ * free id would never end.
  */
 const MAX_ID_NUMBER = 1e15;
 
@@ -22,8 +22,8 @@ function highest(ids: Iterable<string>): number {
 }
 
 /**
- * The highest numbers used since the project was opened. Undo restores the project's own counters, but the clipboard
- * may still refer to a layer or composition that was undone.
+ * Highest numbers used in ids of compositions (`C`) and layers (`L`) since the project was opened. Undo restores the
+ * project's own counters, but the clipboard may still refer to a layer or composition that was undone.
  */
 const lastGiven = { mark: Symbol("none"), C: 0, L: 0 };
 

@@ -54,13 +54,13 @@ const PREFIX = "inherited:";
  */
 export const inheritedProp = (id: string, value: Value): string => `${PREFIX}${id}:${value}`;
 
-function found(layer: Layer, prop: string): { move?: InheritedMove; value: Value } {
+function parsedProp(layer: Layer, prop: string): { move?: InheritedMove; value: Value } {
   const [id, value] = prop.slice(PREFIX.length).split(":");
   return { move: layer.inherited?.moves.find((one) => one.id === id), value: value as Value };
 }
 
 function labelOf(layer: Layer, prop: string): string {
-  const { move, value } = found(layer, prop);
+  const { move, value } = parsedProp(layer, prop);
   return `Theo “${move?.name ?? "?"}” › ${Anim.PROPS[value]?.label ?? value}`;
 }
 
@@ -72,11 +72,11 @@ accessors.add({
   id: "inherited",
   match: (prop) => prop.startsWith(PREFIX),
   get(layer, prop) {
-    const { move, value } = found(layer, prop);
+    const { move, value } = parsedProp(layer, prop);
     return move?.[value] ?? (value === "rotation" ? 0 : [0, 0]);
   },
   set(layer, prop, next) {
-    const { move, value } = found(layer, prop);
+    const { move, value } = parsedProp(layer, prop);
     if (move) Object.assign(move, { [value]: Anim._copy(next) });
   },
   label: labelOf,
@@ -107,7 +107,10 @@ documentUpgrades.add({
   },
 });
 
-/** Reads a pair of numbers. Damaged keyframes may contain invalid values. */
+/**
+ * Returns the value of a property that consists of two numbers. Damaged keyframes may contain something else, which
+ * is replaced by [0, 0].
+ */
 function pairAt(layer: Layer, prop: string, t: number): Pair {
   const value = Anim.valueRaw(layer, prop, t);
   return Array.isArray(value) ? [value[0]!, value[1]!] : [0, 0];
@@ -135,8 +138,8 @@ export function inheritedAt(layer: Layer, t: number): Matrix | null {
 }
 
 /**
- * Converts the movements kept from former parents after the layer was attached to something else. `frame` is the
- * transform from the old coordinates of the layer's values to the new ones.
+ * After a layer was attached to a new parent, converts the movements that the layer has kept from former parents.
+ * `frame` is the transform from the old coordinates of the layer's values to the new ones.
  */
 export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   const { inherited } = layer;

@@ -90,10 +90,10 @@ function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
 export function inheritMoves(layer: Layer, t: number): () => void {
   const parents = parentsAbove(layer, t);
   const before = frameOf(layer, t);
-  const way = new MovementChain(parents[0] ? frameOf(parents[0], t) : before);
-  for (const parent of parents) way.through(parent, t);
+  const movements = new MovementChain(parents[0] ? frameOf(parents[0], t) : before);
+  for (const parent of parents) movements.through(parent, t);
   return () => {
-    const { moves, keys, end } = way;
+    const { moves, keys, end } = movements;
     const [first] = moves;
     if (!first) return;
     const now = frameOf(layer, t);

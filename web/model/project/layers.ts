@@ -39,7 +39,7 @@ function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   if (within || (!type.mediaKind && room >= MIN_REMAINING_SECONDS)) layer.dur = Math.min(layer.dur, room);
 }
 
-function build(type: LayerTypeDef, options: AddLayerOptions): Layer {
+function createLayer(type: LayerTypeDef, options: AddLayerOptions): Layer {
   const layer = Project.makeBase(type.id, type.label);
   layer.start = util.snapTime(options.start ?? App.state.time);
   layer.dur = usualDuration(type, layer.start);
@@ -73,7 +73,7 @@ export const layers = {
     if (!type) throw new Error(`Không có loại lớp: ${typeId}`);
     const { duration: dur } = App.project.comp;
     const options = given.background ? { start: 0, dur, aboveRow: "__bottom", ...given } : given;
-    const layer = build(type, options);
+    const layer = createLayer(type, options);
     layer.row = options.row || Tracks.newRowId(App.project.comp);
     App.project.layers.splice(options.index ?? Project.insertIndex(options.aboveRow, [layer]), 0, layer);
     if (options.select !== false) App.setSelection([layer.id]);

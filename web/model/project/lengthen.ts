@@ -14,7 +14,10 @@ function setDuration(comp: Composition, duration: number): void {
   else comp.duration = duration;
 }
 
-/** Whether `later` continues `clip`: it starts after the end of `clip` and shows the same content. */
+/**
+ * Whether the clip `later` continues `clip`, for example after a cut: it starts after the end of `clip` and shows the
+ * same content.
+ */
 function continues(later: Layer, clip: Layer): boolean {
   if (later === clip || later.start < Project.layerEnd(clip) - START_TOLERANCE) return false;
   const shown = hostedComp(clip);
@@ -31,12 +34,12 @@ export function successorOf(clip: Layer): Layer | null {
 interface LengthenOptions {
   /** The layer through which the composition is visible. */
   host?: Layer | null;
-  /** Number of parts per second to which the end is rounded; default: the frame rate. */
+  /** The new end is rounded to a fraction of a second: one divided by this number. Default: the frame rate. */
   parts?: number;
 }
 
 /** Lengthens all layers that lasted until the old end of the composition, or until the end of its visible part. */
-function stretch(layers: readonly Layer[], host: Layer, before: number, end: number): void {
+function lengthenLayers(layers: readonly Layer[], host: Layer, before: number, end: number): void {
   const visibleEnd = timeInside([host], Project.layerEnd(host));
   for (const layer of layers) {
     const last = Project.layerEnd(layer);
@@ -61,7 +64,7 @@ export function lengthen(compId: string | null, end: number, { host, parts }: Le
   const before = comp.duration;
   if (until > before + START_TOLERANCE) setDuration(comp, frameFrom(until, parts ?? comp.fps));
   if (!host) return until;
-  stretch(
+  lengthenLayers(
     layers,
     host,
     before,

@@ -47,13 +47,13 @@ function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
 export function mapTime(from: string, to: string, t: number): number | null {
   if (from === to) return t;
   const all = links();
-  const met = new Set([from]);
+  const visited = new Set([from]);
   const queue: Place[] = [{ comp: from, t }];
   for (const place of queue) {
     for (const next of neighbours(place, all)) {
-      if (met.has(next.comp)) continue;
+      if (visited.has(next.comp)) continue;
       if (next.comp === to) return next.t;
-      met.add(next.comp);
+      visited.add(next.comp);
       queue.push(next);
     }
   }

@@ -61,13 +61,13 @@ const KEEP_PLAYER_MS = 10_000;
 /** The `rt` objects (runtime data) of all layers that were in the document after its last change of structure. */
 let presentRuntimes = new Set<LayerRuntime>();
 
-function leave(rt: LayerRuntime): void {
+function freePlayer(rt: LayerRuntime): void {
   App.emit("layer:left", rt);
   if (!element(rt)) return;
   release(rt);
   delete rt.video;
   delete rt.audio;
-  // When the layer comes back, `init` makes a new player.
+  // If undo brings the layer back, `ensureRt` then creates a new player.
   rt._ok = false;
 }
 
@@ -81,7 +81,7 @@ function freeLeftPlayers(): void {
   const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
   if (!gone.length) return;
   gone.forEach(silence);
-  setTimeout(() => gone.filter((rt) => !presentRuntimes.has(rt)).forEach(leave), KEEP_PLAYER_MS);
+  setTimeout(() => gone.filter((rt) => !presentRuntimes.has(rt)).forEach(freePlayer), KEEP_PLAYER_MS);
 }
 App.on("project:changed", ({ structure, reset }) => {
   if (structure || reset) freeLeftPlayers();
@@ -94,11 +94,11 @@ App.on("project:changed", ({ structure, reset }) => {
 function mediaOf(layer: Layer): string[] {
   if (App.layerType(layer)?.serialize) return [];
   const found: string[] = [];
-  const look: RefVisitor = (kind, id) => {
+  const collect: RefVisitor = (kind, id) => {
     if (kind === "media") found.push(id);
     return id;
   };
-  refs.each((def) => def.aside || def.visit(layer, look));
+  refs.each((def) => def.aside || def.visit(layer, collect));
   return found;
 }
 

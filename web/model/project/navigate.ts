@@ -23,19 +23,20 @@ function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
 }
 
 /**
- * Ends the editing of a nested composition inside its outer one. If the user opens a layer of the nested composition,
- * the path leads through that composition; otherwise through the outer one, which is displayed.
+ * Stops editing a nested composition inside its outer one, because another composition is being opened. If the user
+ * opens that composition through a layer of the nested one (`fromLayer`), the nested composition becomes part of the
+ * navigation path.
  */
 function endInplace(fromLayer: Layer | undefined): void {
   const { st } = Inplace;
-  const way = fromLayer && st && Inplace.resolve(st.hostId, st.chain);
-  if (!way) {
+  const nested = fromLayer && st && Inplace.resolve(st.hostId, st.chain);
+  if (!nested) {
     Inplace.exit(true);
     return;
   }
   const { project } = App;
   project._timeStack[st.hostId] = Inplace.hostTime();
-  project.nav = [...project.nav, ...way.links.slice(1).map(({ compId }) => compId), way.childId];
+  project.nav = [...project.nav, ...nested.links.slice(1).map(({ compId }) => compId), nested.childId];
   Inplace.st = null;
   Inplace.bump();
 }

@@ -57,7 +57,10 @@ const clipsOf = (layers: Iterable<Layer>): Layer[] => {
   return [...new Set(clips)];
 };
 
-/** Returns the parents of a layer at any time, with their properties. */
+/**
+ * Returns the layer's parents with the properties that move the layer. Includes clips that take the place of a parent
+ * at other times.
+ */
 function parentsOf(layer: Layer, t: number): Carrier[] {
   const { parentOf } = App.Renderer;
   const parents = new Set<Layer>();
@@ -88,7 +91,10 @@ const keysOf = (layer: Layer, props: readonly string[] = movingPropsOf(layer)): 
 const isMoved = ({ clip, props }: Carrier): boolean =>
   props.some((prop) => (clip.keys[prop]?.length ?? 0) > 1) || isDriven(clip, props);
 
-/** Whether something other than the layer's own values, such as an expression, changes its visible place. */
+/**
+ * Whether something other than the layer's own property values, such as an expression, changes where the layer is
+ * shown.
+ */
 function isShownElsewhere(layer: Layer, t: number): boolean {
   const place = shownPlace(layer, t);
   return PLACE.some((prop) => correctionBetween(prop, [Anim.valueRaw(layer, prop, t)!].flat(), place[prop]));
@@ -146,7 +152,8 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: numb
   const own = keysOf(layer);
   const times = [...[...keys, ...own].map(({ t }) => t), ...clipChanges].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
-  // The movement may have ended before a later piece of the clip begins, or start after an earlier piece has ended.
+  // Limit the times of the movement to the clip. The movement may end before a later part of a cut clip begins, or
+  // start after an earlier part has ended.
   const from = driven ? start : util.clamp(times[0]!, start, end);
   const to = driven ? end : util.clamp(times.at(-1)!, start, end);
   const isInside = (t: number) => t >= from && t <= to;
@@ -247,7 +254,10 @@ function setFewKeyframes(
   return added;
 }
 
-/** Adds keyframes to a property so that the layer reaches its goal at all times. */
+/**
+ * Adds keyframes to a property so that the layer is shown where `course.goals` says, at each of the times. Returns
+ * the new keyframes.
+ */
 function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
   let isMissed = false;
   let before: number | undefined;
@@ -256,7 +266,8 @@ function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Key
     const own = [Anim.valueRaw(layer, prop, t)!].flat();
     const [x, y = 0] = correction ? applyCorrection(prop, own, correction) : own;
     isMissed ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
-    // Add full turns, because a parent may have rotated several times.
+    // Continue from the previous angle by adding full turns. Otherwise the layer would spin back whenever a parent
+    // passes 360 degrees.
     const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;
     before = x! + turns;
     return [before, y];
@@ -311,9 +322,11 @@ export function recordMotion(
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (one) => {
-    // The new place may still depend on an expression or a sound, which keyframes can't correct.
+    // An expression or a sound may still move the layer at its new place. Keyframes can't correct such a movement, so
+    // none are added.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(one, time))) return;
-    // A copy in another composition doesn't belong to the named motions of its source.
+    // The movements of former parents are only stored in the layer itself. A copy in another composition gets normal
+    // keyframes instead.
     const isCopy = one !== layer;
     if (!isCopy) inherit?.();
     const toNow = (time: number) => {

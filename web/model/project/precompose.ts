@@ -16,8 +16,8 @@ import { offsetAt } from "./timing";
 const MIN_DURATION = 0.5;
 
 /**
- * Removes parents and mattes that would cross the border of the new composition. Layers that lose their parent keep
- * moving as before.
+ * Removes links to parents and mattes between layers inside the new composition and layers outside of it. Layers that
+ * lose their parent keep moving as before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
   // A reference to one piece of a cut clip means all of its pieces. If the named piece is on the other side of the
@@ -68,8 +68,8 @@ function trimToComp(clip: Layer, duration: number): void {
 
 /**
  * Returns the function that copies layers into or out of the new composition. Each copy is put above the previous
- * ones. `Tracks.normalize` assigns the timeline rows later, because the new composition doesn't know yet which row
- * ids its layers use.
+ * ones. `Tracks.normalize` assigns the timeline rows later, because only then are the row ids known that the layers
+ * use.
  */
 function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;

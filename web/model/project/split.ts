@@ -15,8 +15,8 @@ import { timeInside } from "./within";
 const EPS = 1e-6;
 
 /**
- * Changes the clip's start and end to these frames. Each remaining frame shows the same picture of the source as
- * before.
+ * Changes the clip's start and end to the frames `from` and `to`. Each remaining frame shows the same picture of the
+ * source as before.
  */
 function setFrames(layer: Layer, from: number, to: number): void {
   const { timeOfFrame } = util;
@@ -27,8 +27,8 @@ function setFrames(layer: Layer, from: number, to: number): void {
 }
 
 /**
- * Stores the row in both parts of a cut clip. Otherwise they would count as moved to another row, and could get new
- * names.
+ * Stores the timeline row in both parts of a cut clip as their last known row. Otherwise the parts would count as
+ * moved to another row, and could get new names.
  */
 function carryMarks(first: Layer, second: Layer): void {
   second.row = first.row;
@@ -68,13 +68,13 @@ function ownComp(layer: Layer): CompData | null {
   return Project.getCompData(hostedComp(layer));
 }
 
-/** Returns the compositions from which one gets to the composition `id` through this layer. */
+/** Returns the compositions that contain the composition `id`, directly or deeper inside, through this layer. */
 const seenThrough = (layer: Layer, id: string): CompData[] =>
   Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
 
 /**
- * Like `ownComp`, but for the part of a cut clip that keeps the clip's id. References that lead through this clip
- * into its composition are changed to lead into the copy.
+ * Gives a clip its own copy of a nested composition that other layers also use. For the part of a cut clip that keeps
+ * the clip's id: references that lead through this clip into its composition are changed to lead into the copy.
  */
 function ownCompLeading(layer: Layer): CompData | null {
   const before = Project.getCompData(cutInside(layer));
@@ -103,8 +103,8 @@ function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
 }
 
 /**
- * Keeps the part before the cut. Layers that cross the cut are shortened, and so are nested compositions. If the cut
- * is inside a frame (because of another frame rate), that frame stays visible.
+ * Shortens a composition to the part before the time `cut`. Layers and nested compositions that last longer are
+ * shortened too. If the cut is inside a frame (because of another frame rate), that frame stays visible.
  */
 function keepBeforeCut(data: CompData | null, cut: number): void {
   if (!data) return;
@@ -119,7 +119,9 @@ function keepBeforeCut(data: CompData | null, cut: number): void {
   }
 }
 
-/** Keeps the part after the cut. The remaining layers keep their times. */
+/**
+ * Deletes everything before the time `cut` from a composition. The remaining parts of the layers keep their times.
+ */
 function keepAfterCut(data: CompData | null, cut: number): void {
   if (!data) return;
   const { fps } = data.comp;

@@ -54,7 +54,7 @@ export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, by: P
 
 /** How the components of a value are corrected: positions and angles by a difference, scales by a factor. */
 interface Correction {
-  /** The correction that changes nothing. */
+  /** The correction that changes nothing: 0 for a difference, 1 for a factor. */
   none: number;
   from(now: number, goal: number): number;
   apply(value: number, by: number): number;
@@ -85,7 +85,7 @@ const corrections: Record<PlaceProp, Correction> = {
 const isNone = (prop: PlaceProp, by: readonly number[]): boolean =>
   by.every((one) => Math.abs(one - corrections[prop].none) <= ROUNDING / (prop === "scale" ? 100 : 1));
 
-/** Returns the correction from one value to another; null if they are equal. */
+/** Returns the correction that turns the value `now` into `goal`; null if they are equal. */
 export function correctionBetween(
   prop: PlaceProp,
   now: readonly number[],

@@ -10,11 +10,11 @@ const number = (value: unknown): number => Number(value) || 0;
 /** Tolerance in frames: a time that differs by less counts as being on the frame. */
 const FRAME_TOLERANCE = 1e-6;
 
-/** Returns the start of the frame that contains the time. */
+/** Rounds the time down to the start of a frame. */
 export const frameUpTo = (t: number, fps?: number): number =>
   util.timeOfFrame(Math.floor(t * util.fpsOf(fps) + FRAME_TOLERANCE), fps);
 
-/** Returns the start of the first frame that doesn't begin before the time. */
+/** Rounds the time up to the start of a frame. */
 export const frameFrom = (t: number, fps?: number): number =>
   util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - FRAME_TOLERANCE), fps);
 
@@ -45,8 +45,9 @@ export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean 
 }
 
 /**
- * Returns the source time for a new start of the clip. If the source was aligned with the composition's frames, it
- * stays aligned; otherwise the exact time is kept, so that the picture doesn't jump.
+ * Returns the time in the clip's medium or nested composition at which the clip begins if its start moves to `start`.
+ * If the old value was aligned with the composition's frames, the new one is aligned too. Otherwise the exact time is
+ * kept, so that the picture doesn't jump.
  */
 export function offsetAt(layer: Layer, start: number, fps?: number): number {
   const { exactTime, snapTime } = util;
@@ -121,7 +122,7 @@ export const timing = {
     }
   },
 
-  /** Uses each composition's own frame rate. */
+  /** Rounds the times of all clips to frames of their own composition. */
   snapAllTiming(): void {
     Project.allComps().forEach(snapClips);
   },

@@ -9,7 +9,10 @@ import { hostedComp } from "./nesting";
  */
 export const MAX_DEPTH = 6;
 
-/** A layer through which a nested composition was reached. `t` is the time in the layer's own composition. */
+/**
+ * One step on the way into a nested composition: the layer that shows it. `t` is the time in the layer's own
+ * composition.
+ */
 export interface NestingStep {
   layer: Layer;
   t: number;

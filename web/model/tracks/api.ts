@@ -7,16 +7,18 @@ export interface Row {
   id: string;
   /** Clips of the row, sorted by start time. */
   clips: Layer[];
-  /** Position from the top. */
+  /** Position of the row in the timeline, counted from 0 at the top. */
   index: number;
   /** Type of the row's first clip in the layer list. */
   type: string;
 }
 
 export interface TracksApi {
-  /** Overlap in seconds that still counts as touching. */
+  /**
+   * Clips that overlap by less than this many seconds only count as touching, because times contain rounding errors.
+   */
   EPS: number;
-  /** Layer types that can share a row. */
+  /** Layer types that count as one kind ("still"), so that their clips can share a timeline row. */
   STILL: string[];
   /** The 16 label colours for clips, with their names. */
   LABELS: { n: string; c: string }[];

@@ -84,14 +84,14 @@ class RowLinkUpdate {
   }
 }
 
-/** Whether making `parent` the row's parent would create a loop of rows. */
+/** Whether the timeline row would become its own ancestor if `parent` became its parent. */
 function closesLoop(rowId: string, parent: Layer): boolean {
-  const met = new Set<string>();
+  const visited = new Set<string>();
   let row = parent.row;
   for (let step = 0; row && step < MAX_STEPS; step++) {
     if (row === rowId) return true;
-    if (met.has(row)) return false;
-    met.add(row);
+    if (visited.has(row)) return false;
+    visited.add(row);
     const linked = Tracks.clipsOf(row).find((clip) => clip.parent);
     row = Tracks.meta(row)?.parent ?? App.getLayer(linked?.parent)?.row;
   }
@@ -103,7 +103,7 @@ function linkedClip(row: string | undefined, layer: Layer, t: number, layers?: L
   return clip?.row === layer.row ? null : clip;
 }
 
-/** Handles rows that have another row as parent or matte. */
+/** Part of `Tracks` for timeline rows that have another row as parent or matte. */
 export const links = {
   activeClip(rowId: string, t: number, layers: Layer[] = App.project.layers): Layer | null {
     const { EPS } = Tracks;

@@ -22,7 +22,9 @@ function changedRow(layer: Layer): boolean {
   return Boolean(last && last !== layer.row && layer.name);
 }
 
-/** Renames clips that have left a row whose other clips have the same name. */
+/**
+ * Part of `Tracks` that names clips. A clip that leaves a row whose other clips have the same name gets a new name.
+ */
 export const names = {
   nextName(base: string, layers: Layer[] = App.project.layers, except?: Layer): string {
     const taken = new Set(layers.filter((layer) => layer !== except).map((layer) => layer.name));

@@ -11,7 +11,7 @@ export function replaceItems(list: Layer[], order: readonly Layer[]): void {
   list.length = order.length;
 }
 
-/** Finds out where clips can be placed, and moves them there. */
+/** Part of `Tracks` that finds out where clips can be placed, and moves them there. */
 export const place = {
   EPS: 0.0001,
   STILL: ["image", "drawing"],

@@ -6,7 +6,10 @@ export interface RippleContext extends Shift {
   closeOnly: boolean;
 }
 
-/** 0: off, 1: only clips of the edited row follow, 2: clips of all rows follow. */
+/**
+ * Which later clips move when an edit changes the length of a clip. 0: none, 1: only clips of the edited row, 2:
+ * clips of all rows.
+ */
 export type RippleMode = 0 | 1 | 2;
 
 /**
@@ -14,13 +17,18 @@ export type RippleMode = 0 | 1 | 2;
  * in place.
  */
 export interface RippleApi {
-  /** Returns null if ripple editing is off. */
+  /**
+   * Finds the clips that follow when an edit removes or inserts time at `t`. Returns null if ripple editing is off.
+   */
   prepare(
     layer: Layer | null,
     t: number,
     options?: { mode?: RippleMode; rowId?: string; exclude?: readonly string[] },
   ): RippleContext | null;
-  /** Trims several layers as one edit. Returns the layers that must be trimmed normally. */
+  /**
+   * Trims layers at time `t` and moves later clips along. Returns the layers that were not trimmed: locked ones, or
+   * all if ripple editing is off.
+   */
   trimAllAt(layers: readonly Layer[], t: number, side: "in" | "out"): Layer[];
 }
 

@@ -6,7 +6,10 @@ import { type Row, Tracks, type TracksApi } from "./api";
 /** Returns the row id of a layer. A new layer without a row counts as a row of its own. */
 const rowIdOf = (layer: Layer): string => layer.row || `?${layer.id}`;
 
-/** Lists rows and clips. Computed from the layer list at each call, so the result is always current. */
+/**
+ * Part of `Tracks` that lists rows and clips. The lists are computed from the layers at each call, so they are always
+ * current.
+ */
 export const rows = {
   rows(layers: Layer[] = App.project.layers): Row[] {
     const byId = new Map<string, Row>();

@@ -75,7 +75,7 @@ function rowsTogether(layers: Layer[]): boolean {
   return true;
 }
 
-/** Applies the rules that must hold after every edit. */
+/** Part of `Tracks` that applies the rules for timeline rows. The rules must hold after every edit. */
 export const rules = {
   normalize(
     layers: Layer[] | null = App.project.layers,

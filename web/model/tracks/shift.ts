@@ -7,13 +7,16 @@ import { Tracks } from "./api";
 /** Clips and keyframes that move when an edit removes or inserts time, with their state before the edit. */
 export interface Shift {
   movers: { layer: Layer; start: number; keys: KeyBefore[] }[];
-  /** Clips that contain the edit point. They stay, but their later keyframes move. */
+  /**
+   * Clips that contain the time at which the edit removes or inserts time. These clips stay, but their later
+   * keyframes move.
+   */
   spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: KeyBefore[] }[] }[];
   /** The most negative shift (in seconds) at which no clips overlap. */
   minDelta: number;
   /** Id of the row whose clips limit the shift to `minDelta`; null if there is none. */
   heldBy: string | null;
-  /** Whether the edited row can move, which means that none of its clips is locked. */
+  /** Whether the later clips of the edited row can move, which means that no clip of this row is locked. */
   ownRow: boolean;
   /** Moves all these clips and keyframes by `delta` seconds from their original times. */
   apply(delta: number): void;
@@ -30,12 +33,17 @@ export interface ShiftOptions {
   withLocked?: boolean;
 }
 
-/** Stands for "no limit" as a shift in seconds, for rows that have no clips to move. */
+/**
+ * Lower limit in seconds for shifting a row that has no clips to move. The number is low enough to mean "no limit".
+ */
 const NO_LIMIT = -1e9;
 
 type Spanner = Shift["spanners"][number];
 
-/** Returns the keyframes of a clip that contains the edit point; null if none of them moves. */
+/**
+ * Divides the keyframes of a clip that contains the edit point `at` into those that stay and those that move. Returns
+ * null if none of them moves.
+ */
 function spannerOf(layer: Layer, at: number): Spanner | null {
   const props = Object.keys(layer.keys).flatMap((prop) => {
     const keys = Anim.sorted(layer, prop);
@@ -45,7 +53,10 @@ function spannerOf(layer: Layer, at: number): Spanner | null {
   return props.length ? { layer, props } : null;
 }
 
-/** Returns the earlier keyframes that remain. Those in a removed time span are dropped. */
+/**
+ * Returns the keyframes before the time `at` that remain after an edit there. If the edit removes time (`delta` is
+ * negative), keyframes in the removed span are dropped.
+ */
 function keptKeys({ stays, moves }: Spanner["props"][number], at: number, delta: number): Keyframe[] {
   if (delta >= 0) return stays;
   const { EPS } = Tracks;
@@ -65,7 +76,7 @@ function moverOf(layer: Layer): Shift["movers"][number] {
   return { layer, start: layer.start, keys: heldKeys(Object.values(layer.keys).flat()) };
 }
 
-/** Moves the later keyframes of a clip that contains the edit point. */
+/** Moves the later keyframes of a clip that contains `at`, the time at which an edit removes or inserts time. */
 function moveSpanned({ layer, props }: Spanner, at: number, delta: number): void {
   for (const prop of props) {
     moveKeys(prop.moves, delta);

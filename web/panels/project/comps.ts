@@ -16,7 +16,7 @@ declare module "../../core/app" {
   }
 }
 
-/** Counts for each composition how many layers show it. */
+/** Returns how many layers show each composition, by composition id. */
 function countUses(): Map<string, number> {
   const uses = new Map<string, number>();
   for (const id of Project.allLayers().map(hostedComp)) {
@@ -71,7 +71,10 @@ function writeFacts(row: Element, text: string): void {
   if (hint && hint.textContent !== text) hint.textContent = text;
 }
 
-/** Updates only the texts of the rows. Building the whole list again after each change of a layer would be slow. */
+/**
+ * Updates only the details (such as size and number of uses) in the composition list. Building the whole list again
+ * after each change of a layer would be slow.
+ */
 export function refreshFacts(list: HTMLElement): void {
   const uses = countUses();
   for (const row of list.querySelectorAll<HTMLElement>(".comp-item")) {
@@ -96,8 +99,8 @@ export function compList({ rows }: ListState): HTMLElement[] {
   const rowOf = (data: CompData & { id: string }) => {
     const { id, comp } = data;
     const [isRoot, isOpen] = [id === App.project.rootId, id === App.project.openId];
-    const look = [comp.name, isRoot, isOpen, App.addCompLayer];
-    const row = rows.row(id, look, () => compRow(id, comp, isRoot, isOpen));
+    const shownFacts = [comp.name, isRoot, isOpen, App.addCompLayer];
+    const row = rows.row(id, shownFacts, () => compRow(id, comp, isRoot, isOpen));
     writeFacts(row, facts(data, uses.get(id)));
     return row;
   };

@@ -21,7 +21,7 @@ const COMMANDS = [
   ["+ Nền", "layer.new.solid"],
 ] as const;
 
-/** A double click on these elements doesn't open the import dialog, unlike one on empty space. */
+/** A double click on empty space opens the import dialog. A double click on one of these elements doesn't. */
 const NOT_EMPTY_SPACE =
   ".media-item, .media-group, .pj-head, .pj-comp, .pj-tools, button, input, select, textarea, a";
 
@@ -68,7 +68,7 @@ function create(body: HTMLElement): void {
     const target = event.target as Element;
     const onScrollbar = target === list && event.offsetX >= list.clientWidth;
     if (event.button !== 0 || onScrollbar || target.closest(NOT_EMPTY_SPACE)) return;
-    // The browser opens a file dialog only during a click, so this can't wait.
+    // Run the command at once, because the browser only opens a file dialog during a click.
     if (util.isDouble("pj-empty", event.clientX, event.clientY)) App.runCommand("project.import");
   });
   for (const event of ["media:changed", "comps:changed", "nav:changed", "comp:changed"])

@@ -72,8 +72,8 @@ function openMenu(event: MouseEvent, item: MediaItem): void {
 }
 
 /**
- * Shortens the name of an item in a group. The names of all items in a group begin with the name of their source
- * file, which would leave no space for the rest.
+ * Shortens the name of a media item in a group. All names in a group begin with the name of their source file, which
+ * would leave no space for the rest of the name.
  */
 function shortName({ name, group }: MediaItem): string {
   if (!group) return name;
@@ -81,7 +81,7 @@ function shortName({ name, group }: MediaItem): string {
   return own.replace(/^[^/]+\.\w{3,4}\//, "");
 }
 
-/** Lists every value that the item's row shows. */
+/** Lists all values that the row of a media item shows. The row is built again when one of them changes. */
 const shownValues = (item: MediaItem): unknown[] => {
   const { name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai } = item;
   return [item, name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai];

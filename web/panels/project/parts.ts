@@ -27,7 +27,7 @@ export function addButton(title: string): HTMLButtonElement {
   return button;
 }
 
-/** Lets the row be dragged onto the viewer and the timelines. */
+/** Lets a row of the project panel be dragged onto the viewer and the timelines. */
 export function dragAs(row: HTMLElement, id: string, name: string): void {
   row.draggable = true;
   row.addEventListener("dragstart", (event) => {
@@ -36,10 +36,10 @@ export function dragAs(row: HTMLElement, id: string, name: string): void {
     if (!event.dataTransfer) return;
     event.dataTransfer.effectAllowed = "copy";
     // Drags a small label instead of an image of the row, which would hide the drop position.
-    const sign = h("div", { class: "mi-dragged", text: name });
-    document.body.append(sign);
-    event.dataTransfer.setDragImage(sign, -14, sign.offsetHeight + 10);
-    setTimeout(() => sign.remove());
+    const dragLabel = h("div", { class: "mi-dragged", text: name });
+    document.body.append(dragLabel);
+    event.dataTransfer.setDragImage(dragLabel, -14, dragLabel.offsetHeight + 10);
+    setTimeout(() => dragLabel.remove());
   });
   row.addEventListener("dragend", () => {
     App.state.dragMedia = null;

@@ -22,7 +22,10 @@ declare module "../../core/defs" {
      * Changes the displayed layer as one undo step. Quick successive edits with the same `key` become a single step.
      */
     edit(label: string, key: string, change: (layer: Layer) => void): void;
-    /** Changes the layer as one undo step and rebuilds the panel, because the layer has other controls afterwards. */
+    /**
+     * Changes the layer as one undo step and rebuilds the panel. Use this if the layer needs other controls after the
+     * change.
+     */
     restructure(label: string, change: (layer: Layer) => void): void;
     /**
      * Builds a row with stopwatch, label, controls, keyframe button and expression button. Fields among the controls

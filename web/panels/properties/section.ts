@@ -4,7 +4,7 @@ import { iconEl } from "../../ui/icons";
 
 const { h } = util;
 
-/** Adds a foldable section. All layers share the folded state. */
+/** Adds a foldable section to the properties panel. All layers share the folded state. */
 export function section(
   container: HTMLElement,
   title: string,

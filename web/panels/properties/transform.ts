@@ -6,13 +6,16 @@ import { util } from "../../core/util";
 import { type NumOptions, transformRows } from "./api";
 import type { NumState } from "./num-field";
 
-/** Order number of the transform's own rows among `transformRows`. */
+/**
+ * Rows that other modules add to the transform section (`transformRows`) come before the section's own rows if their
+ * order number is lower than this.
+ */
 const TRANSFORM_ORDER = 50;
 
 const POINT: NumOptions = { step: 1, decimals: 1 };
 const PERCENT: NumOptions = { step: 0.5, decimals: 1, suffix: "%" };
 
-/** Creates the button that links width and height of the scale. */
+/** Creates the button that links the width and height of the scale, so that they change in proportion. */
 function linkButton(state: NumState): HTMLElement {
   const title = "Khóa tỉ lệ ngang/dọc";
   const button = util.h("button", { type: "button", title, "aria-label": title });

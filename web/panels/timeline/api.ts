@@ -50,8 +50,8 @@ export interface MediaDropTarget {
 }
 
 /**
- * Values that the ruler was last drawn with: `nom` is the rounded frame rate, `pps` are pixels per second, and `pf`
- * are pixels per frame. Ticks and steps are in frames.
+ * Values with which the ruler was last drawn. `nom` is the rounded frame rate, `pps` are pixels per second, and `pf`
+ * are pixels per frame. `label` and `minor` are the distances between labels and between ticks, in frames.
  */
 export interface RulerInfo {
   fps: number;
@@ -71,7 +71,7 @@ export interface TimelineInstance extends PanelInstance {
   compId: string | null;
   alive: boolean;
   api: TimelineApi;
-  /** Whether the hidden tab needs a render when it is shown again. */
+  /** Whether the timeline must be rendered when its hidden tab is shown again. */
   stale: boolean;
   /** Renders wait until this time (`performance.now()`), so that a pressed row stays under the pointer. */
   skipUntil: number;
@@ -138,7 +138,7 @@ export interface TimelineView {
   scrubs: boolean;
   /** Id of the clip where a Shift selection starts. */
   anchor: string | null;
-  /** Number of renders so far. */
+  /** Number of times that this timeline was rendered. */
   renders: number;
   /** Adds an event listener that is removed when the timeline closes. */
   on<E extends EventName>(event: E, fn: (payload: Payload<E>) => void): void;
@@ -150,8 +150,8 @@ export interface TimelineView {
   /** Selects a clip in the same way as a click on it. */
   select(layerId: string, how: SelectHow): void;
   /**
-   * Part of the tracks that is visible or nearly visible, in pixels from their left end. Content exists only there.
-   * The span changes in steps, so that a small scroll doesn't redraw anything.
+   * Horizontal range of the tracks in which content is created: the visible part and a little more, in pixels from
+   * the left end of the tracks. The range changes in steps, so that a small scroll doesn't redraw anything.
    */
   readonly span: { from: number; to: number };
   /** Whether an element at `left` overlaps `span`. */
@@ -192,7 +192,8 @@ export interface RowView {
 /** A cell in the header of each layer row. */
 export interface HeadCell extends Ordered {
   /**
-   * Returns a text that changes whenever the cell must be rebuilt. If omitted, the cell is rebuilt with each render.
+   * Returns a text that changes whenever the cell must be rebuilt. Without this function, the cell is rebuilt with
+   * each render.
    */
   shows?(view: RowView): string;
   build(view: RowView): HTMLElement | null;
@@ -204,13 +205,13 @@ export const headCells = new OrderedList<HeadCell>("Timeline");
  * near the visible part.
  */
 export interface Lane {
-  /** Unique among the lanes of the row. */
+  /** Identifies the lane among the lanes of its row. */
   key: string;
   /** Creates the empty element. Its CSS class defines its height. */
   make(): HTMLElement;
   /**
-   * Returns a text that changes whenever the content must be updated. If omitted, the content is updated with each
-   * render.
+   * Returns a text that changes whenever the lane's content must be updated. Without this function, the content is
+   * updated with each render.
    */
   shows?(): string;
   /** Creates or updates the content. May be called again for the same element. */
@@ -273,8 +274,8 @@ export interface BarPart {
 /** Adds content to a clip bar. The bar already has its label and tooltip. */
 export interface BarDecorator extends Ordered {
   /**
-   * Returns a text that changes whenever the bar must be decorated again. If omitted, it is decorated with each
-   * render.
+   * Returns a text that changes whenever the bar must be decorated again. Without this function, the bar is decorated
+   * with each render.
    */
   shows?(layer: Layer, part: BarPart): string;
   decorate(bar: HTMLElement, layer: Layer, pps: number, part: BarPart): void;
@@ -322,7 +323,7 @@ export interface KeySelApi {
   ): { ids: string[]; finish(): void } | null;
 }
 
-/** Deletes empty space between clips. */
+/** The menu with which the user deletes empty space (a gap) between clips. */
 export interface TimelineGapsApi {
   /** Opens the menu of the gap at time `t`. Returns false if there is no gap. */
   menu(rowId: string, t: number, x: number, y: number): boolean;

@@ -59,7 +59,10 @@ timelineParts.add({
       }
       opened = false;
     };
-    /** Makes new clips visible after the rows were drawn. Runs only once if several changes follow each other. */
+    /**
+     * Waits until the rows were drawn, then makes new clips visible. Runs only once if several changes follow each
+     * other.
+     */
     const schedule = () => {
       if (!due) requestAnimationFrame(() => setTimeout(check));
       due = true;
@@ -70,7 +73,7 @@ timelineParts.add({
     });
     tl.on("project:changed", ({ structure, restored, reset }) => {
       if (restored || reset) known = contentOf(tl);
-      // An empty project starts with the standard zoom instead of that of the previous project.
+      // An empty project starts with the standard zoom, not with the zoom of the previous project.
       if (reset && !known.clips.size) {
         tl.api.setPps(START_PPS);
         tl.scroll.scrollLeft = 0;

@@ -10,7 +10,10 @@ import { pressSteps, type TimelineSyncApi } from "./api";
 import { xToTime } from "./scale";
 import { activeComp, type Timeline } from "./timeline";
 
-/** Milliseconds for which the rows are not redrawn after a press has opened their composition. */
+/**
+ * After a press on a timeline has opened its composition, the rows are not redrawn for this many milliseconds, so
+ * that the pressed row stays under the pointer.
+ */
 const SKIP_RENDER_MS = 120;
 
 /** All open timelines, the oldest first. */

@@ -136,8 +136,8 @@ function follow(tl: Timeline): void {
 }
 
 function followSize(tl: Timeline): void {
-  // Between an edit and its render, the rows may contain clips that no longer exist. The render will update the view
-  // anyway.
+  // Between an edit and the next render, the rows may still show deleted clips. Skip the update then, because the
+  // render updates the view anyway.
   const refresh = () => {
     if (!tl.queued) refreshView(tl);
   };
@@ -148,7 +148,7 @@ function followSize(tl: Timeline): void {
   });
   const sizes = new ResizeObserver(refresh);
   sizes.observe(tl.scroll);
-  // The display scale may have changed, and lines are aligned to device pixels.
+  // The display scale may have changed. Render again, because lines are aligned to device pixels.
   window.addEventListener("resize", tl.api.schedule);
   tl.atEnd(() => {
     sizes.disconnect();

@@ -5,8 +5,8 @@ import { trackX } from "./scale";
 import type { Timeline } from "./timeline";
 
 /**
- * Pixels from the right edge at which the view scrolls on during playback, and the playhead's distance from the left
- * edge afterwards.
+ * During playback, the timeline scrolls on when the playhead is less than `RIGHT_MARGIN` pixels from the right edge.
+ * After that, the playhead is `LEFT_MARGIN` pixels from the left edge.
  */
 const RIGHT_MARGIN = 30;
 const LEFT_MARGIN = 40;

@@ -32,7 +32,7 @@ export function tickSteps(
   return { label, minor };
 }
 
-/** Returns the frames of the ticks between two x positions. */
+/** Returns the frames at which the ruler has ticks between two x positions. */
 export function ticksIn(from: number, to: number, pixelsPerFrame: number, step: number): number[] {
   const first = Math.max(0, Math.floor(from / pixelsPerFrame) - 1);
   const last = Math.ceil(to / pixelsPerFrame) + 1;
@@ -41,7 +41,7 @@ export function ticksIn(from: number, to: number, pixelsPerFrame: number, step: 
   return ticks;
 }
 
-/** Rounds x to a whole device pixel. */
+/** Rounds an x position in CSS pixels to a whole device pixel, so that lines look sharp. */
 export function snapPx(x: number, ratio = globalThis.devicePixelRatio || 1): number {
   return Math.round(x * ratio) / ratio;
 }

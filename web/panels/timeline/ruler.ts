@@ -16,7 +16,7 @@ interface Look {
   end: string;
 }
 
-let look: Look | null = null;
+let cachedLook: Look | null = null;
 
 function readLook(canvas: HTMLElement): Look {
   const style = getComputedStyle(canvas);
@@ -69,8 +69,8 @@ export function drawRuler(tl: Timeline): void {
   const state = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
   if (state === tl.rulerShows) return;
   tl.rulerShows = state;
-  look ??= readLook(canvas);
-  const colors = look;
+  cachedLook ??= readLook(canvas);
+  const colors = cachedLook;
   const { ctx, width } = resizeCanvas(canvas, Math.max(MIN_WIDTH, tl.seen.width));
   ctx.font = colors.font;
   ctx.textBaseline = "top";

@@ -19,7 +19,7 @@ export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - h
  * If a nested composition is edited inside the one that this timeline shows, returns the time on the ruler at which
  * the nested one starts; otherwise 0.
  */
-function offset(tl: TimelineView): number {
+function nestedStart(tl: TimelineView): number {
   const { st } = Inplace;
   const host = tl.inst.compId ?? st?.hostId;
   return st && !st.temp && st.hostId === host ? Inplace.off() : 0;
@@ -30,13 +30,14 @@ const rulerLeft = (tl: TimelineView): number => tl.ruler.getBoundingClientRect()
 export const frameSnap = (t: number): number => util.snapTime(t);
 
 /** Returns the x position of a time, measured from the left end of the tracks. */
-export const trackX = (tl: TimelineView, t: number): number => snapPx((frameSnap(t) + offset(tl)) * tl.pps);
+export const trackX = (tl: TimelineView, t: number): number =>
+  snapPx((frameSnap(t) + nestedStart(tl)) * tl.pps);
 
 export const timeToX = (tl: TimelineView, t: number): number =>
-  snapPx(headW(tl) + (frameSnap(t) + offset(tl)) * tl.pps);
+  snapPx(headW(tl) + (frameSnap(t) + nestedStart(tl)) * tl.pps);
 
 export const timeToClientX = (tl: TimelineView, t: number): number =>
-  rulerLeft(tl) + (frameSnap(t) + offset(tl)) * tl.pps;
+  rulerLeft(tl) + (frameSnap(t) + nestedStart(tl)) * tl.pps;
 
 export const xToTime = (tl: TimelineView, clientX: number): number =>
-  (clientX - rulerLeft(tl)) / tl.pps - offset(tl);
+  (clientX - rulerLeft(tl)) / tl.pps - nestedStart(tl);

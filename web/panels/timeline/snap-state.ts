@@ -18,7 +18,7 @@ export const Snap: SnapApi = {
     state = util.clamp(Math.trunc(Number(value)) || 0, 0, 2) as SnapState;
     stored.write(STORAGE_KEY, state);
     App.emit("timeline:snap", { on: state > 0, state });
-    // Toolbars and menus show the mode as the state of this command.
+    // Toolbars and menus show the snapping mode as the state of this command, so tell them to update it.
     App.emit("registry:changed", { kind: "command", id: "timeline.snap" });
   },
 

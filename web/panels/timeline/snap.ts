@@ -3,13 +3,13 @@ import { util } from "../../core/util";
 import type { SnapTarget } from "./api";
 
 export interface SnapHit {
-  /** Seconds to add to the edge so that it lands on the target. */
+  /** Seconds to add to the dragged edge so that it lands on the snap target. */
   delta: number;
-  /** Time of the target. */
+  /** Time of the snap target in seconds. */
   t: number;
 }
 
-/** Distances in pixels within which a clip edge and a keyframe snap to a target. */
+/** A dragged clip edge snaps to targets within `EDGE_REACH` pixels, a dragged keyframe within `KEY_REACH` pixels. */
 const EDGE_REACH = 8;
 export const KEY_REACH = 7;
 
@@ -47,7 +47,10 @@ export function snapTargets(excludedIds: readonly string[] = []): SnapTarget[] {
   return targets;
 }
 
-/** Returns the time of each visited frame once. Thousands of keyframes often share few frames. */
+/**
+ * Rounds all times that `walk` visits to frames and returns each frame's time once. Thousands of keyframes often
+ * share few frames.
+ */
 function framesOf(walk: (visit: (t: number) => void) => void): number[] {
   const fps = util.fpsOf();
   const frames = new Set<number>();
@@ -67,7 +70,9 @@ export function keySnapTimes(keys: ReadonlySet<string>): number[] {
   });
 }
 
-/** Finds the target and the edge with the smallest distance, which must be less than `reach` seconds. */
+/**
+ * Finds the snap target that is nearest to any of the dragged edges; null if all are at least `reach` seconds away.
+ */
 export function nearest(targets: readonly number[], edges: readonly number[], reach: number): SnapHit | null {
   let best = reach;
   let hit: SnapHit | null = null;

@@ -11,8 +11,8 @@ import { select } from "./rows/select";
 const { h } = util;
 
 /**
- * The part of the tracks with content grows in steps of this many pixels, and extends one step beyond the visible
- * part.
+ * Content of the tracks is created for the visible part and at least this many pixels on each side. The range changes
+ * in steps of this many pixels.
  */
 const SPAN_STEP = 200;
 
@@ -44,7 +44,7 @@ export class Timeline implements TimelineView {
     max: 100,
     title: "Phóng to/thu nhỏ timeline (Ctrl + cuộn chuột)",
   });
-  /** Text node of the time display. */
+  /** Text node that shows the playhead's time. */
   readonly timeText = document.createTextNode("");
   api!: TimelineApi;
   pps = START_PPS;
@@ -68,7 +68,7 @@ export class Timeline implements TimelineView {
   goTo: number | null = null;
   /** Scroll position when the timeline was last visible. */
   place = { left: 0, top: 0 };
-  /** Closes the palette of label colours; null while no palette is open. */
+  /** Closes the open palette of label colours; null while no palette is open. */
   closePalette: (() => void) | null = null;
   readonly #ends: (() => void)[] = [];
 
@@ -85,7 +85,7 @@ export class Timeline implements TimelineView {
     );
   }
 
-  /** Registers a function to be called when the timeline closes. */
+  /** Registers a function that is called when the timeline closes. */
   atEnd(fn: () => void): void {
     this.#ends.push(fn);
   }
@@ -141,7 +141,7 @@ export class Timeline implements TimelineView {
 }
 
 /**
- * Returns the id of the edited composition. While the user edits a nested composition inside an outer one, this is
- * the id of the outer one.
+ * Returns the id of the composition that the viewer displays. The user edits this composition or one that is nested
+ * in it.
  */
 export const activeComp = (): string => Inplace.dispComp().id;

@@ -77,7 +77,7 @@ function addLayerButton(): HTMLElement {
   return button;
 }
 
-/** Updates a command's button. */
+/** Updates the text, tooltip and state of a command's button. */
 function updateButton(button: HTMLButtonElement, command: CommandDef): void {
   const key = Keyboard.label(command.id);
   button.className = command.checked?.() ? "btn small on" : "btn small";
@@ -119,7 +119,7 @@ function commandButtons(tl: Timeline): HTMLElement {
   refresh();
   tl.on("keymap:changed", refresh);
   tl.on("timeline:snap", refresh);
-  // Some commands switch a setting of the open composition.
+  // The buttons of some commands show a setting of the open composition.
   tl.on("comp:changed", refresh);
   tl.on("registry:changed", ({ kind }) => {
     if (kind === "command") refresh();
@@ -153,7 +153,7 @@ export function buildToolbar(tl: Timeline): HTMLElement {
   );
 }
 
-/** Creates the header icons above the columns of the row headers. */
+/** Fills the corner above the row headers with an icon for each column of buttons. */
 export function fillCorner(tl: Timeline): void {
   const icon = (name: string, title: string) => h("span", { class: "tl-ib", title }, iconEl(name, 13));
   const shy = h("button", { class: "tl-ib tl-shy-master", type: "button" }, iconEl("shy", 13));

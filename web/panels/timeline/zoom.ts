@@ -48,8 +48,8 @@ export function zoomByWheel(tl: Timeline): void {
   const onWheel = (event: WheelEvent) => {
     if (!event.ctrlKey && !event.altKey && !event.metaKey) return;
     event.preventDefault();
-    const way = event.deltaY || event.deltaX;
-    if (way) tl.api.setPps(tl.pps * (way < 0 ? WHEEL_FACTOR : 1 / WHEEL_FACTOR), event.clientX);
+    const wheelDelta = event.deltaY || event.deltaX;
+    if (wheelDelta) tl.api.setPps(tl.pps * (wheelDelta < 0 ? WHEEL_FACTOR : 1 / WHEEL_FACTOR), event.clientX);
   };
   tl.scroll.addEventListener("wheel", onWheel, { passive: false });
 }

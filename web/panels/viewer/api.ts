@@ -46,7 +46,10 @@ declare module "../../core/ports" {
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
     /** Modifier keys that the touch interface holds down. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;
-    /** Returns the panels that float over the viewer. A fitted picture is placed beside them. */
+    /**
+     * Returns the panels that float over the viewer. When the picture is fitted into the viewer, it is placed beside
+     * these panels.
+     */
     floating: (() => Floating[]) | null;
     /** Whether the key for temporary panning is held. */
     tempPan: boolean;
@@ -123,7 +126,7 @@ const start = {
   tempPan: false,
 } satisfies Partial<ViewerApi>;
 
-/** Members that exist before the other files of this folder have loaded. */
+/** Members that `Viewer` has before the other files of this folder add their functions. */
 export type ViewerStart = keyof typeof start;
 
 /** The view of the displayed composition. The other files of this folder add its functions. */

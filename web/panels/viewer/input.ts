@@ -20,7 +20,7 @@ interface ActivePress {
   pointerId: number;
   button: number;
   owner: PressOwner;
-  /** Ends the drag of the pointer. */
+  /** Ends the drag of the pointer (see `holdDrag`). */
   release(): void;
 }
 
@@ -32,7 +32,10 @@ function correction(layout: number, shown: number): number {
   return Math.abs(factor - 1) < 0.001 ? 1 : factor;
 }
 
-/** Returns the intermediate samples of a pointer move, corrected if the screen reports them at an offset. */
+/**
+ * Returns the intermediate samples of a pointer move. Some screens report them at a small offset from the pointer's
+ * real path, which is corrected here.
+ */
 function earlierSamples(event: PointerEvent): ToolEvent[] {
   const samples = event.getCoalescedEvents?.() ?? [];
   if (samples.length < 2) return [];
@@ -122,8 +125,8 @@ export const input = {
     hold(event.pointerId);
     const release = holdDrag(event, (why) => endPress((owner) => owner.end?.(why)));
     if (!release) return;
-    // Asking the modules may already start playback, open another composition or change the tool, and this may end
-    // the press.
+    // A module that takes the press may at once start playback, open another composition or change the tool. Each of
+    // these may end the press, so `currentPress` is set first and checked afterwards.
     const press: ActivePress = { pointerId: event.pointerId, button: event.button, owner: {}, release };
     currentPress = press;
     press.owner = ownerOf(Viewer._mkEvent(event));
@@ -148,7 +151,7 @@ export const input = {
 
 function openMenu(event: MouseEvent): void {
   event.preventDefault();
-  // The press of the right button itself may still be active; any other press blocks the menu.
+  // Don't open the menu during a drag. Only the press of the right button that opens the menu may still be active.
   if (currentPress && currentPress.button !== 2) return;
   const { x, y } = Viewer._mkEvent(event);
   const layer = Renderer.hitTest(x, y, App.state.time);
@@ -203,7 +206,8 @@ export function listen(overlay: HTMLCanvasElement): void {
   follow("pointerup", "up", "_up");
   follow("pointercancel", "cancel", "_interrupt");
   overlay.addEventListener("lostpointercapture", (event) => {
-    // The release event will go to another element, for example because the panel was moved.
+    // The overlay no longer receives this pointer's events, for example because the panel was moved. The release
+    // would be missed, so the press ends now.
     if (event.pointerId === currentPress?.pointerId) Viewer._interrupt();
   });
   overlay.addEventListener("pointerleave", () => {

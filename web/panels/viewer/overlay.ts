@@ -158,7 +158,8 @@ overlayPainters.add({ id: "outline", order: 120, draw: drawOutline });
 const device = (size: number) => Math.max(1, Math.round(size * devicePixelRatio));
 
 /**
- * Resizes the canvas over the picture to the viewer's size in device pixels. Returns whether the size has changed.
+ * Resizes the overlay canvas, which covers the viewer's picture, to the viewer's size in device pixels. Returns
+ * whether the size has changed.
  */
 export function sizeOverlay(): boolean {
   const { overlay, stageW, stageH } = Viewer;

@@ -13,7 +13,7 @@ function startsPan(event: PointerEvent): boolean {
   return event.button === 0 && (Viewer.tempPan || (event.altKey && !usesAlt(App.getTool(), event)));
 }
 
-/** Moves the view with the pointer. */
+/** Moves the viewer's picture with the pointer until the press ends. */
 export function grabView(press: ToolEvent): PressOwner {
   const { panX, panY, fitMode } = Viewer;
   let { sx, sy } = press;

@@ -33,7 +33,7 @@ function watchResolution(): void {
   const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
   const changed = () => {
     resize();
-    // The ruler, waveforms and other canvases are drawn in device pixels too.
+    // Other canvases, such as the ruler and the waveforms, are also drawn in device pixels and must be redrawn.
     notifyResize();
     watchResolution();
   };

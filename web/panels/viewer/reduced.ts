@@ -17,7 +17,7 @@ const ctx = canvas.getContext("2d", { alpha: false })!;
 /** A smaller copy of the picture, shown in its place when the view is zoomed out far. */
 export const reducedPicture = canvas;
 
-/** Whether the copy shows the newest frame. */
+/** Whether the reduced copy of the picture shows the newest frame. */
 let isFresh = false;
 
 /**
@@ -35,7 +35,7 @@ function showCopy(isReduced: boolean): void {
   Engine.canvas.style.visibility = isReduced ? "hidden" : "";
 }
 
-/** Resizes the copy so that each of its pixels is one device pixel. */
+/** Resizes the reduced copy of the picture so that each of its pixels is one device pixel. */
 function resizeCopy(width: number, height: number, scale: number): void {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   Object.assign(canvas.style, { width: `${w / scale}px`, height: `${h / scale}px` });
@@ -45,7 +45,10 @@ function resizeCopy(width: number, height: number, scale: number): void {
   isFresh = false;
 }
 
-/** Shows or hides the copy depending on the zoom, and updates its size. */
+/**
+ * Shows the reduced copy of the picture if the view is zoomed out far, otherwise hides it. Also updates the size of
+ * the copy.
+ */
 export function fitReduced(): void {
   const { width, height } = Viewer.dispComp();
   const scale = Viewer.zoom * devicePixelRatio;
@@ -60,7 +63,7 @@ export function fitReduced(): void {
   showCopy(isSmall && !waits);
 }
 
-/** Call this after a new frame was drawn. */
+/** Updates the reduced copy of the picture. Call this after a new frame was drawn. */
 export function refreshReduced(): void {
   isFresh = false;
   fitReduced();

@@ -21,7 +21,9 @@ function viewIn({ x0, y0, x1, y1 }: Box, { width, height }: Composition) {
   return { zoom, panX: (x0 + x1 - width * zoom) / 2, panY: (y0 + y1 - height * zoom) / 2 };
 }
 
-/** Whether a panel with this box would cover a part of the picture that fills `room`. */
+/**
+ * Whether a floating panel would cover a part of the picture that fills `room`. `box` is the panel's bounding box.
+ */
 function covers(box: Box, room: Box, comp: Composition): boolean {
   const { zoom, panX: x, panY: y } = viewIn(room, comp);
   return overlap(boxAt({ x, y, w: comp.width * zoom, h: comp.height * zoom }), box) !== null;

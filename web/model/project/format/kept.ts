@@ -15,7 +15,7 @@ export function equalsCopy(value: unknown, kept: unknown): boolean {
 /** A set of field names, of which only `has` is needed. */
 export type FieldNames = Pick<ReadonlySet<string>, "has">;
 
-/** Compares two records like `equalsCopy`, but ignores the `omitted` fields. */
+/** Whether two records have equal fields. Fields named in `omitted` are ignored. */
 export function sameRecord(value: object, kept: object, omitted?: FieldNames): boolean {
   let more = 0;
   for (const name in value) {

@@ -29,7 +29,7 @@ export const isProject = (json: Partial<ProjectJSON> | null | undefined): json i
   FORMATS.includes(json?.format);
 
 /** Reads the compositions of a document, the root first, without changing the open project. */
-function read(json: ProjectJSON): CompData[] {
+function readComps(json: ProjectJSON): CompData[] {
   const all = [json, ...(json.comps ?? [])].map(({ comp, layers }: SavedComp) => ({
     comp: { ...Project.adoptComp(comp), aside: asideOf(layers) },
     layers: Project.adoptLayers(layers),
@@ -46,10 +46,10 @@ function separateCompIds(all: readonly CompData[]): void {
   const comps = all.map(({ comp }) => comp);
   const layers = all.flatMap(({ layers }) => layers);
   const taken = new Set([...comps.map(({ id }) => id).filter(Boolean), ...namedByAny(layers, "comp")]);
-  const met = new Set<string>([""]);
+  const usedIds = new Set<string>([""]);
   for (const comp of comps) {
-    for (let n = 1; met.has(comp.id); n++) if (!taken.has(`C${n}`)) comp.id = `C${n}`;
-    met.add(comp.id);
+    for (let n = 1; usedIds.has(comp.id); n++) if (!taken.has(`C${n}`)) comp.id = `C${n}`;
+    usedIds.add(comp.id);
     taken.add(comp.id);
   }
 }
@@ -87,7 +87,7 @@ function rememberProject(items: Map<string, MediaItem>): () => void {
     App.project.replace(before, openId);
     Object.assign(App.project, { rootId, nav, nextLayerId, nextCompId, mark });
     Inplace.st = st;
-    // The failed load may have revoked the addresses of media files.
+    // The failed load may have revoked the object URLs of media files, so create these URLs again.
     for (const { id, file } of items.values()) if (file) App.Media.rebind(id, file, file.type);
     Project.reinitAllMedia();
   };
@@ -154,7 +154,7 @@ export const loading = {
 
   loadJSON(json: ProjectJSON | null | undefined, options: LoadOptions = {}): void {
     if (!isProject(json)) throw new Error(FOREIGN);
-    const comps = read(json);
+    const comps = readComps(json);
     App.Engine.pause();
     App.emit("drag:interrupt");
     const items = new Map(App.Media.items);

@@ -36,7 +36,7 @@ function savedSections(): Record<string, unknown> {
 }
 
 /** Creates the saved document. The order of the keys must not change, because older versions may rely on it. */
-function written(save: SaveLayer): ProjectJSON {
+function createDocument(save: SaveLayer): ProjectJSON {
   const { rootId, nextLayerId, nextCompId, nav } = App.project;
   const root = savedComp(Project.getCompData(rootId) as CompData, save);
   const kept = compsInReach();
@@ -72,7 +72,7 @@ function splitRecord(layer: Layer): { record: SavedLayer; own?: LayerData } {
  */
 let lastSavedLayers = new Map<string, SavedLayer>();
 
-function shared(layer: Layer, { id }: Composition, seen = lastSavedLayers): SavedLayer {
+function sharedCopy(layer: Layer, { id }: Composition, seen = lastSavedLayers): SavedLayer {
   const { record, own } = splitRecord(layer);
   const place = `${id}/${layer.id}`;
   const kept = copyShared(record, lastSavedLayers.get(place));
@@ -86,15 +86,15 @@ function shared(layer: Layer, { id }: Composition, seen = lastSavedLayers): Save
  */
 export function sharedJSON(): ProjectJSON {
   const seen = new Map<string, SavedLayer>();
-  const json = Inplace.asHost(() => written((layer, comp) => shared(layer, comp, seen)));
+  const json = Inplace.asHost(() => createDocument((layer, comp) => sharedCopy(layer, comp, seen)));
   lastSavedLayers = seen;
   return json;
 }
 
-/** Prepares the layers for the next `sharedJSON` one by one, so that it has less to do. */
+/** Copies the layers one by one in advance, so that the next call of `sharedJSON` takes less time. */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
   for (const { comp, layers } of [...App.project.comps.values()])
-    for (const layer of [...layers]) yield { compId: comp.id, layer: shared(layer, comp) };
+    for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };
 }
 
 export const saving = {
@@ -105,5 +105,5 @@ export const saving = {
     return saved;
   },
 
-  toJSON: (): ProjectJSON => Inplace.asHost(() => written(copied)),
+  toJSON: (): ProjectJSON => Inplace.asHost(() => createDocument(copied)),
 } satisfies Partial<ProjectApi>;

@@ -99,7 +99,10 @@ export function startLayers(layers: readonly Layer[]): void {
   }
 }
 
-/** Fields that snapshots don't contain. Features may add display switches later, so the switches aren't copied here. */
+/**
+ * Fields that undo snapshots don't contain: settings of the timeline's display, which undo doesn't change, and
+ * runtime data. Features may add display switches later, so the set of switches isn't copied here.
+ */
 const OMITTED_COMP_FIELDS: FieldNames = new Set(["shyHide"]);
 const OMITTED_LAYER_FIELDS: FieldNames = {
   has: (field) => field === "rt" || (displaySwitches as ReadonlySet<string>).has(field),
@@ -113,20 +116,20 @@ const without = (record: object, omitted: FieldNames): object =>
  * become new objects.
  */
 class SnapshotRestorer {
-  /** Layers that were created as new objects. */
+  /** Restored layers that are new objects. They still need their runtime data, such as media players. */
   readonly fresh: Layer[] = [];
-  #looks: DisplaySettings | undefined;
+  #displaySettings: DisplaySettings | undefined;
 
   constructor(readonly snapshot: Snapshot) {}
 
-  #lookOf(key: string): object | undefined {
-    this.#looks ??= currentDisplaySettings();
-    return (this.#looks.has(key) ? this.#looks : this.snapshot.looks).get(key);
+  #displaySettingsOf(key: string): object | undefined {
+    this.#displaySettings ??= currentDisplaySettings();
+    return (this.#displaySettings.has(key) ? this.#displaySettings : this.snapshot.looks).get(key);
   }
 
   #layer(saved: SavedLayer, rt: LayerRuntime, present: Layer | undefined): Layer {
     if (present?.rt === rt && sameRecord(present, saved, OMITTED_LAYER_FIELDS)) return present;
-    const layer = { ...copyShared(saved), expanded: false, ...this.#lookOf(saved.id), rt };
+    const layer = { ...copyShared(saved), expanded: false, ...this.#displaySettingsOf(saved.id), rt };
     this.fresh.push(layer);
     return layer;
   }
@@ -141,7 +144,7 @@ class SnapshotRestorer {
       return this.#layer(layer, rt, now);
     });
     const isSame = present && sameRecord(present.comp, saved, OMITTED_COMP_FIELDS);
-    const comp = isSame ? present.comp : { ...copyShared(saved), ...this.#lookOf(compKey(saved)) };
+    const comp = isSame ? present.comp : { ...copyShared(saved), ...this.#displaySettingsOf(compKey(saved)) };
     const isWhole = isSame && layers.length === present.layers.length;
     return isWhole && layers.every((layer, i) => layer === present.layers[i]) ? present : { comp, layers };
   }

@@ -11,10 +11,10 @@ import { mediaDropTarget } from "./target";
 
 const ELSEWHERE = "Đã nhập tệp vào Dự án. Bố cục nhận tệp không còn mở nên chưa đặt lên timeline.";
 
-/** Pixels between the marked place and the text above it. */
+/** Pixels between the marked drop position and the text above it. */
 const TIP_GAP = 4;
 
-function show(tl: TimelineView, target: MediaDropTarget | null): void {
+function showTarget(tl: TimelineView, target: MediaDropTarget | null): void {
   const guides = guidesOf(tl);
   if (!target) {
     guides.hide();
@@ -51,7 +51,7 @@ function dragOver(tl: TimelineView, event: DragEvent): void {
   event.stopPropagation();
   event.dataTransfer!.dropEffect = "copy";
   const shape = kind?.shape() ?? null;
-  show(tl, kind && !shape ? null : targetAt(tl, event, shape));
+  showTarget(tl, kind && !shape ? null : targetAt(tl, event, shape));
 }
 
 /**
@@ -78,7 +78,7 @@ function drop(tl: TimelineView, event: DragEvent): void {
   document.getElementById("app")?.classList.remove("dropping");
   if (!isEdited(tl) && tl.inst.compId) App.TimelineSync.focus(tl.inst.compId);
   const place = placerAt(mediaDropTarget(tl, event, kind?.shape() ?? null));
-  show(tl, null);
+  showTarget(tl, null);
   if (kind) kind.drop(event.dataTransfer!.getData(kind.type), { place });
   else void Media.importFiles(files).then(place);
 }
@@ -89,7 +89,7 @@ timelineParts.add({
   attach(tl) {
     const listening = new AbortController();
     const { signal } = listening;
-    const hide = () => show(tl, null);
+    const hide = () => showTarget(tl, null);
     tl.inst.mediaDropTarget = (pointer, item) => mediaDropTarget(tl, pointer, item);
     tl.inst.placeMedia = placeMedia;
     tl.scroll.addEventListener("dragover", (event) => dragOver(tl, event));

@@ -11,7 +11,7 @@ import { snapper } from "../snap";
 
 const BOTTOM = "__bottom";
 
-/** A drop within this many pixels above the end of the last row opens a new row below it. */
+/** If media are dropped less than this many pixels above the end of the last row, a new row opens below that row. */
 const BOTTOM_MARGIN = 4;
 
 /** Returns the length of the item in seconds; 0 for pictures, which have no length of their own. */

@@ -35,8 +35,8 @@ function replacesOwnRow(clips: readonly ClipBefore[], above: string | null): boo
 }
 
 /**
- * Finds the target for clips of one row. `delta` is their shift in seconds, `pressY` the client y where the drag
- * started.
+ * Finds the row into which dragged clips of one row would be dropped. `delta` is the shift of the clips in seconds,
+ * `pressY` the client y where the drag started.
  */
 export function findDrop(
   tl: TimelineView,

@@ -19,7 +19,10 @@ export interface DragPlan {
   label: string;
   /** The layer that the user has grabbed. The drag does nothing once this layer is deleted. */
   layer: Layer;
-  /** Applies the pointer's position. Computed from the state at the press, so that rounding errors don't add up. */
+  /**
+   * Changes the document for this position of the pointer. Each step is computed from the state at the press, so that
+   * rounding errors don't add up.
+   */
   step(event: PointerEvent): StepGuides;
   /** Returns the text to show beside the pointer, usually the new time. */
   note(): string;
@@ -27,7 +30,7 @@ export interface DragPlan {
   revert(): void;
   /** Makes final changes before the undo step is recorded. */
   drop?(): void;
-  /** Called at the end, whether the drag was completed or cancelled. */
+  /** Called when the drag ends, whether it was completed or cancelled. */
   done?(): void;
 }
 

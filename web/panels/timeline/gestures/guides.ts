@@ -19,7 +19,7 @@ class Guides {
     tl.inner.append(this.#box, this.#gap, this.#line, this.#tip);
   }
 
-  /** Shows a dashed line at a time; null hides it. */
+  /** Shows a dashed vertical line at the time to which a dragged item has snapped; null hides the line. */
   snap(t: number | null): void {
     this.#line.hidden = t === null;
     if (t !== null) this.#line.style.left = `${this.tl.api.timeToX(t)}px`;
@@ -39,7 +39,10 @@ class Guides {
     return top;
   }
 
-  /** Shows a text above a point of the content. */
+  /**
+   * Shows a text above a point of the timeline's content. `left` and `top` are pixels from the content's top-left
+   * corner.
+   */
   tip(text: string, left: number, top: number): void {
     this.#tip.hidden = false;
     this.#tip.textContent = text;

@@ -17,7 +17,10 @@ export interface ClipBefore {
   fadeIn: number;
   fadeOut: number;
   speed: number;
-  /** Length of the clip's medium in seconds; 0 if the clip can be of any length. */
+  /**
+   * Length of the clip's medium in seconds; 0 if the clip can be of any length. `longest` is the maximum length of
+   * the clip itself.
+   */
   length: number;
   longest: number;
   keys: KeyBefore[];

@@ -12,7 +12,7 @@ export interface Gap {
  * Returns the free space around each clip in its row. With `ignoreHeld`, the other dragged clips don't count as
  * obstacles.
  *
- * All rows are read once, which matters for thousands of clips.
+ * The rows are listed only once, because listing them for each of thousands of clips would be slow.
  */
 export function gapsAround(clips: readonly ClipBefore[], ignoreHeld: boolean): Gap[] {
   const held = new Set(ignoreHeld ? clips.map(({ layer }) => layer) : []);
@@ -28,7 +28,7 @@ export function gapsAround(clips: readonly ClipBefore[], ignoreHeld: boolean): G
   );
 }
 
-/** Limits `delta` so that no clip touches a neighbour. */
+/** Limits the shift `delta` (in seconds) so that no dragged clip overlaps a neighbour. */
 export function withinGaps(clips: readonly ClipBefore[], gaps: readonly Gap[], delta: number): number {
   const minDelta = Math.max(...clips.map(({ start }, i) => gaps[i]!.lo - start));
   const maxDelta = Math.min(...clips.map(({ end }, i) => gaps[i]!.hi - end));

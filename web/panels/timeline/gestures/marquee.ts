@@ -19,7 +19,10 @@ function clipsIn(tl: TimelineView, box: Box): string[] {
   return ids.filter((id) => App.getLayer(id));
 }
 
-/** Selects the clips that the rectangle touches. If it touches keyframes, selects those instead. */
+/**
+ * Selects the clips that a selection rectangle touches. If the rectangle touches keyframes, selects the keyframes
+ * instead.
+ */
 function selectWithBox(tl: TimelineView, press: PointerEvent): void {
   const adds = press.shiftKey || press.ctrlKey || press.metaKey;
   const before = { layers: [...App.state.selection], keys: [...App.state.selectedKeys] };

@@ -18,7 +18,7 @@ const none: readonly string[] = [];
 export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer, group: Layer[]): DragPlan {
   const clips = group.map(stateOf);
   const ids = group.map(({ id }) => id);
-  const held = clips[group.indexOf(grabbed)] as ClipBefore;
+  const grabbedClip = clips[group.indexOf(grabbed)] as ClipBefore;
   const earliest = Math.min(...clips.map(({ start }) => start));
   const oneRow = clips.every(({ layer }) => layer.row === grabbed.row);
   const gaps = gapsAround(clips, true);
@@ -35,14 +35,14 @@ export function moveClips(tl: TimelineView, press: PointerEvent, grabbed: Layer,
     label: "Dời clip",
     layer: grabbed,
     step(event) {
-      const wanted = held.start + since(event);
-      const hit = snapsNow(event) ? snap([wanted, wanted + held.dur], tl.pps) : null;
-      let delta = Math.max(util.snapTime(wanted + (hit?.delta ?? 0)) - held.start, -earliest);
+      const wanted = grabbedClip.start + since(event);
+      const hit = snapsNow(event) ? snap([wanted, wanted + grabbedClip.dur], tl.pps) : null;
+      let delta = Math.max(util.snapTime(wanted + (hit?.delta ?? 0)) - grabbedClip.start, -earliest);
       target = oneRow ? findDrop(tl, event, clips, delta, grabbed.row!, press.clientY) : SAME_ROW;
       if (target.kind === "same") delta = withinGaps(clips, gaps, delta);
       for (const clip of clips) shift(clip, delta);
       show(event);
-      const edges = [held.start + delta, held.end + delta];
+      const edges = [grabbedClip.start + delta, grabbedClip.end + delta];
       const guide = hit && edges.some((t) => Math.abs(t - hit.t) < GUIDE_TOLERANCE) ? hit.t : null;
       return { guide, drop: target.kind === "same" ? null : target };
     },

@@ -9,9 +9,9 @@ export interface RowBox {
 }
 
 export type RowHit =
-  /** Over a row, or over the lanes below it. */
+  /** The pointer is over a row or over the lanes below that row. */
   | { kind: "on"; row: string }
-  /** Between rows: a new row opens at `y`, above the row `above` or (null) at the bottom. */
+  /** The pointer is between rows. A new row would open at `y`, above the row `above`; null means below all rows. */
   | { kind: "new"; above: string | null; y: number };
 
 /** A pointer within this many pixels below a row's top edge means a new row above it. */

@@ -18,8 +18,8 @@ export function trimClips(
 ): DragPlan {
   const { clamp, snapTime } = util;
   const clips = group.map(stateOf);
-  const held = clips[group.indexOf(grabbed)]!;
-  const edge = side === "in" ? held.start : held.end;
+  const grabbedClip = clips[group.indexOf(grabbed)]!;
+  const edge = side === "in" ? grabbedClip.start : grabbedClip.end;
   const gaps = gapsAround(clips, false);
   const snap = snapper(group.map(({ id }) => id));
   const since = pointerTime(tl, press);

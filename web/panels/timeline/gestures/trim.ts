@@ -61,8 +61,8 @@ function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): 
 }
 
 /**
- * Returns the range of a rippling trim: seconds that can be added to the start (negative) and removed from it
- * (positive).
+ * Returns the smallest and the largest number of seconds that can be cut from the start of a clip while later clips
+ * move along. Negative numbers lengthen the clip at its start.
  */
 function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [number, number] {
   const hiddenStart = clip.length ? clip.srcOffset / clip.speed : clip.start;

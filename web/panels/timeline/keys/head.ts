@@ -83,7 +83,9 @@ function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
 
 const shownStates = new WeakMap<HTMLElement, string>();
 
-/** Updates the header of a lane. The buttons are only built again if something about them has changed. */
+/**
+ * Updates the header of a keyframe lane. The buttons are only built again if something that they show has changed.
+ */
 export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: ClipHint | null): void {
   const label = Anim.propLabel(layer, prop);
   const here = Anim.hasKeys(layer, prop) && Boolean(Anim.keyAt(layer, prop, App.state.time));

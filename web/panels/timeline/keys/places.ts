@@ -37,7 +37,7 @@ export function placedKeys(tl: TimelineView): PlacedKey[] {
   });
 }
 
-/** Updates the marks after the keyframe selection has changed, without a full render. */
+/** Updates the marks of keyframes after the selection of keyframes has changed, without a full render. */
 export function showSelectedKeys(tl: TimelineView): void {
   const selected = new Set(App.state.selectedKeys);
   for (const mark of tl.rows.querySelectorAll<HTMLElement>(".kf")) {

@@ -28,8 +28,9 @@ export function pivotFor(times: readonly number[], anchor: number): number | nul
 }
 
 /**
- * Returns the new times of all keyframes when the dragged one moves from `anchor` to `to`. If `pivot` is null, all
- * move by the same distance.
+ * Returns the new times of the selected keyframes when the dragged one moves from `anchor` to `to`. The keyframe at
+ * the time `pivot` stays, and the distances to it are stretched. If `pivot` is null, all keyframes move by the same
+ * distance.
  */
 export function retimed(
   times: readonly number[],

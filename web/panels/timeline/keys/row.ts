@@ -12,8 +12,8 @@ import { selectKeys } from "./select";
 import "./keys.css";
 
 /**
- * Whether the property has a lane. A property without keyframes has one; a property whose keyframes are all hidden
- * has none.
+ * Whether the timeline shows a lane for the property. A lane is hidden if the property has keyframes but all of them
+ * are hidden.
  */
 const propShown = (layer: Layer, prop: string): boolean =>
   !Anim.hasKeys(layer, prop) || shownKeys(layer, prop).length > 0;

@@ -12,12 +12,15 @@ const MIN_WIDTH = 3;
 const FADE_KNOB_RADIUS = 4;
 const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mattesrc"] as const;
 
-/** The drawn part of a bar begins and ends at multiples of this many pixels, so most movements need no redrawing. */
+/**
+ * The drawn part of a clip bar begins and ends at multiples of this many pixels, so that scrolling rarely redraws the
+ * bar.
+ */
 const PART_STEP = 200;
 
 const px = (n: number) => `${n}px`;
 
-function states(layer: Layer, shared: Shared, dragged: boolean): string[] {
+function stateClasses(layer: Layer, shared: Shared, dragged: boolean): string[] {
   const on = [
     shared.selected.has(layer.id),
     !layer.visible,
@@ -48,7 +51,7 @@ function keyMarks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[
   return [...places];
 }
 
-/** Returns the part of a bar that must be drawn, which is a little more than the visible part. */
+/** Returns the part of a clip bar that must be drawn, which is a little more than the visible part. */
 function visiblePart({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
   const left = start * pps + shift;
   const { from, to } = tl.span;
@@ -83,7 +86,7 @@ function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElemen
 /** Bar of one clip. Position and state are updated with each render, the content only near the visible part. */
 export class Bar {
   readonly el: HTMLElement;
-  #touched?: ReturnType<typeof interactiveParts>;
+  #interactive?: ReturnType<typeof interactiveParts>;
   #layer!: Layer;
   #shared!: Shared;
   #place = "";
@@ -105,7 +108,7 @@ export class Bar {
     const shifted = dragged ? `;transform:translateY(${dy}px)` : "";
     const place = `left:${left}px;width:${width}px;--c:${Tracks.clipColor(layer)}${shifted}`;
     if (place !== this.#place) this.el.style.cssText = this.#place = place;
-    const on = states(layer, shared, dragged);
+    const on = stateClasses(layer, shared, dragged);
     if (on.join() === this.#states) return;
     this.#states = on.join();
     for (const state of STATES) this.el.classList.toggle(state, on.includes(state));
@@ -133,12 +136,12 @@ export class Bar {
     const layer = this.#layer;
     const { pps } = this.#shared;
     const knob = (seconds: number) => px(Math.max(0, seconds * pps - FADE_KNOB_RADIUS));
-    // The last decorator may have added classes, so set all classes again.
+    // Decorators may have added CSS classes during the last render, so set all classes again.
     el.className = ["tl-bar", ...this.#states.split(",")].join(" ").trim();
     el.title = title;
-    this.#touched ??= interactiveParts();
-    const { label, trimIn, fadeIn, fadeOut } = this.#touched;
-    setChildren(el, Object.values(this.#touched));
+    this.#interactive ??= interactiveParts();
+    const { label, trimIn, fadeIn, fadeOut } = this.#interactive;
+    setChildren(el, Object.values(this.#interactive));
     label.textContent = layer.name;
     label.after(...keyPositions.map((x) => h("i", { class: "kfmark", style: { left: px(x) } })));
     barDecorators.each((one) => one.decorate(el, layer, pps, part));
@@ -149,7 +152,7 @@ export class Bar {
   }
 }
 
-/** Joins all plain values of an object into a text. The bar is redrawn when this text changes. */
+/** Joins all plain values of an object into a text. The clip bar is decorated again when this text changes. */
 function plainFields(record: object): string {
   return Object.values(record)
     .filter((value) => typeof value !== "object")

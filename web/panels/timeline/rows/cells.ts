@@ -23,8 +23,8 @@ function affectedClips(rowId: string): Layer[] {
 }
 
 /**
- * Turns a field on for all clips, or off if it is on everywhere. Visibility is turned off if at least one clip is
- * visible.
+ * Toggles a switch, such as "muted", for all affected clips. The switch is turned off if it is on everywhere,
+ * otherwise on. Visibility is turned off if at least one clip is visible.
  */
 function toggleField(rowId: string, field: Field, label: string): void {
   App.edit(label, () => {
@@ -51,7 +51,8 @@ interface Switch {
   label: string;
   title: string;
   /**
-   * Returns the look of the switch. `all`: every clip of the row has the field turned on; `any`: at least one has.
+   * Returns the icon and CSS class of the switch. `all`: every clip of the row has the field turned on; `any`: at
+   * least one has.
    */
   look(all: boolean, any: boolean): { icon: string; cls: string };
   /** Whether to leave the place empty because the switch has no use for this row. */

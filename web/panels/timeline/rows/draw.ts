@@ -96,8 +96,8 @@ function shyMaster(tl: Timeline, hidden: number): void {
 function sizeContent(tl: Timeline): number {
   const { comp, layers } = App.project;
   const { duration } = comp;
-  // Clips may extend beyond the end of the composition. Without enough width, the sticky row headers would scroll
-  // away.
+  // Make room for clips beyond the end of the composition. If the content were too narrow, the sticky row headers
+  // would scroll out of view.
   const end = layers.reduce((last, layer) => Math.max(last, layer.start + layer.dur), duration);
   const width = Math.max(MIN_TRACK, end * tl.pps + SPACE_AFTER_END);
   tl.inner.style.width = `calc(var(--tl-head-w) + ${width}px)`;

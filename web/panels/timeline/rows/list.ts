@@ -9,7 +9,7 @@ export interface Line {
   draw(): void;
 }
 
-/** The members of a timeline that `RowList` needs. */
+/** What a `RowList` needs from the timeline whose rows it keeps. */
 interface Listed extends TimelineView {
   /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };

@@ -34,7 +34,7 @@ const HANDLES: [selector: string, mode: DragMode][] = [
 const isSelected = (id: string) => App.state.selection.includes(id);
 
 /** Returns a function that opens the layer's nested composition; undefined if it has none. */
-function opening(layer: Layer): (() => void) | undefined {
+function openAction(layer: Layer): (() => void) | undefined {
   const id = openableComp(layer);
   return id ? () => void Project.openComp(id, { fromLayer: layer }) : undefined;
 }
@@ -57,7 +57,7 @@ function headDoublePress(tl: Timeline, event: PointerEvent, row: Row, clip: Laye
   if (!on || event.button !== 0 || event.shiftKey) return false;
   if (!util.isDouble(`head${row.id}`, event.clientX, event.clientY)) return false;
   event.preventDefault();
-  const open = on.matches(".tl-name") ? undefined : opening(clip);
+  const open = on.matches(".tl-name") ? undefined : openAction(clip);
   if (open) open();
   else {
     if (!isSelected(clip.id)) tl.select(clip.id, "plain");
@@ -101,7 +101,7 @@ function secondPress(tl: Timeline, event: PointerEvent, clip: Layer): (() => voi
   const target = event.target as Element;
   if (event.shiftKey || target.matches(".tl-h, .tl-fade")) return undefined;
   const twice = (key: string) => util.isDouble(key + clip.id, event.clientX, event.clientY);
-  const open = opening(clip);
+  const open = openAction(clip);
   if (open) return twice("bar") ? open : undefined;
   if (target.matches(".tl-bar-label") && !event.ctrlKey) {
     const rename = () => void setTimeout(() => tl.api.renameClip(clip.id), RENAME_DELAY);

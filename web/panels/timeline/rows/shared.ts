@@ -14,7 +14,7 @@ export interface Shared {
   host: { id: string; time: number };
   fps: number;
   pps: number;
-  /** Device pixels per CSS pixel. Read once, because reading it for each clip would be slow. */
+  /** Device pixels per CSS pixel. Stored here because reading `devicePixelRatio` for each clip would be slow. */
   ratio: number;
   /** Pixels between the start of the timeline and the start of an unfolded nested composition. */
   shift: number;
@@ -23,7 +23,7 @@ export interface Shared {
   sources: ReadonlySet<string>;
 }
 
-/** Collects the shared values for the open composition. */
+/** Collects the values that all rows of the open composition need during a render. */
 export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly string[]): Shared {
   const { comp, layers } = App.project;
   const ctx = Inplace.ctxKey();
