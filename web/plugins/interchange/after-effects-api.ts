@@ -46,7 +46,7 @@ export interface AEComp {
   fps: number;
   dur: number;
   bg: AEColor;
-  /** From the top layer to the lowest. */
+  /** The layers of the composition, from the top one to the lowest. */
   layers: AELayer[];
   shyHide?: boolean;
   /** The work area: start and length in seconds. */
@@ -127,9 +127,9 @@ export interface AEShapeStroke {
   color: AEInk;
   width: AEValue<number>;
   opacity: AEValue<number>;
-  /** 1 is butt, 2 round, 3 square. */
+  /** Shape of the stroke's ends: 1 is butt, 2 round, 3 square. */
   cap: number;
-  /** 1 is miter, 2 round, 3 bevel. */
+  /** Shape of the stroke's corners: 1 is miter, 2 round, 3 bevel. */
   join: number;
   /** Length of the dashes in pixels; 0 draws a solid line. */
   dash: number;
@@ -148,7 +148,7 @@ export interface AEShapeGroup {
 }
 
 export interface AEShape {
-  /** All groups of the layer, from the lowest to the top. */
+  /** All shape groups of the layer, from the lowest to the top. */
   groups: AEShapeGroup[];
   /** Paths, fill, stroke and trim of the lowest group, for import scripts that don't read `groups`. */
   paths: AEShapePath[];
@@ -168,7 +168,7 @@ export interface AELayerEffect {
 
 /** Fields of every exported layer, whatever its kind. */
 export interface AELayerBase {
-  /** Unique only within its composition. */
+  /** Id of the layer, unique only within its composition. */
   id: string;
   name: string;
   start: number;
@@ -219,7 +219,7 @@ export interface AEPackageFile {
 
 export interface AEBuildResult {
   model: AEModel;
-  /** Text of the import script. */
+  /** Text of the script that imports the package into After Effects. */
   jsx: string;
   jsxName: string;
   /** All files of the package, beginning with the script and the instructions. */
@@ -230,7 +230,7 @@ export interface AEBuildResult {
   stats: { comps: number; mediaFiles: number; puppetFrames: number; drawings: number; bakedProps: number };
 }
 
-/** The exporter's result. */
+/** Result of the export to After Effects. */
 export interface AEExportResult extends ExportResult {
   report: AEBuildResult;
 }

@@ -19,7 +19,7 @@ export interface PsdImportOptions {
   duration: number;
 }
 
-/** Imports layered documents. */
+/** Imports layered documents (PSD files). */
 export interface PsdImportApi {
   /** Shows the import dialog, then imports the file. */
   handle(file: File, options?: Pick<ImportOptions, "signal" | "step">): Promise<void>;
@@ -46,7 +46,7 @@ export interface PsdExportReport {
   skipped: string[];
 }
 
-/** Exports layered documents. */
+/** Exports layered documents (PSD files). */
 export interface PsdExportApi {
   /** Builds the document from the open composition at the playhead. Missing options get their default values. */
   build(options?: Partial<PsdExportOptions>): { psd: Psd; report: PsdExportReport };

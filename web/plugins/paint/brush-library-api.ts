@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { BrushKind, BrushParams } from "../../tools/brush/api";
 
-/** A preset in the form in which files and projects store it. */
+/** A brush preset in the form in which files and projects store it. */
 export interface SavedPreset {
   id: string;
   name: string;

@@ -4,7 +4,10 @@ import type { ViewerApi } from "../../core/ports";
 import type { BrushKind } from "../../tools/brush/api";
 
 export interface QuickDrawSettings {
-  /** Whether holding a pen or finger still picks the colour under it, and after how many milliseconds. */
+  /**
+   * Whether a long press with a pen or finger picks the colour under it, and the duration of this press in
+   * milliseconds.
+   */
   holdPick: boolean;
   holdMs: number;
   /** Whether touch devices show the bar for size and opacity, and whether it is unfolded. */
@@ -25,7 +28,7 @@ export interface QuickDrawApi {
   busy(): boolean;
   mode(): "pick" | "size" | null;
   holdMs(): number;
-  /** Returns how far a pointer that is held still may move, in pixels. */
+  /** Returns how many pixels the pointer may move during a long press. */
   holdSlop(event: Pick<ToolEvent, "raw">): number;
   holdEnabled(event: Pick<ToolEvent, "raw">, kind: BrushKind): boolean;
   /** Returns the visible colour at a point of the composition, or null outside its frame. */

@@ -132,6 +132,6 @@ declare module "../../core/events" {
   }
 }
 
-/** Selections of pixels. The files of `selection/` fill this object. */
+/** Selects pixels. Other plugins import this object, and the files in `selection/` add its members. */
 export const PixelSel = {} as PixelSelApi;
 App.PixelSel = PixelSel;

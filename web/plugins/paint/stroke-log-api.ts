@@ -8,14 +8,14 @@ export type { StrokeRecord } from "../../layers/drawing/api";
 export interface StrokeLogApi {
   /** Maximum number of recorded points per layer. */
   MAX: number;
-  /** Returns the actual list, which must not be changed. */
+  /** Returns the layer's stroke log itself, not a copy. It must not be changed. */
   list(layer: Layer | null | undefined): readonly StrokeRecord[];
   /**
    * Whether there are brush strokes that can be repeated. Eraser strokes don't count, and `count` ignores them too.
    */
   has(layer: Layer | null | undefined): boolean;
   count(layer: Layer | null | undefined): number;
-  /** Replaces the whole list. */
+  /** Replaces the layer's whole stroke log. */
   set(layer: Layer, records: readonly StrokeRecord[] | undefined): void;
   _pts(layer: Layer): number;
   _remove(layerId: string, recordId: string): void;
@@ -24,9 +24,9 @@ export interface StrokeLogApi {
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** Increases with every change of the log. */
+    /** Increases with every change of the stroke log. */
     strokeVer?: number;
-    /** Whether the log is full. Strokes are then no longer recorded. */
+    /** Whether the layer's stroke log is full. Strokes are then no longer recorded. */
     strokeTrunc?: boolean;
   }
 }

@@ -57,7 +57,7 @@ export interface LinkTarget {
   apply(state: LayerState, value: number): void;
 }
 
-/** A keyframe without an id. */
+/** A keyframe that doesn't belong to a layer yet and therefore has no id. */
 export interface LevelPoint {
   t: number;
   v: number;
@@ -89,7 +89,7 @@ export interface Remembered<T> {
   save(record: Partial<T>): T;
 }
 
-/** Measures the loudness of sounds frame by frame. Other layers can follow it. */
+/** Measures the loudness of sounds frame by frame. Properties of other layers can follow the loudness. */
 export interface AmplitudeApi {
   isAmplitude(layer: Layer | null | undefined): layer is Layer;
   /**
@@ -158,6 +158,6 @@ declare module "../../core/records" {
   }
 }
 
-/** The files of `amplitude/` fill this object. */
+/** Other plugins import this object. The files in `amplitude/` add its members. */
 export const Amplitude = {} as AmplitudeApi;
 App.Amplitude = Amplitude;

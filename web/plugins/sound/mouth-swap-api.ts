@@ -4,7 +4,7 @@ import type { Layer } from "../../core/records";
 /** The picture of a mouth. Its position is relative to the picture of the closed mouth. */
 export interface MouthPicture {
   mediaId: string;
-  /** Position of the picture's centre, in pixels. */
+  /** Position of the picture's centre in pixels, relative to the picture of the closed mouth. */
   dx: number;
   dy: number;
   /** Scale factor for the media file. */
@@ -15,7 +15,7 @@ export type MouthSlot = "closed" | "mid" | "open";
 
 export interface MouthSwapData {
   closed: MouthPicture | null;
-  /** Null if the mouth is only either closed or open. */
+  /** Picture of the half-open mouth; null if there is none. */
   mid: MouthPicture | null;
   open: MouthPicture | null;
   /** Id of the amplitude layer that the mouth follows; empty for none. */
@@ -26,7 +26,7 @@ export interface MouthSwapData {
 }
 
 export interface MouthSwapApi {
-  /** Returns which picture is visible: 0 for closed, 1 for half open, 2 for open. */
+  /** Returns which picture of the mouth is visible: 0 for closed, 1 for half open, 2 for open. */
   stateAt(layer: Layer, t: number): 0 | 1 | 2;
 }
 
@@ -36,6 +36,6 @@ declare module "../../core/app" {
   }
 }
 
-/** The files of `mouth-swap/` fill this object. */
+/** Other plugins import this object. The files in `mouth-swap/` add its members. */
 export const MouthSwap = {} as MouthSwapApi;
 App.MouthSwap = MouthSwap;

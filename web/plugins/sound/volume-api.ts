@@ -29,7 +29,7 @@ declare module "../../engine/playback/api" {
     /** Returns the volume in percent, from 0 to 400. */
     at(layer: Layer | null | undefined, t: number): number;
     toDb(gain: number): number;
-    /** Returns the layers from the outermost one down to the given layer. */
+    /** Returns the chain of nested layers that leads to the given layer, the outermost one first. */
     findPath(layer: Layer, layers?: readonly Layer[], offset?: number, depth?: number): PathEntry[] | null;
     /**
      * Returns the gain with which a layer is heard, including the volume of all surrounding composition layers. `t`

@@ -33,10 +33,10 @@ export interface WaveKind extends Ordered {
 }
 
 export interface WaveXApi {
-  /** Height of a lane's picture in pixels. */
+  /** Height in pixels of the waveform lane below a timeline row. */
   ROWH: number;
   readonly kinds: OrderedList<WaveKind>;
-  /** Counters for tests: files that were read, and pictures that were drawn. */
+  /** Counters for tests: sound files that were read, and waveforms that were drawn. */
   readonly stats: { readonly decodes: number; draws: number };
   kindOf(layer: Layer): string | undefined;
   canRow(row: Row): boolean;
@@ -47,11 +47,11 @@ export interface WaveXApi {
   whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
   /**
    * Returns the picture of a clip's waveform. If the clip is too long for one picture, returns the part around `x`
-   * pixels from its start.
+   * pixels from its start. `pps` is the timeline's zoom in pixels per second.
    */
   canvasOf(layer: Layer, pps: number, x?: number): HTMLCanvasElement;
   row(row: Row, trackWidth: number, pps: number): HTMLElement;
-  /** Returns the button that opens and closes the lane, or null for rows without sound. */
+  /** Returns the button that opens and closes a row's waveform lane, or null for rows without sound. */
   button(row: Row): HTMLElement | null;
 }
 

@@ -3,7 +3,7 @@ import type { MemoryKind } from "../../core/memory";
 
 export type PreviewLevel = "off" | "auto" | "0.5" | "0.25";
 
-/** Memory sizes in bytes. */
+/** Estimated memory use in bytes, for each kind of data. */
 export type MemoryEstimate = Record<MemoryKind | "total", number>;
 
 /** Reduces the preview's resolution during playback and scrubbing, and watches the memory on small devices. */
@@ -14,12 +14,12 @@ export interface TouchPerfApi {
   /** Times of the last two seeks, in milliseconds. */
   lastSeek: number;
   prevSeek: number;
-  /** The last warning level that was shown, from 0 to 2. */
+  /** Level of the last memory warning that was shown, from 0 to 2. */
   warned: number;
   last?: MemoryEstimate;
   level(): PreviewLevel;
   setLevel(value: string): void;
-  /** Returns the scale that "auto" uses for the open composition. */
+  /** Returns the preview scale that the quality setting "auto" uses for the open composition. */
   targetScale(): number;
   /** Whether the user is dragging the playhead. */
   scrubbing(): boolean;

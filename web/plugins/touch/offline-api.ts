@@ -33,7 +33,7 @@ declare module "../../projects/store/migrate" {
     ver: string;
     /** The registration of the service worker; null if there is none, or until the page has registered it. */
     reg: ServiceWorkerRegistration | null;
-    /** Time of the last automatic copy; 0 at first. */
+    /** Time of the last automatic copy of the project; 0 if none has been made yet. */
     lastAuto: number;
     /** Seconds before a new version is loaded automatically. */
     AUTO_UPDATE_S: number;

@@ -15,7 +15,7 @@ declare module "../../ui/touch" {
   }
 }
 
-/** Selecting keyframes without a keyboard. */
+/** Lets users without a keyboard select and delete keyframes. */
 export interface TouchSelectApi {
   /** Shows or hides the buttons next to the selected keyframes. */
   updateKeyBar(): void;

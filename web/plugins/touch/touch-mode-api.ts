@@ -2,7 +2,10 @@ import { App } from "../../core/app";
 import type { TouchApi } from "../../ui/touch";
 
 export type ModKey = "shift" | "ctrl" | "alt";
-/** State of each key: 0 is off, 1 applies to the next press, 2 stays on until the user releases the key. */
+/**
+ * State of each on-screen modifier key: 0 is off, 1 applies to the next press, 2 stays on until the user switches the
+ * key off.
+ */
 export type VirtualMods = Record<ModKey, number>;
 
 declare module "../../ui/touch" {
@@ -19,7 +22,7 @@ declare module "../../ui/touch" {
     /** Whether the fingers that are still down have opened the picture's context menu. */
     _lpFired?: boolean;
 
-    /** Returns the text for what one finger does on the picture. */
+    /** Returns the label for the current function of a single finger on the picture. */
     fingerText(): string;
     /** Whether this device is meant for touch. */
     detect(): boolean;
@@ -31,7 +34,7 @@ declare module "../../ui/touch" {
     applyPen(): void;
     setMod(key: ModKey, state: number): void;
     modActive(key: ModKey): boolean;
-    /** Updates the states on the touch bar. */
+    /** Updates the buttons of the touch bar. */
     renderBar(): void;
     /** Limits the touch bar to the width of the picture. */
     fitBar(): void;

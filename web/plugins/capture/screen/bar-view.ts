@@ -48,7 +48,7 @@ function button(label: string, action: RecBarAction["action"], primary = false):
   return util.h("button", { class: `btn${primary ? " primary" : ""}`, type: "button", onclick }, label);
 }
 
-/** Lets the user drag the bar inside the window. */
+/** Lets the user drag the recording bar inside the window. */
 export function followDrag(el: HTMLElement): void {
   let grip: { x: number; y: number } | null = null;
   el.addEventListener("pointerdown", (event) => {

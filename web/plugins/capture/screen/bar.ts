@@ -17,8 +17,8 @@ interface PictureInPicture {
 }
 
 /**
- * Where the bar is shown: in a window of the desktop app, in the browser's picture-in-picture window, or in the
- * page.
+ * Where the recording bar is shown: in a window of the desktop app, in the browser's picture-in-picture window, or in
+ * the page.
  *
  * "title" is for captures of a whole screen, where every bar would be recorded. Then the editor's title shows the
  * time, and the bar appears when the user opens the editor.
@@ -30,7 +30,10 @@ let refreshTimer: ReturnType<typeof setInterval> | undefined;
 let pip: Window | null = null;
 let view: BarView | null = null;
 let flash = "";
-/** An error that happened while the editor's window was hidden. It stays in the bar until the user has seen it. */
+/**
+ * An error that happened while the editor's window was hidden. The recording bar shows the error until the user has
+ * seen it.
+ */
 let unseenError = "";
 let notice: Notice | undefined;
 
@@ -52,8 +55,8 @@ export function tellInBar(text: string): void {
 }
 
 /**
- * Updates the recording bar in the desktop app's own window. If the user has closed this window, it opens again,
- * since there would be no other way to stop the recording.
+ * Updates the recording bar, which the desktop app shows in a window of its own. If the user has closed this window,
+ * it opens again, since there would be no other way to stop the recording.
  */
 async function updateHost(state: RecBarState): Promise<void> {
   const reply = await globalThis.svlNative?.updateRecBar?.(state).catch(() => null);
@@ -75,7 +78,8 @@ async function showInHost(): Promise<void> {
 function copyStyles(from: Document, to: Document): void {
   for (const sheet of from.querySelectorAll('style, link[rel="stylesheet"]')) {
     const copy = to.importNode(sheet, true);
-    // Relative addresses don't work in the picture-in-picture window, because it has no address of its own.
+    // Use the style sheet's absolute address. Relative addresses don't work in the picture-in-picture window, because
+    // it has no address of its own.
     if (sheet instanceof HTMLLinkElement) (copy as HTMLLinkElement).href = sheet.href;
     to.head.append(copy);
   }
@@ -123,7 +127,7 @@ async function showInPip(): Promise<void> {
   });
 }
 
-/** Shows the bar in the page. The editor's window must then be visible, so it is restored. */
+/** Shows the recording bar in the page. The editor's window must then be visible, so it is restored. */
 async function showInPage(): Promise<void> {
   if (!Recorder.busy || document.getElementById("svl-rec-bar")) return;
   place = "page";

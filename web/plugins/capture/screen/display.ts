@@ -35,14 +35,14 @@ async function otherDisplay(video: FrameSource): Promise<DisplayInfo | undefined
 }
 
 /**
- * Size in pixels of the bar's window including the browser's title bar, and its distances from the screen's edges.
- * `below` leaves space for the browser's notice about the shared screen.
+ * Size in pixels of the recording bar's window including the browser's title bar, and its distances from the screen's
+ * edges. `below` leaves space for the browser's notice about the shared screen.
  */
 const BAR_WINDOW = { width: 428, height: 102, below: 84, above: 24 };
 
 /**
- * Returns where the bar's own window should open: on a display that isn't captured, or else outside the captured
- * region.
+ * Returns where the recording bar's own window should open: on a display that isn't captured, or else outside the
+ * captured region.
  */
 export async function barPlace(video: HTMLVideoElement, region: CaptureRegion | null) {
   const elsewhere = region ? undefined : await otherDisplay(video);

@@ -17,7 +17,7 @@ import {
   type TranscodeResult,
 } from "../screen-api";
 import { takeRecording } from "./recording";
-import { askForRoom, isFull } from "./room";
+import { askForOtherFolder, isFull } from "./room";
 import { endCapture } from "./turn";
 
 function release({ pump, display, mic, out, video, audio }: ActiveRecording): void {
@@ -112,7 +112,7 @@ async function saveFile(
       return saved;
     } catch (error) {
       if (!isFull(error)) throw error;
-      place = await askForRoom(place);
+      place = await askForOtherFolder(place);
       if (!place) return null;
     }
   }
@@ -130,14 +130,14 @@ async function saveAndImport(
   // Ask for the folder before anything else, because browsers show the folder dialog only shortly after a click.
   const folder = Recorder.ensureFolder().catch(() => null);
   const whole = await withIndex(film, Recorder.isMp4Mime(mime));
-  const made = await Recorder.transcodeIfNeeded(whole, mime, name);
-  const type = made.mime || made.blob.type;
+  const transcoded = await Recorder.transcodeIfNeeded(whole, mime, name);
+  const type = transcoded.mime || transcoded.blob.type;
   const [saved, item] = await Promise.all([
-    saveFile(made, await folder, drop),
-    place && Recorder.importClip(made.blob, made.name, { ...place, type }),
+    saveFile(transcoded, await folder, drop),
+    place && Recorder.importClip(transcoded.blob, transcoded.name, { ...place, type }),
   ]);
   if (!saved) return;
-  const text = `Đã lưu ${item?.name || made.name}${resultText(mime, made.converted, saved)}`;
+  const text = `Đã lưu ${item?.name || transcoded.name}${resultText(mime, transcoded.converted, saved)}`;
   UI.toast(place ? `${text} và thêm vào ${place.timeline ? "timeline" : "thư viện"}` : text);
 }
 
@@ -146,7 +146,7 @@ let savingCount = 0;
 
 leaveSteps.add({
   id: "recording",
-  // Must run before the steps that allow leaving because the project is stored.
+  // Runs before the steps that let the user leave the page because the project is stored.
   order: -10,
   run(event) {
     if (Recorder.busy || savingCount) event.preventDefault();

@@ -40,7 +40,7 @@ interface DisplayOptions extends DisplayMediaStreamOptions {
 
 async function askForScreen(mode: CaptureMode, sound: boolean): Promise<MediaStream> {
   const video = { frameRate: FRAME_RATE, displaySurface: lastSurface() };
-  // In a screenshot, the pointer would be visible where the user clicked in the browser's dialog.
+  // Hide the pointer in screenshots. It would be visible where the user clicked in the browser's dialog.
   const request: DisplayOptions = {
     video: mode === "shot" ? ({ ...video, cursor: "never" } as MediaTrackConstraints) : video,
     audio: sound,

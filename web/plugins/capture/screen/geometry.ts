@@ -6,8 +6,7 @@ export interface Size {
   height: number;
 }
 
-export const clamp = (value: number, least: number, most: number): number =>
-  Math.min(most, Math.max(least, value));
+export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 /**
  * Clips a selection in device-independent pixels (DIP) to the overlay, and makes its size positive. Dragging up or to
@@ -69,12 +68,12 @@ export function dipToVideoRect(
  * numbers, which encoders need.
  */
 function cropSide(frame: number, start: number, length: number, even: boolean): [number, number] {
-  const least = even ? 2 : 1;
+  const minLength = even ? 2 : 1;
   const whole = (size: number) => (even ? size - (size % 2) : size);
-  // One pixel can't be made even. Encoders refuse such a frame anyway.
-  if (frame <= least) return [0, Math.max(1, frame)];
-  const from = whole(clamp(Math.round(start * frame), 0, frame - least));
-  const to = clamp(Math.round((start + length) * frame), from + least, frame);
+  // A frame that is one pixel wide or high can't get an even size. Encoders refuse such a frame anyway.
+  if (frame <= minLength) return [0, Math.max(1, frame)];
+  const from = whole(clamp(Math.round(start * frame), 0, frame - minLength));
+  const to = clamp(Math.round((start + length) * frame), from + minLength, frame);
   return [from, whole(to - from)];
 }
 
@@ -101,7 +100,7 @@ export function matchDisplay<T extends { id?: unknown; display_id?: unknown }>(
   return displays.find((one) => [one.id, one.display_id].some((own) => String(own ?? "") === wanted)) ?? null;
 }
 
-/** Size of the bar's window and its distances from the display's edges, in pixels. */
+/** Size of the recording bar's window and its distances from the display's edges, in pixels. */
 const BAR = { width: 420, height: 56, below: 24, above: 24 };
 
 /** Returns the bar's position at the bottom of the display, or at the top if the region reaches to the bottom. */

@@ -43,7 +43,7 @@ function command(mode: CaptureMode, label: string, icon: string, order: number, 
     icon,
     order,
     menu: ["file", place],
-    // If nothing can be captured here, the menu entry remains and explains why.
+    // If this device can't capture the screen, only the menu entry remains, which explains why.
     toolbar: Recorder.available() ? "main" : undefined,
     run: () => Recorder.open(mode),
   });

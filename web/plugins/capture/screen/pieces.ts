@@ -2,7 +2,7 @@ import { answerOf } from "../../../core/database";
 import { database, STORE } from "./database";
 import { isFull } from "./room";
 
-/** Database key of a stored piece of a recording: the recording's start time, and the piece's number. */
+/** Database key of one part of a recording: the recording's start time, and the part's index. */
 type Key = [start: number, number: number];
 
 const allOf = (start: number) => IDBKeyRange.bound([start], [start, []]);
@@ -54,7 +54,7 @@ export class PieceKeeper {
     this.#releaseLock();
   }
 
-  /** Writes pieces strictly in order, because a recording with a gap can't be played. */
+  /** Stores the pieces of the recording strictly in order, because a recording with a gap can't be played. */
   async #write(): Promise<void> {
     for (; this.#stored < this.pieces.length; this.#stored++) {
       const key: Key = [this.start, this.#stored];

@@ -51,7 +51,7 @@ function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
       console.warn("[Quay màn hình] âm thanh:", error);
     }
   }
-  // Without a recent click, the context may start suspended, and the recording would be silent.
+  // Without a recent click, the audio context may start suspended, and the recording would be silent.
   if (sources) ctx.resume().catch(() => {});
   return { ctx, stream: sources ? mixed.stream : null };
 }

@@ -18,7 +18,7 @@ const PRESS_SIZE = 0.002;
 const MIN_MOVE = 0.003;
 const MIN_SIDE = 0.004;
 
-/** Space in pixels that the size label needs around the selection. */
+/** Space in pixels that the size label needs around the selected region. */
 const LABEL_SPACE = { above: 24, below: 6, edge: 4, width: 80, right: 90 };
 
 const { h } = dom;

@@ -89,7 +89,8 @@ export const regions = {
       return await Recorder.pickRegionNative(video, context);
     } catch (error) {
       UI.toast(`Không mở được lớp chọn vùng: ${reasonOf(error)}`, "warn");
-      // `pickRegionFrozen` shows its picture in the editor's window, which is hidden during captures.
+      // Show the editor's window, which is hidden during captures, because `pickRegionFrozen` displays its picture
+      // there.
       await Recorder.restoreMain();
       const choice = await Recorder.pickRegionFrozen(video, context);
       await Recorder.hideMain();

@@ -34,7 +34,7 @@ const TEXT =
  * Asks where to save after the disk was full. Resolves with null if the recording should stay in the browser's
  * database.
  */
-export function askForRoom(folder: RecordFolder | null): Promise<RecordFolder | null> {
+export function askForOtherFolder(folder: RecordFolder | null): Promise<RecordFolder | null> {
   return new Promise((resolve) => {
     const answer =
       (give: () => RecordFolder | null | Promise<RecordFolder | null>) => (close: () => void) => {

@@ -12,11 +12,11 @@ export const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
 export const num = (x: unknown, fallback = 0): number =>
   Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(fallback) ? fallback : 0);
 
-/** Returns a rounded copy, so that the export never shares arrays with keyframes. */
+/** Returns a rounded copy of a property's value, so that the export never shares arrays with keyframes. */
 export const vnum = <T extends PropValue>(value: T): T =>
   (Array.isArray(value) ? value.map((one) => num(one)) : num(value)) as T;
 
-/** Converts "#rrggbb" or "#rgb". Anything else gives black. */
+/** Converts a colour like "#rrggbb" or "#rgb" into numbers from 0 to 1. Anything else gives black. */
 export function hexRGB(text: unknown): AEColor {
   const digits = String(text ?? "").replace("#", "");
   const long = digits.length === 3 ? digits.replace(/./g, "$&$&") : digits;
@@ -117,7 +117,7 @@ export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: num
   return [...kept, keys.at(-1)!];
 }
 
-/** Largest error of a dropped position or scale keyframe, in pixels or percent. */
+/** Maximum change of a position (in pixels) or scale (in percent) by dropping a keyframe. */
 export const MAX_PLACE_ERROR = 0.005;
 export const MAX_NUMBER_ERROR = 0.001;
 

@@ -53,7 +53,7 @@ const ownPresets = () =>
     BrushLib.user.map(({ id, name, params, kind, created }) => [id, { id, name, params, kind, created }]),
   );
 
-/** Replaces this window's library by lists that also contain the changes of other windows. */
+/** Replaces this window's brush library by lists that also contain the changes of other windows. */
 function replaceLibrary(presets: ReadonlyMap<string, StoredPreset>, favs: ReadonlyMap<string, 1>): void {
   const sources = new Map(BrushLib.user.map(({ id, source }) => [id, source]));
   BrushLib.user = [...presets.values()].map((preset) => {
@@ -84,7 +84,9 @@ function write(): void {
   }
 }
 
-/** Stores the library if it has changed. Writing an unchanged one could overwrite changes of another window. */
+/**
+ * Stores the brush library if it has changed. Writing an unchanged library could overwrite changes of another window.
+ */
 export function flush(): void {
   if (!hasChanges) return;
   hasChanges = false;
@@ -104,7 +106,7 @@ function recallActive(
   if (saved?.params) Brush.apply(kind, saved.params, saved.id);
 }
 
-/** Restores the library from the last session. */
+/** Restores the brush library from the last session. */
 export function recall(): void {
   const saved = readStored();
   if (!saved) return;

@@ -14,7 +14,7 @@ const choice = (key: string, label: string, options: [string, string][]): Schema
   options,
 });
 
-/** Returns the fields of the form in groups. Some fields differ for the eraser. */
+/** Returns the fields of the brush panel in groups. Some fields differ for the eraser. */
 const groups = (kind: BrushKind, showMessage: (text: string) => void): [title: string, rows: Row[]][] => [
   [
     "Cơ bản",
@@ -90,7 +90,7 @@ const groups = (kind: BrushKind, showMessage: (text: string) => void): [title: s
   ],
 ];
 
-/** Sets the type of the tip. For an image tip without a picture, the user is asked for one. */
+/** Sets the type of the brush's tip. For an image tip without a picture, the user is asked for one. */
 function setTip(
   kind: BrushKind,
   type: "round" | "square" | "image",

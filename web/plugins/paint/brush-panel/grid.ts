@@ -8,7 +8,7 @@ import type { BrushLibApi, PresetEntry } from "../brush-library-api";
 const { h } = util;
 const MAX_CACHED_SAMPLES = 120;
 const [WIDTH, HEIGHT] = [132, 40];
-/** Maximum milliseconds for painting samples in one go. The others are painted after a pause. */
+/** Maximum milliseconds for painting sample strokes in one go. The remaining samples are painted after a pause. */
 const MAX_PAINTING_MS = 12;
 
 export interface GridHost {
@@ -28,7 +28,7 @@ const plain = (kind: BrushKind): PresetEntry => ({
   fav: false,
 });
 
-/** The presets as cards, each with a sample stroke. The samples are cached and painted a few at a time. */
+/** The brush presets as cards, each with a sample stroke. The samples are cached and painted a few at a time. */
 export class Grid {
   readonly el = h("div", { class: "bp-grid" });
   favouritesOnly = false;
@@ -38,7 +38,7 @@ export class Grid {
 
   constructor(readonly host: GridHost) {}
 
-  /** Clears all cached samples, because tips or presets have changed. */
+  /** Clears all cached sample strokes. Called when brush tips or presets have changed. */
   forget(): void {
     this.#samples.clear();
   }

@@ -103,7 +103,7 @@ export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => Histo
   };
 }
 
-/** An edit during which the layer has a larger, temporary bitmap. */
+/** An edit that paints beyond the edge of a drawing. During the edit, the layer has a larger, temporary bitmap. */
 export class Growth {
   readonly #old: Bitmap;
   /**

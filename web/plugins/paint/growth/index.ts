@@ -8,10 +8,7 @@ import type { HistoryEntry } from "../../../model/history/api";
 import { Growth, paintableBox, widen } from "./growth";
 
 const running = new WeakMap<object, Growth>();
-/**
- * Function that creates the undo step for the edit that has just enlarged its drawing. Null if no drawing was
- * enlarged.
- */
+/** Creates the undo step of the edit that has just enlarged a drawing. Null if no drawing was enlarged. */
 let makeGrownStep: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
 function takeGrowth(layer: { rt: object }): Growth | undefined {

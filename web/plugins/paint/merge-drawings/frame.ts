@@ -17,8 +17,8 @@ interface Placed {
 }
 
 /**
- * Returns the start and length of one side of the frame. It contains the layers and the composition, but is limited
- * to `maxLength` pixels around its middle.
+ * Returns the start and length of one side of the merged drawing's frame. The frame contains the layers and the
+ * composition, but is limited to `maxLength` pixels around its middle.
  *
  * The length is adjusted so that it is even or odd like `size`. The pixels of the bitmap then coincide with those of
  * the composition.
@@ -39,7 +39,7 @@ function frameSide(
 export function frameAround(
   bitmaps: readonly Placed[],
   comp: { width: number; height: number },
-  most: number,
+  maxSide: number,
 ): Frame {
   const corners = bitmaps.flatMap(({ w, h, world }) =>
     [-w / 2, w / 2].flatMap((x) => [-h / 2, h / 2].map((y) => pointAt(world, x, y))),
@@ -47,12 +47,12 @@ export function frameAround(
   const [x, w] = frameSide(
     corners.map((corner) => corner.x),
     Math.round(comp.width),
-    most,
+    maxSide,
   );
   const [y, h] = frameSide(
     corners.map((corner) => corner.y),
     Math.round(comp.height),
-    most,
+    maxSide,
   );
   return { x, y, w, h };
 }

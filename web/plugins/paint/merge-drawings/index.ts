@@ -27,8 +27,8 @@ function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitm
 /** Creates the bitmap and the recorded strokes of the new drawing. Must run before the layers are removed. */
 function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
   const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t));
-  // If one of the logs is incomplete, the new one is too. Otherwise strokes would be repeated without the earlier
-  // ones.
+  // If the stroke log of one layer is incomplete, the merged log is marked as incomplete too. Otherwise its strokes
+  // would be repeated without the missing ones.
   const strokeTrunc = layers.some(({ rt }) => rt.strokeTrunc);
   return { canvas: paint(layers, frame, t), strokeLog, strokeTrunc };
 }

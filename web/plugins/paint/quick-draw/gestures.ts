@@ -13,7 +13,7 @@ import { confirmPick } from "./mark";
 export interface Pick {
   mode: "pick";
   via: PickedBy;
-  /** The colour before the gesture, and the last colour under the pointer. */
+  /** `old` is the colour before the gesture, `colour` the last colour under the pointer. */
   old: string;
   colour: string | null;
   at: Point;
@@ -30,7 +30,10 @@ export interface Sizing {
   hardness: number;
 }
 
-/** Pixels. Smaller vertical movements don't change the hardness, because few people can drag exactly sideways. */
+/**
+ * Minimum vertical movement in pixels that changes the brush's hardness. Smaller ones are ignored, because few people
+ * can drag exactly sideways.
+ */
 const DEAD_ZONE_PX = 10;
 const MAX_SIZE_PX: Record<BrushKind, number> = { brush: 300, eraser: 400 };
 

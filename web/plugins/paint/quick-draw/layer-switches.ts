@@ -14,8 +14,8 @@ const { h } = util;
 type Switch = "alphaLock" | "flipH" | "flipV";
 
 /**
- * Sets or deletes the field. It is deleted when the switch is off, because most layers have none of these switches
- * on.
+ * Turns a switch of a layer on or off. When the switch is off, its field is deleted, because most layers have no
+ * switch that is on.
  */
 function setSwitch(layer: Layer, field: Switch, on: boolean): void {
   if (on) layer[field] = true;

@@ -82,7 +82,7 @@ function drawSizing(ctx: Ctx, viewer: ViewerApi, { from, size, hardness }: Sizin
   ctx.fillText(text, from.x, top + 10.5);
 }
 
-/** Draws the pointer while Alt is held, when a press picks the colour under it. */
+/** Draws the colour picker's cursor, which is shown while Alt is held. */
 function drawReady(ctx: Ctx, at: Point): void {
   arc(ctx, at, 9, DARK, 1);
   arc(ctx, at, 8, LIGHT, 1);

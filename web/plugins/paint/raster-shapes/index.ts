@@ -3,7 +3,7 @@ import { tools } from "../../../core/registry";
 import { Draw } from "../../../layers/drawing/api";
 import type { ShapeConfig } from "../../../layers/drawing/tool-kinds";
 
-/** Options of the rectangle and the ellipse tool. The first one is also shared with the brush. */
+/** Options of the rectangle and the ellipse tool. The option `size` is shared with the brush. */
 const options: SchemaItem[] = [
   {
     type: "range",

@@ -7,7 +7,7 @@ import { PixelSel } from "../selection-api";
 import { canPath } from "./tools/from-path";
 import { SELECTION_TOOLS } from "./tools/options";
 
-/** Priority of these commands. They come before all others with the same shortcut. */
+/** Priority of the commands for selected pixels. They come before all other commands with the same shortcut. */
 const HIGHEST_PRIORITY = 10;
 
 const has = () => PixelSel.has();

@@ -26,14 +26,14 @@ import { compToBmp, NOT_LOADED, needTarget, sizeOf } from "./target";
 
 const LABELS = { rect: "Khung chọn chữ nhật", ellipse: "Khung chọn elip", lasso: "Lasso" };
 const MIN_VERTICES = 3;
-/** Minimum size in pixels, so that an ellipse without width still has an inside. */
+/** Minimum radius in pixels, so that an ellipse without width still has an inside. */
 const MIN_RADIUS_PX = 0.01;
 
 const option = (key: string) => Number(App.state.toolOpts[key]) || 0;
 
 export const refineOpts = (): Refinement => ({ min: option("selMinSize"), smooth: option("selSmooth") });
 
-/** Returns the mean of the vertices. The layer at this point is the one to which the path applies. */
+/** Returns the mean position of a path's vertices. The path selects pixels of the layer at this point. */
 export function pathCenter(path: FlatPath): Point {
   const vertices = verts(path);
   const mean = (of: (vertex: Point) => number) =>

@@ -12,8 +12,8 @@ export function pictureOf(layer: Layer): CanvasImageSource | null {
 }
 
 /**
- * The pixels of the last photo. They are reused for the next click. Only one photo is kept, because it needs much
- * memory.
+ * Pixels of the last photo on which a selection tool was used. They are reused for the next click. Only one photo is
+ * kept, because it needs much memory.
  */
 let photo: { picture: CanvasImageSource; pixels: Bitmap } | null = null;
 

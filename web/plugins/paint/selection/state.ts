@@ -6,7 +6,7 @@ import type { PixelSelection, SelectionOp } from "../selection-api";
 import { boxIn, combineInto } from "./masks/mask";
 import { sizeOf, supported } from "./target";
 
-/** The present selection. It belongs to the state of the interface, and never to the document. */
+/** The current selection of pixels. It belongs to the state of the interface, and is never stored in the document. */
 export const selectionState: {
   selection: PixelSelection | null;
   /** Increases with each change of the selection. */

@@ -7,7 +7,7 @@ import { type PictureChange, Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { Finger } from "./smear";
 
-/** Pixels. Shorter movements don't smudge. */
+/** Minimum movement of the pointer in pixels that smudges. */
 const MIN_MOVE_PX = 0.4;
 /** Strength of smudging at the beginning of a stroke, as a fraction of its full strength. */
 const FIRST_STRENGTH = 0.35;

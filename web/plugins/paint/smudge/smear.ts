@@ -7,7 +7,10 @@ import { keepAlpha } from "../../../layers/drawing/keep-alpha";
 import { beyond, type Painting, pixelsOf, StrokeView } from "../../../layers/drawing/stroke-view";
 import { type Cells, PixelBuffer, WetPaint } from "./wet";
 
-/** Pressure of the smudging finger by distance from its centre: strong inside, falling off towards the edge. */
+/**
+ * Strength of smudging by distance from the brush's centre, both from 0 to 1: strong inside, falling off towards the
+ * edge.
+ */
 const INNER_RADIUS = 0.55;
 const INNER_PRESSURE = 0.65;
 const pressureAt = (distance: number): number =>
@@ -16,8 +19,9 @@ const pressureAt = (distance: number): number =>
     : Math.max(0, (INNER_PRESSURE * (1 - distance)) / (1 - INNER_RADIUS));
 
 /**
- * Interpolates one channel between four neighbouring pixels. `right` and `below` tell how far the point lies towards
- * the next column and row, from 0 to 1.
+ * Interpolates one channel between four neighbouring pixels. `at` is the index of the upper left value, and `row` the
+ * number of values per row. `right` and `below` tell how far the point lies towards the next column and row, from 0
+ * to 1.
  */
 function sample(cells: Cells, at: number, row: number, right: number, below: number): number {
   const above = cells[at]! + (cells[at + 4]! - cells[at]!) * right;
@@ -27,7 +31,10 @@ function sample(cells: Cells, at: number, row: number, right: number, below: num
 
 const [sources, targets] = [new PixelBuffer(), new PixelBuffer()];
 
-/** A smudge stroke: the finger drags the paint under it along. The bitmap is changed when the finger is lifted. */
+/**
+ * A stroke of the smudge tool, which drags paint along with the pointer. The layer's bitmap is changed only when the
+ * stroke ends.
+ */
 export class Finger implements Painting, LiveStroke {
   done = false;
   readonly touched = new Region();
@@ -100,7 +107,7 @@ export class Finger implements Painting, LiveStroke {
     for (let i = 1; i <= count; i++) this.#step(places[i - 1]!, places[i]!, strength);
   }
 
-  /** Returns null, because smudging computes its own pixels and can't be drawn by a canvas. */
+  /** Returns null, because smudged pixels are computed in `result` and can't be drawn by a canvas. */
   coat(): null {
     return null;
   }

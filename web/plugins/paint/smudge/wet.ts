@@ -24,7 +24,7 @@ export class PixelBuffer {
 
 const results = new PixelBuffer();
 
-/** Maximum number of unused tiles that are kept, which is 16 MB. */
+/** Maximum number of unused tiles that are kept for the next stroke. They take 16 MB. */
 const MAX_SPARE_TILES = 64;
 const spareTiles: Cells[] = [];
 

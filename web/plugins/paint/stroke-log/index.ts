@@ -57,7 +57,7 @@ function recordOf(
   };
 }
 
-/** Records a stroke as part of its undo step. */
+/** Adds a stroke to the layer's stroke log, as part of the stroke's undo step. */
 function log(edit: PaintEdit, stroke: PaintedStroke, step: HistoryEntry): void {
   const { layer } = edit;
   const { id, rt } = layer;

@@ -5,7 +5,7 @@ import { LINK_PROPS } from "./targets";
 
 export type Choice = [id: string, label: string];
 
-/** Returns everything that a link can change on a layer: its own properties and its puppet pins. */
+/** Returns the properties of a layer that can follow a sound, including the positions of its puppet pins. */
 export function targetChoices({ puppet }: Layer): Choice[] {
   const own = Object.entries(LINK_PROPS).map(([id, { label }]): Choice => [id, label]);
   const pins = (puppet?.pins ?? []).flatMap(({ id, n }): Choice[] => [
@@ -28,8 +28,8 @@ export const choosing = {
 } satisfies Partial<AmplitudeApi>;
 
 /**
- * Returns the amplitude layer for a new link: the one that was chosen last, otherwise the first one, preferably of
- * the open composition.
+ * Returns the id of the amplitude layer that is preselected for a new link: the one that was chosen last, otherwise
+ * the first one, preferably of the open composition.
  */
 export function likelyAmplitude(): string {
   const all = Amplitude.list(true);

@@ -14,7 +14,7 @@ export const mediaOf = (layer: Layer): MediaItem | undefined => Media.get(layer.
 /** Whether the layer has a sound that can be measured. */
 export const sounds = (layer: Layer): boolean => canSound(layer) && Boolean(layer.data.mediaId);
 
-/** Measures a file that isn't a media item of the project. */
+/** Measures the loudness of a sound file that isn't a media item of the project. */
 async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound> {
   const url = URL.createObjectURL(file);
   const gatherer = new LevelGatherer(fps);
@@ -48,7 +48,7 @@ export const converting = {
     const { mark } = App.project;
     const measured = await Amplitude.analyzeFile(item.file, options);
     if (App.project.mark !== mark) throw new Error("dự án đã được thay bằng dự án khác");
-    // The layer may have been edited meanwhile, and undo may have replaced it.
+    // While the sound was measured, the layer may have been edited, and undo may have replaced it.
     const source = App.getLayer(given.id) ?? given;
     const { channel = "both", smooth = 80, gain } = options;
     const origin = { srcName: source.name, srcId: source.id, mediaId: item.id };

@@ -25,7 +25,7 @@ const letters = (bytes: Uint8Array): string =>
 
 export const encode = (bytes: Uint8Array): string => btoa(letters(bytes));
 
-/** Decodes the level. Damaged text gives a silent layer. */
+/** Decodes the stored loudness of an amplitude layer: one byte per frame. Damaged text gives a silent layer. */
 export function decode(text: unknown): Uint8Array {
   try {
     return Uint8Array.from(atob(String(text ?? "")), (letter) => letter.charCodeAt(0));

@@ -1,4 +1,4 @@
-/** Converts sounds into numbers that other layers can follow. */
+/** Converts sounds into loudness levels over time, which properties of other layers can follow. */
 import { App } from "../../../core/app";
 import { stateModifiers } from "../../../core/registry";
 import { placeSources, reframed } from "../../../model/project/api";
@@ -21,8 +21,8 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-// A copied layer still follows its amplitude layer from another composition. So `holds` returns false: copying has
-// nothing to replace.
+// A link still works after the layer was copied to another composition. So `holds` returns false, and the link's
+// movement is never replaced by fixed values.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({

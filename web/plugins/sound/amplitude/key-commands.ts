@@ -16,7 +16,7 @@ const NOTE =
 
 let held: readonly LevelPoint[] = [];
 
-/** Returns the layer whose slider is selected in the timeline. */
+/** Returns the amplitude layer whose "Slider" property is selected in the timeline, or null. */
 function sliderLayer(): Layer | null {
   const { selectedProp } = App.state;
   return selectedProp?.prop === SLIDER ? App.getLayer(selectedProp.layerId) : null;

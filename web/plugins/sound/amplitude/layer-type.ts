@@ -29,7 +29,7 @@ layerTypes.add({
   getSize: () => ({ w: 0, h: 0 }),
 });
 
-/** Draws the level for the visible part of the clip's bar. */
+/** Draws the loudness of an amplitude layer for the visible part of the clip's bar. */
 function graph(layer: Layer, pps: number, { from, to, height }: BarPart): HTMLCanvasElement {
   const bytes = bytesOf(layer);
   const left = Math.max(0, Math.floor(from));

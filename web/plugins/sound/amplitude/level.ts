@@ -46,7 +46,8 @@ function compOf(reader: Layer | string): string | undefined {
 }
 
 /**
- * Returns the layers through which the present composition is being drawn or edited, from the outermost one inwards.
+ * Returns the layers that show the composition which is being drawn or edited. There is one layer for each level of
+ * nesting, the outermost first.
  */
 function layersBeingDrawn(): readonly Layer[] {
   if (Renderer.compStack.length) return Renderer.compStack.map(({ layer }) => layer);
@@ -84,8 +85,8 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * Returns the layers that lead from the reader into the composition `to`, if the reader itself shows that
- * composition. The reader is the layer that uses the sound's level.
+ * Returns the chain of layers from the reader to the composition `to`, or null if the reader doesn't show that
+ * composition. The reader is the layer or composition that uses a sound's level.
  */
 function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
   const shown = typeof reader === "string" ? null : hostedComp(reader);
@@ -94,9 +95,9 @@ function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
 }
 
 /**
- * Converts a time of the reader, which is the layer or composition that uses the sound's level, into a time of the
- * sound's composition `to`. That composition may be shown several times. If the reader itself shows it, the reader's
- * own timing counts.
+ * Converts a time of the reader into a time of the composition `to`, which contains the sound. The reader is the
+ * layer or composition that uses the sound's level. If `to` is shown several times and the reader itself shows it,
+ * the reader's own timing is used.
  */
 export function timeFor(reader: Layer | string, to: string, t: number): number {
   const path = pathThroughReader(reader, to);
@@ -121,12 +122,12 @@ function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | n
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
   for (const named of path ?? []) {
-    const way = pieceAt(counterpart(named, layers) ?? named, time, layers);
-    time = timeInside([way], time);
-    layers = compIn(way)?.layers ?? [];
+    const piece = pieceAt(counterpart(named, layers) ?? named, time, layers);
+    time = timeInside([piece], time);
+    layers = compIn(piece)?.layers ?? [];
   }
-  const there = path?.length ? counterpart(sound.layer, layers) : undefined;
-  return there ? { layer: pieceAt(there, time, layers), time } : null;
+  const counterpartLayer = path?.length ? counterpart(sound.layer, layers) : undefined;
+  return counterpartLayer ? { layer: pieceAt(counterpartLayer, time, layers), time } : null;
 }
 
 /**

@@ -22,7 +22,10 @@ const NUMBERS = [
   { key: "thr", label: "Ngưỡng", min: 0, max: 0.95, step: 0.01, decimals: 2 },
 ] as const;
 
-/** One link in the properties panel. The link is looked up each time, because undo replaces all records. */
+/**
+ * One link in the properties panel. A link lets a property follow the loudness of a sound. Its record is looked up
+ * each time, because undo replaces all records.
+ */
 class LinkCard {
   constructor(
     readonly port: SectionPort,
@@ -33,7 +36,7 @@ class LinkCard {
     return this.port.getLayer()?.links?.[this.index];
   }
 
-  /** Changes a field. Quick successive changes of the same field become one undo step. */
+  /** Changes fields of the link. Quick successive changes of the same field become one undo step. */
   change(label: string, change: Partial<AmplitudeLink>): void {
     this.port.edit(label, `link${this.index}:${Object.keys(change)}`, () => {
       if (this.link) Amplitude.linkPrefs.remember(Object.assign(this.link, change));

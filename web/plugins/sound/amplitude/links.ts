@@ -27,7 +27,7 @@ export const linking = {
 const targetsOf = (layer: Layer): AmplitudeLink[] =>
   layer.links ? linksOf(layer).filter(({ prop }) => Object.hasOwn(LINK_PROPS, prop)) : [];
 
-/** Returns which values of the layer are changed by its links. */
+/** Returns the properties of the layer that are changed by its links to sounds. */
 export const changedBy = (layer: Layer): (keyof LayerState)[] =>
   targetsOf(layer).map(({ prop }) => LINK_PROPS[prop]!.changes);
 
@@ -37,7 +37,7 @@ export function applyLinks(layer: Layer, t: number, state: LayerState): void {
     LINK_PROPS[link.prop]!.apply(state, Amplitude.linkValue(link, t, layer));
 }
 
-/** Copies the links to another layer, except those of puppet pins, which belong to the pins. */
+/** Copies a layer's links to sounds to another layer, except those of puppet pins, which belong to the pins. */
 export function copyLinks(from: Readonly<Layer>, to: Layer): void {
   const links = targetsOf(from);
   if (links.length) to.links = util.clone(links);

@@ -6,13 +6,13 @@ import { refs } from "../../../model/refs";
 import type { AmplitudeLink } from "../amplitude-api";
 import { dataOf, isAmplitude } from "./data";
 
-/** A link without effect, which replaces damaged links. */
+/** A link without effect. It replaces damaged links between a property and a sound. */
 const EMPTY_LINK: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
 
 refs.add({
   id: "amplitude-links",
   visit(layer, ref) {
-    // Data from files arrive here before damaged parts are repaired.
+    // Links from files haven't been checked yet and may be damaged.
     if (!Array.isArray(layer.links)) return;
     layer.links = layer.links.filter((link) => {
       if (!link?.amp) return true;

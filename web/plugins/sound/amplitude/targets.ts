@@ -1,8 +1,8 @@
 import type { LinkTarget } from "../amplitude-api";
 
 /**
- * The properties that a link can change. Factors are multiplied and distances added, so that several links can be
- * combined.
+ * Properties that can follow the loudness of a sound, by id. Factors are multiplied and distances added, so that
+ * several links can change the same property.
  */
 export const LINK_PROPS: Readonly<Record<string, LinkTarget>> = {
   scale: {

@@ -6,11 +6,11 @@ import { attachAlike } from "../../../model/project/carriers";
 import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
 
-/** Properties that the new layer takes from the closed mouth. */
+/** Properties that the new mouth layer copies from the layer of the closed mouth. */
 const PLACE = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
 const MIN_THRESHOLD = 0.05;
 const MAX_THRESHOLD = 0.95;
-/** Factor between the level for a half-open mouth and that for an open one. */
+/** Ratio of the sound level that opens the mouth fully to the level that opens it halfway. */
 const OPEN_FACTOR = 2.4;
 
 export interface Mouths {
@@ -49,7 +49,7 @@ function pictureOf(layer: Layer, closed: Layer): MouthPicture {
   return { mediaId: layer.data.mediaId!, dx: cos * x - sin * y || 0, dy: sin * x + cos * y || 0, k };
 }
 
-/** Gives the new layer the time, parent and transform of the closed mouth. */
+/** Gives the new mouth layer the time, parent and transform of the closed mouth. */
 function takePlace(layer: Layer, closed: Layer): void {
   const { start, dur, flipH, flipV } = closed;
   Object.assign(layer, { start, dur });

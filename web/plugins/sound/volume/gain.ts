@@ -18,7 +18,7 @@ const SILENT_DB = -100;
 
 /** Margin in pixels above and below the volume line. */
 const MARGIN_PX = 3;
-/** Share of the line's height for volumes up to 100 %. */
+/** Share of the height that the volume line uses for volumes up to 100 %. Louder volumes use the rest. */
 const NORMAL_SHARE = 0.7;
 
 const heightWithoutMargins = (height: number): number => Math.max(1, height - 2 * MARGIN_PX);
@@ -30,8 +30,8 @@ const heightWithoutMargins = (height: number): number => Math.max(1, height - 2 
 function animatedVolume(layer: Layer, t: number): unknown {
   const value = () => Anim.value(layer, "volume", t);
   const home = layer.expr?.volume?.on && Project.getCompData(Project.compIdOf(layer));
-  const isAway = home && home.comp.id !== Renderer.curComp().id;
-  return isAway ? Renderer.within({ cur: home }, value) : value();
+  const isInOtherComp = home && home.comp.id !== Renderer.curComp().id;
+  return isInOtherComp ? Renderer.within({ cur: home }, value) : value();
 }
 
 /** Computes the volume for playback, export and waveforms alike. */

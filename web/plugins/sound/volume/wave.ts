@@ -9,7 +9,10 @@ import { Tracks } from "../../../model/tracks/api";
 import { Volume, type WaveColors } from "../volume-api";
 import { showOn } from "./bar-wave";
 
-/** Colours by label colour. Reading the computed style of every bar would be slow. */
+/**
+ * Waveform colours for each label colour. They are cached, because reading the computed style of every bar would be
+ * slow.
+ */
 const colorsByLabel = new Map<string, WaveColors>();
 
 function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {

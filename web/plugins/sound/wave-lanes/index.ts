@@ -13,14 +13,14 @@ import { type WaveKind, WaveX, type WaveXApi } from "../wave-lanes-api";
 import { lane, wholeLane } from "./lane";
 import { canvasOf } from "./picture";
 
-/** Opening a lane doesn't change the film, so it is no undo step. */
+/** Opening a waveform lane doesn't change the film, so it creates no undo step. */
 displaySwitches.add("wavex");
 
 /**
  * Returns the current record of a timeline row. Rows of different compositions may have the same id, so the row's
  * clips identify its composition.
  */
-function rowNow(row: Row): Row {
+function currentRow(row: Row): Row {
   const ids = new Set(row.clips.map(({ id }) => id));
   const owner = Project.allComps().find(({ layers }) => layers.some(({ id }) => ids.has(id)));
   return Tracks.rowById(row.id, owner?.layers) ?? row;
@@ -66,7 +66,7 @@ const members: WaveXApi = {
     const { text, title } = open ? OPEN : CLOSED;
     const look = { class: `tl-ipx tl-wavexb${open ? " on" : ""}`, type: "button", tabindex: -1, title };
     const button = util.h("button", look, text);
-    button.addEventListener("click", () => WaveX.toggle(rowNow(row)));
+    button.addEventListener("click", () => WaveX.toggle(currentRow(row)));
     return button;
   },
 };

@@ -20,7 +20,10 @@ const HINT =
 
 const kindOf = (layer: Layer) => WaveX.kinds.sorted().find((kind) => kind.fits(layer));
 
-/** Returns the clips of a row that need a picture now. */
+/**
+ * Returns the clips of a timeline row whose waveforms are drawn now: all clips of a short row, otherwise only those
+ * near the visible part.
+ */
 function shownClips({ row, pps, shift, tl }: LaneContext): Layer[] {
   const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));
   const width = clips.reduce((sum, { dur }) => sum + dur * pps, 0);
@@ -29,8 +32,8 @@ function shownClips({ row, pps, shift, tl }: LaneContext): Layer[] {
 }
 
 /**
- * Returns the picture, or a copy if it is already shown in another timeline, because an element can't be in two
- * places.
+ * Returns the canvas of a waveform, or a copy if the canvas is already shown in another timeline, because an element
+ * can't be in two places.
  */
 function ownCanvas(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElement {
   if (!canvas.isConnected || track.contains(canvas)) return canvas;
@@ -48,7 +51,7 @@ function box(layer: Layer, pps: number, from: number, track: HTMLElement): HTMLE
 
 const leadOf = ({ clips }: Row): Layer => clips.find((clip) => clip.wavex && WaveX.kindOf(clip)) ?? clips[0]!;
 
-function fill(el: HTMLElement, row: Row, clips: readonly Layer[], pps: number, from: number): void {
+function fillLane(el: HTMLElement, row: Row, clips: readonly Layer[], pps: number, from: number): void {
   const lead = leadOf(row);
   const kind = kindOf(lead);
   el.dataset.wavex = lead.id;
@@ -60,27 +63,27 @@ function fill(el: HTMLElement, row: Row, clips: readonly Layer[], pps: number, f
   el.replaceChildren(h("div", { class: "tl-head" }, name), track);
 }
 
-const make = (row: Row): HTMLElement => h("div", { class: "tl-row wavex", dataset: { row: row.id } });
+const emptyLane = (row: Row): HTMLElement => h("div", { class: "tl-row wavex", dataset: { row: row.id } });
 
 export function lane(context: LaneContext): Lane {
   const { row, pps, shift, tl } = context;
   const from = () => Math.max(0, tl.span.from - shift);
   return {
     key: "wave",
-    make: () => make(row),
+    make: () => emptyLane(row),
     shows: () =>
       shownClips(context)
         .map((clip) => clip.id + pictureFor(clip, pps, from() - clip.start * pps).key)
         .join(),
-    fill: (el) => fill(el, row, shownClips(context), pps, from()),
+    fill: (el) => fillLane(el, row, shownClips(context), pps, from()),
   };
 }
 
-/** Creates a lane with all its pictures. */
+/** Creates a waveform lane with the pictures of all its clips, even of those that aren't visible now. */
 export function wholeLane(row: Row, trackWidth: number, pps: number): HTMLElement {
-  const el = make(row);
+  const el = emptyLane(row);
   const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));
-  fill(el, row, clips, pps, 0);
+  fillLane(el, row, clips, pps, 0);
   el.querySelector<HTMLElement>(".tl-track")!.style.width = `${trackWidth}px`;
   return el;
 }

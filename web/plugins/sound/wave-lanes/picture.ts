@@ -7,7 +7,7 @@ import { waveformKey } from "../../../engine/sound/looks";
 import { envelope } from "../../../engine/sound/peaks";
 import { type WaveKind, WaveX } from "../wave-lanes-api";
 
-/** Maximum width in pixels that browsers draw reliably. */
+/** Maximum width in pixels of a canvas that browsers draw reliably. */
 const MAX_PICTURE_WIDTH_PX = 16_000;
 /** Lower levels are drawn as silence. */
 const SILENCE_LEVEL = 0.004;
@@ -77,8 +77,8 @@ interface Span {
 }
 
 /**
- * Fills columns with one colour. Neighbouring columns are joined into one outline, which is faster than thousands of
- * separate bars.
+ * Fills columns of a waveform with one colour. Neighbouring columns are joined into one outline, which is faster than
+ * thousands of separate bars.
  */
 function fillSpans({ ctx, step }: Frame, color: string, spans: readonly Span[]): void {
   ctx.fillStyle = color;
@@ -169,7 +169,7 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
 export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
   const maxWidth = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
   if (width <= maxWidth) return { from: 0, width };
-  // Parts begin at multiples of half their width, so that scrolling rarely needs a new picture.
+  // Each part of a waveform begins at a multiple of half its width, so scrolling rarely needs a new picture.
   const half = Math.floor(maxWidth / 2);
   const from = Math.floor(util.clamp(x, 0, width - half) / half) * half;
   return { from, width: Math.min(maxWidth, width - from) };

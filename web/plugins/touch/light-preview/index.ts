@@ -21,7 +21,9 @@ for (const [i, { value, label }] of TouchPerf.LEVELS.entries()) {
   });
 }
 
-/** Creates the list below the viewer in which the user chooses the resolution. It exists on every device. */
+/**
+ * Creates the list below the viewer in which the user chooses the preview's resolution. Every device has this list.
+ */
 function selector(): HTMLSelectElement {
   const title =
     "Xem trước nhẹ: giảm độ nét khi PHÁT / TUA cho mượt (dừng lại là đủ nét; xuất video / PNG luôn đủ nét). " +

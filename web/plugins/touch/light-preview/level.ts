@@ -24,7 +24,10 @@ const LEVELS: TouchPerfApi["LEVELS"] = [
 
 const isLevel = (value: unknown): value is PreviewLevel => LEVELS.some((level) => level.value === value);
 
-/** Reads the level each time, because another window may have changed it. This takes only a microsecond. */
+/**
+ * Returns the preview quality that the user has chosen, or null. Reads it each time, because another window may have
+ * changed it. This takes only a microsecond.
+ */
 function storedLevel(): PreviewLevel | null {
   try {
     const value = localStorage.getItem(LEVEL_KEY);
@@ -71,7 +74,9 @@ export const levels = {
     performance.now() - TouchPerf.lastSeek < RECENT_SEEK_MS &&
     TouchPerf.lastSeek - TouchPerf.prevSeek < SEEK_INTERVAL_MS,
 
-  /** When the picture stands still, it is always drawn at full resolution. */
+  /**
+   * Returns the scale at which the preview is drawn. It is 1 (full resolution) except during playback and scrubbing.
+   */
   proxyScale() {
     if (!Engine.playing && !TouchPerf.scrubbing()) return 1;
     const level = TouchPerf.level();
@@ -82,7 +87,7 @@ export const levels = {
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Notes each seek. When no further one follows, the picture is drawn at full resolution. */
+/** Must be called for each seek. Shortly after the last one, the preview is drawn at full resolution. */
 export function noteSeek(): void {
   TouchPerf.prevSeek = TouchPerf.lastSeek;
   TouchPerf.lastSeek = performance.now();

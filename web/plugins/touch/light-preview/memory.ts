@@ -42,7 +42,7 @@ function measureLayers(sums: MemoryEstimate): void {
   }
 }
 
-/** Whether a hidden layer is still needed, because it is heard or serves as a matte. */
+/** Whether the video of a hidden layer is still needed, because it is heard or serves as a matte. */
 function isNeeded(layer: Layer): boolean {
   if (App.Matte?.users(layer).length) return true;
   if (layer.muted || layer.data.freeze) return false;

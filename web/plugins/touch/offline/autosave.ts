@@ -121,6 +121,7 @@ async function offer(evenIfOlder: boolean): Promise<void> {
   await ask(record);
 }
 
-// The crash recovery offers its own copy between these two steps.
+// At startup, offer to restore the automatic copy. If it is newer than the crash recovery's copy, it is offered
+// first, otherwise afterwards.
 startSteps.add({ id: "tablet-autosave", order: 19, run: () => offer(false) });
 startSteps.add({ id: "older-tablet-autosave", order: 21, run: () => offer(true) });

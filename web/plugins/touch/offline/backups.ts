@@ -2,13 +2,13 @@ import { App } from "../../../core/app";
 import { ProjectFile } from "../../../projects/file/api";
 import { UI } from "../../../ui/api";
 import { type BackupRecord, PWA } from "../offline-api";
-import { isEmpty, openKept, projectName, timeText } from "./project";
+import { isEmpty, openKept as openStoredCopy, projectName, timeText } from "./project";
 import { BACKUPS, database } from "./store";
 
 const MAX_BACKUPS = 5;
 
 async function makeRecord(reason: string): Promise<BackupRecord> {
-  // Load what other windows have added, so that the backup contains it.
+  // Load the characters that other windows have added to the library, so that the backup contains them.
   await App.CharLib?.refresh().catch(() => []);
   const packed = isEmpty() ? null : await ProjectFile.buildPackage().catch(() => null);
   return {
@@ -51,7 +51,7 @@ export const backups = {
     if (!backup) throw new Error("Không thấy bản sao lưu");
     const items = what !== "project" && (await restoreLibrary(backup));
     const { project, projectName: name } = backup;
-    const opened = what !== "library" && project && (await openKept(project, name || "sao-luu.svl"));
+    const opened = what !== "library" && project && (await openStoredCopy(project, name || "sao-luu.svl"));
     if (opened) App.markDirty(true);
     if (!items && !opened) return false;
     UI.toast(`Đã khôi phục bản sao lưu lúc ${timeText(backup.time)}`);

@@ -6,12 +6,12 @@ export interface WorkerMessage {
   type: "SKIP_WAITING" | "INFO" | "ROLLBACK" | "UNPIN";
 }
 
-/** Names of the caches. Each cache contains one version of the program. */
+/** Names of the browser's caches. Each cache contains one version of the app. */
 export interface CacheMeta {
   current?: string;
   /** The version before the current one. */
   previous?: string | null;
-  /** Version that is served instead of the current one, because the user has gone back to it. */
+  /** Version of the app that is served instead of the current one, because the user has gone back to it. */
   pinned?: string | null;
 }
 

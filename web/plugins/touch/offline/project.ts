@@ -15,7 +15,7 @@ export const timeText = (time: number): string => new Date(time).toLocaleString(
 
 const TYPE = "application/x-svl";
 
-/** Opens a stored copy. Asks first if the open project has changes that aren't saved anywhere. */
+/** Opens a stored copy of a project. Asks first if the open project has changes that aren't saved anywhere. */
 export async function openKept(blob: Blob, name: string): Promise<boolean> {
   const hasUnsavedChanges = App.state.dirty && !isEmpty() && !(await App.Projects?.save());
   const question = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";

@@ -43,7 +43,9 @@ async function shareOr(next: HandOver, blob: Blob, name: string): Promise<Delive
   }
 }
 
-/** Asks for a name and whether to share or download. Resolves with null if the user closes the dialog. */
+/**
+ * Asks for a file name, and whether to share or download the file. Resolves with null if the user closes the dialog.
+ */
 function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null> {
   const [, base = "", ext = ""] = /^(.*?)(\.[a-z0-9]{1,6})?$/is.exec(given) ?? [];
   const sharing = shares([fileOf(blob, given)]);

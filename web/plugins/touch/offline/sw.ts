@@ -123,14 +123,17 @@ const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).
 
 async function answer(request: Request): Promise<Response> {
   const { pinned } = await readMeta();
-  // Other pages of the program are served under their own names. All other addresses open the editor.
+  // Addresses that aren't files of the app open the editor.
   const opensEditor = request.mode === "navigate" && !files.includes(`./${pathOf(request)}`);
   const key = opensEditor ? EDITOR : request;
   const cache = await caches.open(pinned ?? CACHE);
   return (await cache.match(key, anywhere)) ?? fromNetwork(key, !pinned);
 }
 
-/** Whether the request is for a file of the program. Answers of services change and must not be stored. */
+/**
+ * Whether the request is for a file of the app, which can be cached. Responses of the server's API change and must
+ * not be cached.
+ */
 function isFile({ method, url }: Request): boolean {
   const path = url.startsWith(scope.registration.scope) ? url.slice(scope.registration.scope.length) : null;
   return method === "GET" && path !== null && !/^(api\/|sw\.js)/.test(path);

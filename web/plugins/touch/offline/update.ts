@@ -6,7 +6,7 @@ import { PWA } from "../offline-api";
 import { isDue } from "./autosave";
 import { askWorker } from "./worker";
 
-/** Maximum milliseconds to wait until the new version has taken over. */
+/** Maximum milliseconds to wait until a new version's service worker has taken over the page. */
 const TAKEOVER_TIMEOUT_MS = 4000;
 
 /**

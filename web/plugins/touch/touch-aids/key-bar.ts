@@ -76,8 +76,8 @@ function marksBox(scroll: HTMLElement | undefined): Around | null {
 }
 
 /**
- * Places the bar above the selected keyframes. If they are at the timeline's upper edge or not visible, the bar is
- * placed above the timeline.
+ * Places the bar with the keyframe actions above the selected keyframes. If they are at the timeline's upper edge or
+ * not visible, the bar is placed above the timeline.
  */
 function place(el: HTMLElement, marks: Around | null, scroll: HTMLElement | undefined): void {
   const width = el.offsetWidth || 360;
@@ -132,8 +132,8 @@ for (const event of [
   App.on(event, refreshSoon);
 
 /**
- * Updates the bar regularly, because scrolling, zooming and folding rows move the selected keyframes without an
- * event.
+ * Updates the bar with the keyframe actions regularly. Scrolling, zooming and folding rows move the selected
+ * keyframes without sending an event.
  */
 export function watchMarks(): void {
   setInterval(() => {

@@ -9,7 +9,7 @@ import { firstInput } from "../../../ui/first-input";
 import { refreshSoon } from "./selection";
 import { ignoreNextClick } from "./tips";
 
-/** Milliseconds that the finger must rest to select instead of scroll. */
+/** Milliseconds that a finger must rest on the timeline to select keyframes instead of scrolling. */
 const HOLD_MS = 420;
 const MIN_SCROLL_PX = 8;
 const MIN_SELECT_PX = 6;
@@ -63,7 +63,7 @@ function down(event: PointerEvent): void {
   // Keyframes and motion blocks handle their own presses and drags.
   if (track && pressed.closest(MARKS)) return;
   const tl = track && event.button === 0 ? timelineAt(track) : undefined;
-  // A press on the timeline of another composition first opens that composition.
+  // If the pressed timeline isn't active, the press opens its composition instead of beginning a gesture.
   if (!tl?.active || App.Touch?.tlPinching()) return;
   keep(event);
   const last = { x: event.clientX, y: event.clientY };
@@ -143,6 +143,6 @@ firstInput.add({
 });
 
 App.on("ipad:changed", end);
-// The zoom gesture stops the events of a second finger, so this module learns of the second finger only by this
-// message.
+// End the gesture when a second finger begins to zoom. The zoom stops the second finger's own events, so this module
+// doesn't receive them.
 App.on("ipad:tlpinch", end);

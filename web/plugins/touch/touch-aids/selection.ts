@@ -1,4 +1,6 @@
-/** Functions behind the buttons that replace the Delete key and "select all". */
+/**
+ * Deletes and selects for users without a keyboard, who have neither a Delete key nor a shortcut for "select all".
+ */
 import { App } from "../../../core/app";
 import { commands } from "../../../core/registry";
 import { timelineAt } from "../../../panels/timeline/focus";

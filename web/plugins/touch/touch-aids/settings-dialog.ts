@@ -23,8 +23,8 @@ function store<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): 
 }
 
 /**
- * Whether the preview is drawn in a lower resolution while it moves. This can also be switched below the viewer, and
- * is off by default on devices with a mouse.
+ * Whether the preview has a lower resolution during playback and scrubbing. This can also be switched below the
+ * viewer, and is off by default on devices with a mouse.
  */
 const isLight = () => (App.TouchPerf ? App.TouchPerf.level() !== "off" : App.Touch!.st.proxy);
 

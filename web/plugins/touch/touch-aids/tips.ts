@@ -128,7 +128,8 @@ firstInput.add({
     swallow(event);
   },
 });
-// Some browsers open their own context menu after a long press too, slightly earlier or later.
+// Suppresses the browser's own context menu after a long press. Some browsers open it slightly earlier or later than
+// the editor opens its menu.
 firstInput.add({
   id: "touch-tips-menu",
   order: -95,

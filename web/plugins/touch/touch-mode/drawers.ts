@@ -34,8 +34,8 @@ function markSplits(area: HTMLElement): void {
 }
 
 /**
- * Marks the elements of the dock area as drawers, or removes these marks if touch mode is off. The mark of the
- * timeline always stays.
+ * In touch mode, marks panel groups in the dock area as drawers. Otherwise removes these marks. The timeline always
+ * keeps its mark.
  */
 export function markDrawers(): void {
   const { area } = layout;

@@ -79,8 +79,8 @@ function startTool(press: PointerEvent): void {
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
 /**
- * Ends the tool's work because a second finger or the pen was pressed. The work is undone if it has only just begun,
- * or if the finger hasn't moved.
+ * Ends the stroke or drag of the first finger because a second finger or the pen was pressed. Undoes the stroke or
+ * drag if it has only just begun, or if the finger hasn't moved.
  */
 function stopToolFinger(): void {
   const stopped = toolFinger;
@@ -94,7 +94,7 @@ function stopToolFinger(): void {
   History.takeBack(stopped.since);
 }
 
-/** Ends the tool's work and keeps its result, because the system has cancelled the touch. */
+/** Ends a finger's stroke or drag but keeps its result, because the system has cancelled the touch. */
 function interruptTool(finger: ToolFinger): void {
   Viewer._interrupt();
   cancelledFinger = { finger, time: util.inputTime() };
@@ -245,7 +245,7 @@ function up(event: PointerEvent, cancelled: boolean): void {
   }
 }
 
-/** A pen always draws. Whatever the fingers were doing ends. */
+/** Handles events of the pen. A pen always draws, so all gestures of fingers end when it is pressed. */
 function notePen(kind: InputKind): void {
   if (kind === "down") {
     Touch.penSeen = Touch.penDown = true;
@@ -261,7 +261,10 @@ function notePen(kind: InputKind): void {
   }
 }
 
-/** Receives all input on the picture first. Returns true if it came from fingers and was handled here. */
+/**
+ * Handles pointer events on the picture before any tool. Returns true if an event came from a finger and needs no
+ * further handling.
+ */
 export function fingerHook(kind: InputKind, event: PointerEvent): boolean {
   if (event.pointerType === "pen") notePen(kind);
   else if (event.pointerType !== "touch" && kind === "down") Touch.closeDrawer();
@@ -275,7 +278,7 @@ export function fingerHook(kind: InputKind, event: PointerEvent): boolean {
   return true;
 }
 
-// Some browsers open their own context menu for a resting finger.
+// Suppresses the browser's own context menu, which some browsers open when a finger rests on the picture.
 firstInput.add({
   id: "touch-menu",
   order: -95,

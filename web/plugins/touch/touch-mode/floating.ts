@@ -31,7 +31,10 @@ export function floating(): Floating[] {
   });
 }
 
-/** To be called when a panel appears, disappears or changes its size. */
+/**
+ * Fits the picture into the viewer again if it was fitted before. Call this when a panel above the viewer appears,
+ * disappears or changes its size.
+ */
 export function fitAgain(): void {
   if (Viewer.fitMode) Viewer.fit();
 }

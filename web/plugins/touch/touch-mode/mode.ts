@@ -31,11 +31,14 @@ const liveMods: NonNullable<ViewerApi["mods"]> = {
 };
 
 /** Settings from before touch mode; null while the mode is off. */
-let before: { brush: Partial<typeof Brush>; limit: number } | null = null;
+let previousSettings: { brush: Partial<typeof Brush>; limit: number } | null = null;
 
 function enter(): void {
   const { usePressure, pressureOpacity, useTilt, _sizeByPressure } = Brush;
-  before ??= { brush: { usePressure, pressureOpacity, useTilt, _sizeByPressure }, limit: History.limit };
+  previousSettings ??= {
+    brush: { usePressure, pressureOpacity, useTilt, _sizeByPressure },
+    limit: History.limit,
+  };
   Viewer.inputHook = fingerHook;
   Viewer.mods = liveMods;
   Viewer.floating = floating;
@@ -45,9 +48,9 @@ function enter(): void {
 }
 
 function leave(): void {
-  Object.assign(Brush, before?.brush);
-  History.limit = before?.limit ?? History.limit;
-  before = null;
+  Object.assign(Brush, previousSettings?.brush);
+  History.limit = previousSettings?.limit ?? History.limit;
+  previousSettings = null;
   dropFingers();
   dropPinch();
   dropMods();

@@ -6,9 +6,12 @@ import type { TouchApi } from "../../../ui/touch";
 import { type ModKey, Touch, type VirtualMods } from "../touch-mode-api";
 
 const KEYS: readonly ModKey[] = ["shift", "ctrl", "alt"];
-/** Milliseconds. Two taps within this time lock the key. */
+/** Maximum milliseconds between two taps that lock an on-screen modifier key. */
 const DOUBLE_TAP_MS = 350;
-/** Milliseconds that a key stays active after a release, because the click that follows must still report it. */
+/**
+ * Milliseconds that an on-screen modifier key stays active after it is released. The browser's click event comes
+ * after the release and must still report the key.
+ */
 const RELEASE_DELAY_MS = 60;
 
 /** Elements on which a press with a modifier key changes the selection. */
@@ -19,10 +22,12 @@ const SELECTABLE = [
   ".layer-item",
 ].join();
 const PRESSES = ["pointerdown", "mousedown", "click", "pointerup", "mouseup"];
-/** Controls of touch mode itself. Modifier keys never apply to them. */
+/**
+ * CSS selector for the controls of touch mode. The on-screen modifier keys don't apply to presses on these controls.
+ */
 export const OWN_CONTROLS = ".svl-mods, .svl-touchbar, .svl-rail, .svl-keybar";
 
-const taps: Partial<Record<ModKey, number>> = {};
+const lastTapTimes: Partial<Record<ModKey, number>> = {};
 let release: ReturnType<typeof setTimeout> | undefined;
 
 export const noMods = (): VirtualMods => ({ shift: 0, ctrl: 0, alt: 0 });
@@ -39,13 +44,13 @@ export const mods = {
 /** Handles a tap on a key: it is activated for the next press or switched off. Two quick taps lock it. */
 export function tapMod(key: ModKey): void {
   const now = util.inputTime();
-  const again = now - (taps[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS;
+  const again = now - (lastTapTimes[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS;
   const state = Touch.mods[key];
-  taps[key] = now;
+  lastTapTimes[key] = now;
   Touch.setMod(key, state === 2 ? 0 : again ? 2 : 1 - state);
 }
 
-/** Switches all on-screen keys off when touch mode ends. */
+/** Switches all on-screen modifier keys off when touch mode ends. */
 export function dropMods(): void {
   clearTimeout(release);
   Touch.mods = noMods();

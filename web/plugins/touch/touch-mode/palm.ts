@@ -12,7 +12,10 @@ import { Touch } from "../touch-mode-api";
 /** Milliseconds after the pen was lifted in which a touch still counts as the palm. */
 const PALM_AFTER_PEN_MS = 350;
 
-/** Whether a new touch must come from the hand that holds the pen. */
+/**
+ * Whether a new touch counts as the palm of the hand that holds the pen. True while the pen is down, and shortly
+ * afterwards.
+ */
 export const isPenHand = (): boolean =>
   Touch.penDown || util.inputTime() - Touch.lastPenUp < PALM_AFTER_PEN_MS;
 

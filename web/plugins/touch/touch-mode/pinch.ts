@@ -3,7 +3,7 @@ import { Viewer } from "../../../panels/viewer/api";
 
 /** Minimum distance of two fingers in pixels that is used for computing the zoom. */
 export const MIN_FINGER_DISTANCE_PX = 10;
-/** Degrees. An unrotated view stays unrotated while the fingers turn less than this. */
+/** Minimum angle in degrees by which two fingers must turn to rotate an upright view. */
 const UPRIGHT_DEGREES = 6;
 export const ROT_NOISE = 0.01;
 

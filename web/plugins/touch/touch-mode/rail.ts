@@ -16,7 +16,7 @@ import { touchButton } from "./tap-button";
 const MENU_WIDTH = 200;
 
 let rail: HTMLElement | null = null;
-let shows = "";
+let shownKey = "";
 
 const button = (text: string, title: string, on: boolean, run: (event: UIEvent) => void) => {
   const made = touchButton(on ? "btn svl-rail-btn on" : "btn svl-rail-btn", title, run, text);
@@ -63,7 +63,9 @@ function openPanelMenu(event: UIEvent): void {
   UI.popupMenu(items, left - MENU_WIDTH, top);
 }
 
-/** Creates the button that folds the column. It comes last, so that it never moves the other buttons. */
+/**
+ * Creates the button that folds the column of panel buttons. It comes last, so that it never moves the other buttons.
+ */
 function foldButton(updateDrawers: () => void): HTMLElement {
   const { railCollapsed } = Touch.st;
   return button(railCollapsed ? "«" : "» Ẩn", "Thu gọn / mở rộng cột nút bảng", false, () => {
@@ -82,7 +84,7 @@ export function showRail(drawers: readonly DockInfo[], open: string | null, upda
   if (!Touch.on) {
     rail?.remove();
     rail = null;
-    shows = "";
+    shownKey = "";
     return;
   }
   const { tlCollapsed, railCollapsed } = Touch.st;
@@ -90,8 +92,8 @@ export function showRail(drawers: readonly DockInfo[], open: string | null, upda
     tabs.map((panel) => ({ panel, title: titleOf(panel), on: id === open && panel === active })),
   );
   const now = JSON.stringify([tabs, tlCollapsed, railCollapsed]);
-  if (rail && now === shows) return;
-  shows = now;
+  if (rail && now === shownKey) return;
+  shownKey = now;
   if (!rail) {
     rail = util.h("div", { class: "svl-rail", role: "toolbar", "aria-label": "Bảng" });
     document.body.append(rail);

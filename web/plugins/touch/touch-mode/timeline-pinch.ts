@@ -12,9 +12,9 @@ import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
 import { MIN_FINGER_DISTANCE_PX } from "./pinch";
 
-/** The fingers zoom if their distance changes by more than this share. */
+/** Minimum relative change of the distance between two fingers that zooms the timeline. */
 const MIN_ZOOM_SHARE = 0.04;
-/** Pixels. A finger that moves less than this only taps. */
+/** Maximum movement in pixels of a finger that only taps. */
 const MAX_TAP_MOVE_PX = 8;
 
 interface Finger extends Point {
@@ -43,7 +43,7 @@ const fingers = new Map<number, Finger>();
 let pinch: Pinch | null = null;
 /** Id of the animation frame in which the next movement is handled. */
 let frame = 0;
-/** True while this module itself releases the first finger. That event must not be handled here. */
+/** True while this module itself releases the first finger by sending an event. The module must ignore this event. */
 let releasing = false;
 
 function measure(): { distance: number; middle: Point } {
@@ -69,15 +69,16 @@ function release({ id, press, x, y, moved }: Finger): void {
 }
 
 /**
- * Returns the scroll state if a press on this element can't start a drag. This is so on the left part of a row, which
- * shows its name, and between clips unless the user is adding to the selection.
+ * Returns the state for scrolling the timeline with a finger, or undefined if a press on this element may start a
+ * drag. Fingers scroll on the left part of a row, which shows its name, and between clips unless the user is adding
+ * to the selection.
  */
 function swipeFrom(target: Element): Swipe | undefined {
   const collects = Touch.multi || Touch.modActive("shift");
   const empty = target.matches(".tl-rows, .tl-row.layer > .tl-track") && !collects;
   const head = target.closest(".tl-head") && !target.closest("button, input, select");
   const tl = empty || head ? timelineAt(target) : undefined;
-  // A press on the timeline of another composition first opens that composition.
+  // A press on an inactive timeline opens its composition and doesn't scroll.
   if (!tl?.active) return undefined;
   const { selectedKeys, selection } = App.state;
   return { scroll: tl.scroll, keys: [...selectedKeys], layers: [...selection], isScrolling: false };

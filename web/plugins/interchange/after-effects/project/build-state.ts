@@ -25,7 +25,7 @@ export interface MattedJob {
   list: AELayer[];
 }
 
-/** Everything that is collected during one export. */
+/** Everything that is collected during one export to After Effects. */
 export class Build {
   readonly #warnings = new Set<string>();
   readonly package = new Package((text) => this.warn(text));
@@ -60,7 +60,7 @@ export class Build {
   }
 }
 
-/** A layer that is being exported. */
+/** A layer that is being exported to After Effects. */
 export class LayerJob {
   readonly fps: number;
   /** Lines for the layer's comment in After Effects. */

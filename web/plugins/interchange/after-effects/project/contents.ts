@@ -7,7 +7,7 @@ import { hexRGB, num } from "../values";
 import type { LayerJob } from "./build-state";
 import { textOf } from "./text";
 
-/** The exported content of a layer, and common fields that it overrides. */
+/** Exported data of a layer: the fields of its kind, and common fields that replace the usual values. */
 export type Content = AEContent & Partial<AELayerBase>;
 export type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
 

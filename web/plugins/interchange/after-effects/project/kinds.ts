@@ -17,7 +17,7 @@ import {
   video,
 } from "./contents";
 
-/** The converter for each layer type. */
+/** Functions that convert layers for After Effects, by layer type. */
 const KINDS: Partial<Record<string, Converter>> = {
   image: footage,
   video,

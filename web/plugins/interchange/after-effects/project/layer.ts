@@ -8,7 +8,7 @@ import { isPinned } from "../special/puppet";
 import { num } from "../values";
 import type { LayerJob } from "./build-state";
 import { contentOf } from "./kinds";
-import { tellLosses } from "./losses";
+import { warnAboutLosses } from "./losses";
 import { masksOf } from "./masks";
 import { matteOf } from "./mattes";
 import { soundOf } from "./sound";
@@ -47,7 +47,7 @@ function effectsOf(job: LayerJob): Pick<AELayerBase, "effects"> {
   return effects.length ? { effects } : {};
 }
 
-/** Converts a layer. Returns null if the layer is left out. */
+/** Converts a layer for After Effects. Returns null if the layer is left out. */
 export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   const { layer } = job;
   Project.ensureRt(layer);
@@ -55,7 +55,7 @@ export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   const content = await contentOf(job);
   if (!content) return null;
   const bent = isPinned(layer);
-  tellLosses(job, bent);
+  warnAboutLosses(job, bent);
   const { xf, baked } = transformOf(job);
   const masks = masksOf(job);
   const audio = !bent && canSound(layer) ? soundOf(job) : undefined;

@@ -42,7 +42,7 @@ const percent = (factor: number) => `${Math.round(factor * 100)} %`;
  * Warns about everything that the layer loses in After Effects. `baked` is true if the layer was exported as a
  * sequence of images, which already contain its speed and its effects.
  */
-export function tellLosses(job: LayerJob, baked = false): void {
+export function warnAboutLosses(job: LayerJob, baked = false): void {
   const { layer } = job;
   const warnOf = (what: string) => job.warn("Lớp", `: ${what}`);
   if (!baked) {

@@ -22,8 +22,8 @@ interface MatteClip {
 }
 
 /**
- * Returns the clips that serve as the layer's track matte, each with the time from which it does. There are several
- * if the matte layer was cut.
+ * Returns the clips that serve as the layer's track matte, each with the time from which it is used. There are
+ * several if the matte layer was cut.
  */
 function matteClips({ layer, data }: LayerJob, times: readonly number[]): MatteClip[] {
   const found: MatteClip[] = [];

@@ -76,8 +76,8 @@ function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: P
 }
 
 /**
- * Returns the properties that features such as expressions change in addition to keyframes, with the names of these
- * features.
+ * Returns the transform properties that are changed by more than keyframes, for example by expressions. The map's
+ * values are the names of the responsible features.
  */
 function drivers(job: LayerJob): Map<keyof LayerState, string> {
   const found = new Map<keyof LayerState, string>();
@@ -90,7 +90,7 @@ function drivers(job: LayerJob): Map<keyof LayerState, string> {
   return found;
 }
 
-/** Returns the layer's final state in each of the given frames. */
+/** Returns the layer's state (position, scale, opacity and so on) at the given times, including movement by bones. */
 function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
   const states = times.map((t) => Renderer.layerState(layer, t));
   return isCarried(layer) ? withMovement(states, (i) => movementBeyondParent(layer, times[i]!)) : states;

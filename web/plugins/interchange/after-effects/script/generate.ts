@@ -20,7 +20,10 @@ export const script: AEJsxApi = {
   runtimeSource: () =>
     `function aeRuntime(DATA) {\n${[state, media, properties, layers, looks, shapes, main].join("\n")}\nreturn run();\n}`,
 
-  /** The data are written as a literal, because the old script engine of After Effects has no JSON. */
+  /**
+   * Returns the text of the import script. The project's data are written into the script as a literal, because the
+   * old script engine of After Effects has no JSON.
+   */
   generate(model) {
     const data: AEModel = { ...model, undoName: UNDO_NAME };
     const head = [

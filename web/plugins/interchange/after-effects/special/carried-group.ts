@@ -7,7 +7,7 @@ import type { LayerJob } from "../project/build-state";
 import { withMovement } from "../project/carried";
 import { bakedKeys, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, num } from "../values";
 
-/** Bones can also move a group inside a shape layer. Returns this movement as the group's own transform. */
+/** Returns the movement of a shape layer's group by bones, as the group's own transform. */
 export function carriedGroup(
   job: LayerJob,
   shape: ShapeApi,

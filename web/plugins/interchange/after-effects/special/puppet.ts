@@ -112,7 +112,7 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
   const pathOf = (i: number) => `${folder}${name}_${String(i).padStart(5, "0")}.png`;
   const [border, size] = job.inComp(() => [borderOf(job, times), Renderer.layerSize(layer, layer.start)]);
   const frames = new Frames(job, size, border);
-  // Opening the videos takes longer than a single frame may wait, so open them first.
+  // Opening a video takes longer than the timeout for a single frame, so open all videos first.
   await seekVideos(job, times[0]!);
   for (const [i, t] of times.entries()) {
     build.checkCancel();
@@ -130,7 +130,8 @@ export async function finishPuppets(build: Build): Promise<void> {
   const { bent } = build;
   const total = bent.reduce((sum, job) => sum + job.frames().length, 0);
   if (!total) return;
-  // During an export, decoders deliver exact frames, and the videos in the viewer stay where they are.
+  // During the export, frames come from separate decoders, which deliver exact frames. The videos in the viewer keep
+  // their positions.
   const release = Engine.holdExport();
   FrameStep.openDecoders();
   let before = 0;

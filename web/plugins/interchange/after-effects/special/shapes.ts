@@ -18,7 +18,7 @@ import type { Content } from "../project/contents";
 import { hexRGB, keyList, num, numberOf, pathOf, uniqueNames } from "../values";
 import { carriedGroup } from "./carried-group";
 
-/** Numbers per vertex in a stored path. */
+/** Numbers per vertex in a stored path: the position and two handles. */
 const NUMBERS_PER_VERTEX = 6;
 const CAPS: Partial<Record<string, number>> = { butt: 1, square: 3 };
 const JOINS: Partial<Record<string, number>> = { miter: 1, bevel: 3 };

@@ -15,10 +15,10 @@ export function buildSwitch(job: LayerJob): Content | null {
 }
 
 /**
- * Makes a still picture last as long as its composition. The switch layer may show the picture at any time, whatever
- * the picture's own start and end are.
+ * Extends a still picture to the whole duration of its composition. The layer that switches between several pictures
+ * can then show it at any time.
  */
-function lengthen(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, string>): void {
+function extendStill(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, string>): void {
   const still =
     layer.kind !== "precomp" && (layer.kind !== "footage" || media.get(layer.media ?? "") === "image");
   if (!still) return;
@@ -40,26 +40,26 @@ function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: Readonl
     const { opacity } = picture.xf;
     const full = "v" in opacity ? opacity.v : 100;
     picture.xf.opacity = { keys: switchKeys(times, (frame) => (shown[frame] === index ? full : 0)) };
-    lengthen(comp, picture, media);
+    extendStill(comp, picture, media);
   }
   job.warn("Lớp đổi hình", ': xuất thành bố cục con, các hình bật / tắt bằng keyframe độ mờ "giữ".');
 }
 
 /**
- * Completes all switch layers, which show one of several pictures at a time. Runs when all compositions have been
- * read.
+ * Completes the switch layers, which show one of several pictures at a time, such as mouth shapes. Runs when all
+ * compositions have been read.
  *
- * Several layers may show the pictures of one composition at different moments. Each further layer gets its own copy
- * of the composition.
+ * If several switch layers use the same composition, each further layer gets its own copy, because they show
+ * different pictures at the same time.
  */
 export function finishSwitches(build: Build, comps: readonly AEComp[]): void {
   const media = new Map(build.package.media.map(({ id, kind }) => [id, kind]));
-  const fresh = new Map<string, AEComp>();
+  const copies = new Map<string, AEComp>();
   for (const one of build.switches) {
     const comp = comps.find(({ id }) => id === one.record.comp);
     if (!comp) continue;
-    const before = fresh.get(comp.id);
-    if (!before) fresh.set(comp.id, structuredClone(comp));
+    const before = copies.get(comp.id);
+    if (!before) copies.set(comp.id, structuredClone(comp));
     const own = before ? structuredClone(before) : comp;
     if (before) {
       own.id = `sw_${comp.id}_${one.record.id}`;

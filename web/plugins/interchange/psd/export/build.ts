@@ -20,7 +20,7 @@ const MARKER_COLOR = [255, 0, 0, 255];
 const DEFAULTS: PsdExportOptions = { mode: "layers", hidden: true, pivots: true };
 const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh tổng hợp";
 
-/** Draws one picture of the document. */
+/** Draws one picture of the exported PSD document. */
 export type Step = () => void;
 
 /** Returns the step bound to the nested composition in which it was planned, since steps run later. */

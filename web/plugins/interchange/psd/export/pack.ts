@@ -12,7 +12,9 @@ const PACKBITS = 1;
 
 /** Maximum number of bytes in one run or one uncompressed stretch: their length is stored in a single byte. */
 const MAX_RUN_BYTES = 128;
-/** Minimum number of equal bytes for a run. Shorter runs take more space than the bytes themselves. */
+/**
+ * Minimum number of equal bytes that are compressed as a run. Shorter runs take more space than the bytes themselves.
+ */
 const MIN_RUN_BYTES = 3;
 
 /**
@@ -61,7 +63,8 @@ export function pack(
   height: number,
 ): LayerRawData {
   const row = new Uint8Array(width);
-  // The worst case: one extra byte for every uncompressed stretch, and two bytes for the length of every row.
+  // Size of the output in the worst case: one extra byte for every uncompressed stretch, and two bytes for the length
+  // of every row.
   const out = new Uint8Array(height * (2 + width + Math.ceil(width / MAX_RUN_BYTES) + 1));
   const channels = CHANNELS.map(({ id, byte }) => {
     let at = height * 2;

@@ -7,8 +7,8 @@ import type { Layer as Node } from "ag-psd";
 const fromNames = new WeakSet<Node>();
 
 /**
- * Puts a node on top of a list. A name such as "Đầu/Mắt" puts the node into the group "Đầu", which neighbouring nodes
- * share.
+ * Adds a PSD layer or group on top of a list. A name such as "Đầu/Mắt" puts the layer into the group "Đầu".
+ * Neighbouring layers with the same group name share one group.
  */
 export function insert(node: Node, list: Node[]): void {
   const name = node.name ?? "";

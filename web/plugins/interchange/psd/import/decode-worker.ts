@@ -21,7 +21,7 @@ export interface Decoded {
 /** `decoded` is null if the layer has no pixels. */
 export type DecodeAnswer = { decoded: Decoded | null } | { error: unknown };
 
-/** Longer side of the preview in pixels. */
+/** Length in pixels of the longer side of a layer's thumbnail. */
 const PREVIEW_SIDE_PX = 240;
 
 initializeCanvas((width, height) => {

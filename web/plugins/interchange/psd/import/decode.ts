@@ -4,7 +4,7 @@ import type { DecodeAnswer, Decoded, DecodeOrder } from "./decode-worker";
 import DecodeWorker from "./decode-worker?worker&inline";
 import type { Cut, Shape } from "./read";
 
-/** Limits memory: each worker holds several copies of the picture that it decodes. */
+/** Maximum number of workers that decode pictures. Each worker holds several copies of its picture in memory. */
 const MAX_WORKERS = 4;
 
 const ALPHA = -1;

@@ -45,7 +45,10 @@ function summaryLine({ name, width, height, layers, hidden, groups }: Summary): 
   return parts.join("");
 }
 
-/** A flattened document has no layers, so only its whole picture can be imported. */
+/**
+ * Returns the default options of the import dialog. A flattened document has no layers, so only its whole picture can
+ * be imported.
+ */
 function defaults(summary: Summary): PsdImportOptions {
   const { layers, comp } = App.project;
   return {
@@ -62,14 +65,14 @@ function defaults(summary: Summary): PsdImportOptions {
 type Switch = "keepHidden" | "resize" | "add" | "asComp" | "autoRig";
 
 /** Asks how to import the document. Resolves with null if the user cancels. */
-export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
-  const chosen = defaults(summary);
+export function askImportOptions(summary: Summary): Promise<PsdImportOptions | null> {
+  const options = defaults(summary);
   const mode = h(
     "select",
     { id: "psd-mode", class: "f-input wide" },
-    MODES.map(([value, text]) => h("option", { value, text, selected: value === chosen.mode })),
+    MODES.map(([value, text]) => h("option", { value, text, selected: value === options.mode })),
   );
-  const duration = numberBox(chosen.duration, {
+  const duration = numberBox(options.duration, {
     id: "psd-dur",
     class: "f-input",
     min: MIN_DURATION,
@@ -78,8 +81,8 @@ export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
     style: { width: "70px" },
   });
   const check = (id: string, key: Switch, text: string) => {
-    const line = checkLine(text, chosen[key], (on) => {
-      chosen[key] = on;
+    const line = checkLine(text, options[key], (on) => {
+      options[key] = on;
     });
     line.querySelector("input")!.id = id;
     return line;
@@ -99,7 +102,7 @@ export function askHow(summary: Summary): Promise<PsdImportOptions | null> {
   ];
   return new Promise((resolve) => {
     const take = (close: () => void) => {
-      resolve({ ...chosen, mode: mode.value as PsdImportMode, duration: durationOf(duration.value) });
+      resolve({ ...options, mode: mode.value as PsdImportMode, duration: durationOf(duration.value) });
       close();
     };
     UI.dialog({

@@ -3,9 +3,9 @@ import type { MediaItem } from "../../../../core/records";
 import { Media } from "../../../../engine/media/api";
 import { UI } from "../../../../ui/api";
 import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
-import { askHow } from "./dialog";
+import { askImportOptions } from "./dialog";
 import { groupFor, jobsFor, makeItems } from "./items";
-import { lossesOf } from "./lost";
+import { lossMessage } from "./lost";
 import { placeComp, placeLayers } from "./place";
 import { groupsIn, hasComposite, picturesIn, readDocument, uniqueNames } from "./read";
 
@@ -35,7 +35,7 @@ export const importing = {
     const found = picturesIn(psd.children);
     const names = uniqueNames(found.map(({ name }) => name));
     const pictures = found.map((picture, i) => ({ ...picture, name: names[i]! }));
-    const options = await askHow({
+    const options = await askImportOptions({
       name: file.name,
       width: psd.width,
       height: psd.height,
@@ -58,7 +58,7 @@ export const importing = {
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
     else if (options.add) await place(items, file, options);
     else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
-    const lost = options.mode === "flat" || relinked.length ? null : lossesOf(psd.children, composite);
+    const lost = options.mode === "flat" || relinked.length ? null : lossMessage(psd.children, composite);
     const again = { label: "Nhập lại...", run: () => void Media.importFiles([file]) };
     if (lost) UI.toast(lost, "warn", composite ? again : undefined);
   },

@@ -95,7 +95,7 @@ function store(group: string, job: Job, decoded: Decoded, made: Made): void {
   if (lost) made.relinked.push(item);
 }
 
-/** Creates a media item for each job, in the order of the jobs. */
+/** Creates a media item for each picture of the imported document, in the order of the jobs. */
 export async function makeItems(
   group: string,
   jobs: readonly Job[],

@@ -35,8 +35,8 @@ const UNSUPPORTED: [what: string, isAffected: (node: Node, above?: Node) => unkn
 ];
 
 /**
- * Maximum number of layers that the message names. If several features are missing, only one layer is named for each,
- * because the message disappears after some seconds.
+ * Maximum number of layers that the message about lost features names. If several features are lost, only one layer
+ * is named for each, because the message disappears after some seconds.
  */
 const MAX_NAMED_LAYERS = 3;
 
@@ -49,15 +49,15 @@ const findVisible = (nodes: readonly Node[], isAffected: (node: Node, above?: No
   });
 
 /** Returns a message about everything that is lost in the import, or null if nothing is lost. */
-export function lossesOf(nodes: readonly Node[] = [], composite = true): string | null {
+export function lossMessage(nodes: readonly Node[] = [], composite = true): string | null {
   const found = UNSUPPORTED.map(([what, isAffected]) => [what, findVisible(nodes, isAffected)] as const);
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
-  const told = lost.map(
+  const descriptions = lost.map(
     ([what, some]) => `${what} (${listOfLayers(some, lost.length > 1 ? 1 : MAX_NAMED_LAYERS)})`,
   );
-  const way = composite
+  const advice = composite
     ? 'Muốn giống hệt tệp gốc: nhập lại, chọn "Chỉ ảnh gộp".'
     : 'Muốn giống hệt tệp gốc: lưu lại PSD với "Tương thích tối đa", rồi nhập "Chỉ ảnh gộp".';
-  return `Không mang theo được: ${told.join("; ")}. ${way}`;
+  return `Không mang theo được: ${descriptions.join("; ")}. ${advice}`;
 }

@@ -56,7 +56,7 @@ function maskCoverage(node: Node, frame: Frame): Uint8ClampedArray | null {
   return coverage;
 }
 
-/** Returns how opaque some pictures together are at each pixel (0 to 255). */
+/** Returns the combined opacity of several PSD layers at each pixel (0 to 255). */
 function shapeCoverage(shapes: readonly Shape[], frame: Frame): Uint8ClampedArray {
   const free = new Float32Array(frame.width * frame.height).fill(1);
   for (const { node, cuts, strength } of shapes) {

@@ -71,8 +71,8 @@ function rig(compId: string): string {
 }
 
 /**
- * Creates a composition of the document's size and a layer that shows it. Returns the report on rigging, or null if
- * another project was opened meanwhile.
+ * Creates a composition of the imported document's size and a layer that shows it. Returns the report on automatic
+ * rigging, or null if another project was opened meanwhile.
  */
 export async function placeComp(
   items: readonly MediaItem[],

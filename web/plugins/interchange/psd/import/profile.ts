@@ -31,7 +31,7 @@ async function chunkOf(profile: Uint8Array): Promise<Uint8Array> {
   return chunk;
 }
 
-/** Returns a copy of the PNG that contains the profile. */
+/** Returns a copy of the PNG that contains the colour profile. */
 export async function withProfile(png: Blob, profile: Uint8Array): Promise<Blob> {
   const bytes = new Uint8Array(await png.arrayBuffer());
   const view = new DataView(bytes.buffer);

@@ -13,7 +13,7 @@ export interface Shape {
   strength: number;
 }
 
-/** A layer with pixels. Its name includes the names of its groups. The pixels are decoded later. */
+/** A PSD layer with pixels. Its name includes the names of its groups. The pixels are decoded later. */
 export interface Picture extends Shape {
   name: string;
   left: number;
@@ -42,7 +42,7 @@ export async function readDocument(file: File): Promise<Psd> {
   }
 }
 
-/** What a layer takes over from its surrounding groups. */
+/** What a PSD layer takes over from its surrounding groups. */
 interface Inherited {
   prefix: string;
   hidden: boolean;

@@ -53,7 +53,7 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
     try {
       return await ask({ picture, ...size, ...order });
     } catch {
-      // Workers can't decode vector pictures.
+      // The worker can't decode vector pictures, so it gets the decoded pixels.
       photo = null;
     }
   }

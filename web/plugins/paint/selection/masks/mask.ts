@@ -12,7 +12,7 @@ export interface Area {
 
 const SELECTED = 255;
 
-/** Repeats a byte four times. Long runs of equal bytes are then compared in steps of four. */
+/** Returns a 32-bit number that consists of four copies of a byte. It is compared with four bytes at once. */
 const repeatedByte = (value: number) => Math.imul(value, 0x01010101) >>> 0;
 
 const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffset, mask.length >> 2);
@@ -61,8 +61,8 @@ export function maskOfRuns(runs: Int32Array, size: number): Uint8Array {
 }
 
 /**
- * Returns the bounding box of all values that aren't 0. All of them must lie inside `searchedBox`. Returns null if there
- * are none.
+ * Returns the bounding box of all mask values that aren't 0, or null if there are none. No such value may lie outside
+ * `searchedBox`. `w` is the mask's width.
  */
 export function boxIn(mask: Uint8Array, w: number, searchedBox: Box): Box | null {
   const words = wordsOf(mask);

@@ -3,7 +3,7 @@ import type { Picture } from "../../../../layers/drawing/flood";
 
 /** Pixels with a lower alpha count as empty, whatever their colour is. */
 const MIN_ALPHA = 8;
-/** How far from its centre a dab can select pixels, in radii. */
+/** Maximum distance from the brush's centre at which the quick selection selects pixels, in radii of the brush. */
 export const REACH_RADII = 4;
 
 type Colour = readonly [r: number, g: number, b: number, a: number];

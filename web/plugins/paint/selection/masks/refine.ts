@@ -5,8 +5,8 @@ import { smoothEdge } from "./smooth";
 /** Minimum value of a pixel that counts as selected. */
 export const MIN_SELECTED = 128;
 /**
- * Values that mark the examined pixels of an island. `MAYBE` means that the island may be small enough to be removed,
- * `LARGE` that it isn't.
+ * Values that mark the examined pixels of an island, which is a connected area of the mask. `MAYBE` means that the
+ * island may be small enough to be removed, `LARGE` that it isn't.
  */
 const MAYBE = 2;
 const LARGE = 3;
@@ -42,7 +42,7 @@ class Islands {
     if (this.#mark === MAYBE) this.#settle(1 - this.value);
   }
 
-  /** Marks the pixels to the left and right, and continues with the rows above and below. */
+  /** Marks the connected pixels in the row of the pixel `at`, and continues with the rows above and below. */
   #run(at: number): void {
     const { bits, w } = this.area;
     const { value } = this;

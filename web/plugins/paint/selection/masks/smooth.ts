@@ -2,7 +2,10 @@ import { type Box, wholePixels } from "../../../../core/box";
 import { blurColumns, blurRows } from "../../../../core/util/blur";
 import type { Area } from "./mask";
 
-/** Side in pixels of the tiles that are processed. Tiles without an edge can be skipped. */
+/**
+ * Side in pixels of the tiles in which a selection's mask is smoothed. Tiles without an edge of the selection can be
+ * skipped.
+ */
 const TILE_SIDE_PX = 256;
 
 /** Radii of two blurs in pixels: `gap` closes narrow gaps, `soft` rounds the edge. */

@@ -3,7 +3,7 @@ import { refineMask } from "./refine";
 
 /** Options for the edge of a selection. */
 export interface Refinement {
-  /** Maximum size in pixels of islands and holes that are removed. */
+  /** Maximum size in pixels of the islands and holes that are removed from the selection. */
   min: number;
   smooth: number;
 }
@@ -26,7 +26,7 @@ export type RowReader = (y: number, count: number) => Uint8ClampedArray;
  */
 export const ROWS_PER_READ = 64;
 
-/** Selects all pixels that resemble the clicked one. */
+/** Returns the magic wand's mask, which selects all pixels that resemble the clicked one. */
 export function wandMask(rows: RowReader, w: number, h: number, order: WandOrder): Uint8Array {
   const { x, y, tolerance, contiguous, min, smooth } = order;
   const mark = alike(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);

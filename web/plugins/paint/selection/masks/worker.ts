@@ -6,16 +6,20 @@ interface Size {
   h: number;
 }
 
-/** The file of a photo, or another decoded picture. Null means the photo of the previous task. */
-type Shown = ImageBitmap | Blob | null;
+/**
+ * The picture for a task of the worker: the file of a photo, or another decoded picture. Null means the photo of the
+ * previous task.
+ */
+type TaskPicture = ImageBitmap | Blob | null;
 
 /** A task for the worker: either use the magic wand on a picture, or refine a mask. */
-export type MaskOrder = (Size & WandOrder & { picture: Shown }) | (Size & Refinement & { mask: Uint8Array });
+export type MaskOrder =
+  (Size & WandOrder & { picture: TaskPicture }) | (Size & Refinement & { mask: Uint8Array });
 
 /** The decoded photo. It is kept, because users often click several times on the same photo. */
 let photo: ImageBitmap | null = null;
 
-async function bitmapOf(picture: Shown): Promise<ImageBitmap> {
+async function bitmapOf(picture: TaskPicture): Promise<ImageBitmap> {
   if (picture instanceof ImageBitmap) return picture;
   if (picture) {
     photo?.close();

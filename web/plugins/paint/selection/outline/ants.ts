@@ -19,7 +19,10 @@ const REBUILD_MS = 90;
  */
 const MAX_ANIMATED_CORNERS = 100_000;
 
-/** Distance in pixels between additional points on straight edges. They are needed if the picture is deformed. */
+/**
+ * Distance in pixels between the points that are added to straight edges of the selection's outline. With these
+ * points, the edges can bend like a deformed picture.
+ */
 const POINT_DISTANCE_PX = 6;
 
 interface Outline {
@@ -58,7 +61,7 @@ function currentOutline(): Outline {
   return outline;
 }
 
-/** Adds points along the straight parts of a loop. */
+/** Adds points along the straight parts of an outline, so that they can bend with a deformed picture. */
 function withMorePoints(loop: readonly number[]): number[] {
   const points: number[] = [];
   for (let i = 0; i < loop.length; i += 2) {
@@ -71,15 +74,18 @@ function withMorePoints(loop: readonly number[]): number[] {
   return points;
 }
 
-/** The outline on a deformed picture. It is reused while only its dashes move. */
-let bent: { of: Outline; path: Path2D } | null = null;
+/** The selection's outline on a deformed picture. It is reused while only its dashes move. */
+let deformedOutline: { of: Outline; path: Path2D } | null = null;
 for (const event of ["project:changed", "comp:changed", "time:changed"] as const) {
   App.on(event, () => {
-    bent = null;
+    deformedOutline = null;
   });
 }
 
-/** Converts all loops in one call, because a photo may have thousands. */
+/**
+ * Returns the selection's outline, deformed like the layer. Converts all loops in one call, because the outline may
+ * have thousands of loops.
+ */
 function bentPath(layer: Layer, { loops }: Outline): Path2D {
   const fine = loops.map(withMorePoints);
   const shown = Draw.bentPoints(layer, Float64Array.from(fine.flat()))!;
@@ -87,13 +93,13 @@ function bentPath(layer: Layer, { loops }: Outline): Path2D {
   return pathOf(fine.map(({ length }) => shown.subarray(from, (from += length))));
 }
 
-/** Returns the outline in pixels of the layer's frame, including the layer's deformation. */
+/** Returns the selection's outline in pixels of the layer's frame, including the layer's deformation. */
 function shownPath(layer: Layer): Path2D {
   const outline = currentOutline();
-  if (bent?.of === outline) return bent.path;
+  if (deformedOutline?.of === outline) return deformedOutline.path;
   if (Draw.bentPoints(layer, new Float64Array(2))) {
-    bent = { of: outline, path: bentPath(layer, outline) };
-    return bent.path;
+    deformedOutline = { of: outline, path: bentPath(layer, outline) };
+    return deformedOutline.path;
   }
   const still = new Path2D();
   still.addPath(outline.path, new DOMMatrix([1, 0, 0, 1, temporaryShift.x, temporaryShift.y]));
@@ -121,7 +127,7 @@ frameFollowers.add({
   move(layer, { pixels }) {
     if (layer.id !== selectionState.selection?.layerId) return;
     temporaryShift = { x: temporaryShift.x + pixels.x, y: temporaryShift.y + pixels.y };
-    bent = null;
+    deformedOutline = null;
   },
 });
 

@@ -12,7 +12,7 @@ interface Grid {
    * range.
    */
   cells: Uint8Array;
-  /** Number of cells per row, and side of a cell in pixels. */
+  /** Number of grid cells per row, and side of a cell in pixels. */
   across: number;
   step: number;
 }
@@ -31,12 +31,12 @@ function gridOf(mask: Uint8Array, w: number, h: number): Grid {
   return { cells, across, step };
 }
 
-/** Bit for cells whose upper edge already belongs to a loop. */
+/** Bit that marks grid cells whose upper edge already belongs to a traced outline. */
 const VISITED = 2;
 
 /**
- * Follows the edge of the selection clockwise from the upper left corner of a cell until it returns. Returns the
- * corners as alternating x and y coordinates.
+ * Traces the outline of the selection clockwise, starting and ending at the upper left corner of the cell `start`.
+ * Returns the corners as alternating x and y coordinates.
  */
 function traceLoop({ cells, across, step }: Grid, start: number): number[] {
   // For each direction (right, down, left, up): the step to the next corner, and the cells ahead on the right and on

@@ -6,7 +6,10 @@ const DASH_PX = 4;
 /** Number of animation steps after which the dashes look the same again. */
 export const PHASES = 2 * DASH_PX;
 
-/** Strokes a path with alternating dark and light dashes. By default the context's current path. */
+/**
+ * Strokes a path with alternating dark and light dashes. Without `path`, strokes the context's current path. `phase`
+ * moves the dashes along the path.
+ */
 export function strokeDashed(ctx: CanvasRenderingContext2D, path?: Path2D, phase = 0): void {
   ctx.lineWidth = 1;
   ctx.setLineDash([DASH_PX, DASH_PX]);

@@ -98,7 +98,7 @@ export function selectedPart(): SelectedPart | null {
   return { ...part, mask: softened(coverOf(selection, box), bw, feather), frame: { x: bx, y: by, w: bw } };
 }
 
-/** Copies the selected pixels. */
+/** Copies the selected pixels into a new bitmap. Returns null if no pixels can be copied. */
 export function extract(): PixelExtraction | null {
   const part = selectedPart();
   const pixels = part && pixelsOf(part.layer, PixelSel.get()!);

@@ -18,7 +18,7 @@ import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";
 import { dividedPieces, extract, selectedPart } from "./extract";
-import { atHome, place, toClipboardPiece } from "./piece";
+import { isFromOpenComp, place, toClipboardPiece } from "./piece";
 
 let clipboard: PixelClipboard | null = null;
 
@@ -41,7 +41,8 @@ function refused(layer: Layer, hidden: string): boolean {
 }
 
 /**
- * Removes the pixels from the layer. A photo is converted into a drawing for this, with the same position and size.
+ * Removes the selected pixels from the layer. A photo is converted into a drawing for this, with the same position
+ * and size.
  */
 function takeOut(part: SelectedPart, label: string): void {
   const { layer, bx, by, bw, bh } = part;
@@ -136,7 +137,7 @@ export const pieces = {
     if (!held) return null;
     const { start, dur } = held.piece;
     const { time } = App.state;
-    const stays = atHome(held) && time >= start && time < start + dur;
+    const stays = isFromOpenComp(held) && time >= start && time < start + dur;
     return App.edit("Dán vùng chọn thành lớp mới", () => place(held, stays ? 0 : time - start));
   },
 } satisfies Partial<PixelSelApi>;

@@ -97,12 +97,12 @@ export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard =>
 });
 
 /** Whether the composition from which the pixels were copied is open. */
-export const atHome = ({ compId, mark }: PixelClipboard): boolean =>
+export const isFromOpenComp = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
 /**
- * Creates a layer with the copied pixels. If the pixels aren't on the clipboard as well, the layer uses their bitmap
- * directly, because copying a bitmap takes long.
+ * Creates a layer with the copied pixels. If the pixels don't stay on the clipboard, the layer uses their bitmap
+ * itself, because copying a bitmap takes long.
  */
 function layerFrom(held: PixelClipboard, known: (id: string) => string | null): Layer {
   const { piece } = held;
@@ -129,7 +129,7 @@ function dropEndedMatte(layer: Layer): void {
  * inside an edit.
  */
 export function place(held: PixelClipboard, shift = 0): Layer {
-  const home = atHome(held);
+  const home = isFromOpenComp(held);
   const known = (id: string) => (home && App.getLayer(id) ? id : null);
   const layer = layerFrom(held, known);
   layer.row = Tracks.newRowId();

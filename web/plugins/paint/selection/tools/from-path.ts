@@ -63,7 +63,10 @@ function targetOf({ layer, flat: path, shape }: PenToolPath): Layer | null {
   return selected ?? layerUnder(pathCenter(path), layer);
 }
 
-/** Removes the path after it was converted. A shape layer that becomes empty is removed too. */
+/**
+ * Deletes the pen tool's path after it was converted into a selection. A shape layer that becomes empty is deleted
+ * too.
+ */
 function removePath({ layer: { id }, path, shape }: PenToolPath): void {
   App.edit(LABEL, () => {
     const layer = App.getLayer(id);

@@ -79,7 +79,7 @@ export class QuickStroke {
     select({ layerId: this.layer.id, w, h, mask: this.#mask }, union(old, changed));
   }
 
-  /** Applies one dab and returns the area that may have changed. */
+  /** Applies the quick selection brush at one point. Returns the area of the mask that may have changed. */
   #dab(x: number, y: number): Box | null {
     const { width, height } = this.pixels;
     const r = this.#radius;

@@ -13,11 +13,11 @@ import { grip, placeAgain, placeOf } from "./place";
 
 const { h } = util;
 
-/** Limits for the bar's width in pixels. */
+/** Limits for the touch bar's width in pixels. */
 const MIN_WIDTH_PX = 160;
 const MAX_WIDTH_PX = 640;
 const MAX_VIEWER_SHARE = 0.72;
-/** Minimum width in pixels of the visible part, so that the user can still drag the bar. */
+/** Minimum width in pixels of the touch bar's visible part, so that the user can still drag the bar. */
 const MIN_VISIBLE_PX = 120;
 
 let bar: HTMLElement | null = null;
@@ -68,8 +68,8 @@ function buttonOf(def: BarButton): HTMLElement {
 }
 
 /**
- * Updates all buttons. Doesn't read positions or sizes, since reading them would force a layout in the middle of
- * other work.
+ * Updates all buttons of the touch bar. Doesn't read positions or sizes, since reading them would force a layout in
+ * the middle of other work.
  */
 function refresh(): void {
   if (!bar) return;
@@ -124,8 +124,8 @@ const drawerLeft = (drawer: Element) =>
   window.innerWidth - Number.parseFloat(getComputedStyle(drawer).right) - (drawer as HTMLElement).offsetWidth;
 
 /**
- * Returns the maximum width of the bar. It ends at the edge of the picture, and before an open drawer unless the user
- * has moved the bar.
+ * Returns the maximum width of the touch bar. The bar ends at the edge of the picture, and before an open drawer
+ * unless the user has moved the bar.
  */
 function maxBarWidth(panel: HTMLElement): number {
   const view = viewerBox();

@@ -10,15 +10,15 @@ import type { TouchSettings } from "../../../../ui/touch";
 import { type ModKey, Touch } from "../../touch-mode-api";
 import { hideMods } from "./mods-panel";
 
-/** The present appearance of a button. */
+/** Current appearance of a button on the touch bar. */
 export interface ButtonState {
-  /** Names of icons, or texts. */
+  /** Content of the button: names of icons, or texts. */
   shows?: readonly string[];
   title?: string;
   on?: boolean;
   disabled?: boolean;
   hidden?: boolean;
-  /** Current state of a button with several states. Each state looks different. */
+  /** Index of the current state, for a button with several states. Each state looks different. */
   mode?: number;
 }
 
@@ -66,7 +66,7 @@ function rippleState(): ButtonState {
   return { on: mode > 0, mode, shows: [mode === 2 ? "⇆⇆" : "⇆"] };
 }
 
-/** The buttons in their order. Null is a separator. */
+/** The buttons of the touch bar in their order. Null is a separator. */
 export const BAR: readonly (BarButton | null)[] = [
   {
     act: "undo",
