@@ -29,9 +29,9 @@ export interface RigData {
    */
   root?: boolean;
   skeleton?: SkeletonKind;
-  /** Layer ids by body part. */
+  /** Ids of the character's layers, by body part. */
   parts?: Partial<Record<PartName, string>>;
-  /** The character's height in composition pixels. `headRatio` is the head's share of the height, from 0 to 1. */
+  /** The character's height in composition pixels. `headRatio` is the height of the head divided by this height. */
   height?: number;
   headRatio?: number;
   /** The root layer's scale when `height` was measured. */
@@ -108,10 +108,10 @@ export interface RigPlan {
   /** Body parts for which no layer was found: the required ones, and the optional ones. */
   missing: PartName[];
   optionalMissing: PartName[];
-  /** Layers named like a body part for which another layer was chosen. */
+  /** Layers that are named like a body part but aren't used, because another layer was chosen for this part. */
   dup: Layer[];
   others: Layer[];
-  /** Layers of `dup` and `others` that lie on a body part, such as a hat. Rigging attaches them to that part. */
+  /** Layers that aren't used as body parts but lie on one, such as a hat. Rigging attaches them to this part. */
   worn: Map<Layer, PartName>;
   count: number;
   height: number;
@@ -169,7 +169,7 @@ export type MotionTrack = readonly [part: string, kind: string, keys: readonly M
 
 export interface MotionDef {
   label: string;
-  /** Length of one cycle in seconds. */
+  /** Seconds that one cycle of the repeated movement takes. */
   period: number;
   /** Seconds from rest to the first cycle, and from the last cycle back to rest. */
   ramp?: number;
@@ -208,7 +208,7 @@ export interface MotionOptions {
 }
 
 export interface MotionResult {
-  /** Number of body part properties that the motion has written. */
+  /** Number of animated properties, such as the rotation of an arm. */
   layers: number;
   keys: number;
 }

@@ -66,16 +66,19 @@ export interface LibraryItem {
   created: number;
   updated: number;
   payload: CharPayload | MediaPayload;
-  /** Files by media id. The file of a medium item has the key "media". */
+  /** The item's files by media id. An item that is itself a medium stores its file under the key "media". */
   blobs: Record<string, Blob>;
   appVersion: string;
 }
 
-/** What is going to be saved as a library item. `ch` is the rigged character, if there is one. */
+/**
+ * The layers or the composition that are going to be saved as a library item. `ch` is the rigged character, if there
+ * is one.
+ */
 export interface SaveSource {
   kind: "comp" | "layers";
   compId?: string;
-  /** The layer that shows the composition. */
+  /** The layer that shows the composition `compId`. */
   cl?: Layer | null;
   layers?: Layer[];
   name: string;

@@ -11,9 +11,9 @@ export type MouthShapeMap = Record<MouthShape, number>;
 
 /** Measurements of the sound around one moment. */
 export interface LipFeatures {
-  /** Loudness as root mean square, from 0 to 1. */
+  /** Loudness of the sound as root mean square of the samples, from 0 to 1. */
   rms: number;
-  /** Zero crossings per sample. */
+  /** Zero crossings per sample: how often the sound wave changes its sign. */
   zcr: number;
   /** Shares of the energy, from 0 to 1: below 800 Hz, from 800 to 2000 Hz, and above 2000 Hz. */
   low: number;
@@ -32,19 +32,22 @@ export interface MouthSegment {
 }
 
 export interface ClassifyOptions {
-  /** Silence threshold, as a fraction of the loudness that the speaker usually reaches. */
+  /** Loudness below which sound counts as silence, as a fraction of the loudness that the speaker usually reaches. */
   sens?: number;
-  /** Minimum number of frames for an open shape. */
+  /** Minimum number of frames for which an open mouth shape must last. */
   minHold?: number;
   fps?: number;
 }
 
 export interface LipSyncOptions extends Omit<ClassifyOptions, "fps"> {
-  /** Picture of each shape. Missing shapes are guessed from the names of the pictures. */
+  /**
+   * For each mouth shape, the index of its picture. Shapes that are left out are guessed from the names of the
+   * pictures.
+   */
   map?: Partial<MouthShapeMap>;
-  /** False keeps the existing keyframes. By default they are replaced. */
+  /** If false, existing keyframes of the mouth are kept. By default, they are replaced. */
   replace?: boolean;
-  /** Limits of the time range, in seconds of the composition. */
+  /** Limits of the time range in which mouth shapes are written, in seconds of the composition. */
   from?: number;
   to?: number;
 }
@@ -55,7 +58,7 @@ export interface LipSyncResult {
   segments: { vis: MouthShape; t: number; frames: number }[];
 }
 
-/** Creates mouth movements from recorded speech. */
+/** Creates the mouth movements of a character from recorded speech. */
 export interface LipSyncApi {
   readonly VIS: readonly { id: MouthShape; label: string }[];
   guessMap(layer: Layer | null | undefined): MouthShapeMap;

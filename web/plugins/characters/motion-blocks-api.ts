@@ -2,11 +2,11 @@ import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
 /**
- * The keyframes that a motion has set on one property. Their strength can be changed together. The keyframes may lie
- * on other layers than the motion's owner.
+ * The keyframes that a motion has set on one property. They are grouped so that their strength can be changed
+ * together. The keyframes may lie on other layers than the motion's owner.
  */
 export interface StrengthTrack {
-  /** Ids of the composition and the layer, and the name of the property. */
+  /** `c`, `l`, `p`: id of the composition, id of the layer and name of the property to which the keyframes belong. */
   c?: string;
   l?: string;
   p?: string;
@@ -14,7 +14,10 @@ export interface StrengthTrack {
   b?: PropValue;
   t0?: number;
   t1?: number;
-  /** Current strength as a factor on the distance from rest. 1 is full strength. */
+  /**
+   * Present strength of the keyframes: a factor for the difference between their values and the value at rest. 1 is
+   * full strength.
+   */
   k?: number;
   blk?: string;
   /** True for a raised arm. A strength above 100 % doesn't lift the arm any higher. */
@@ -25,14 +28,17 @@ export interface MotionBlock {
   id: string;
   name?: string;
   t0?: number;
-  /** Duration in seconds at speed 1. */
+  /** Duration of the motion in seconds at speed 1. */
   d1?: number;
-  /** Speed factor (`s`) and strength factor (`k`). */
+  /** Speed (`s`) and strength (`k`) of the motion as factors. 1 leaves the motion unchanged. */
   s?: number;
   k?: number;
   /** True if the timeline shows the motion's keyframes, not only the motion's bar. */
   open?: boolean;
-  /** Set if the motion continues after a cut. The motion blocks on both sides of the cut share this id. */
+  /**
+   * Set if the motion's clip was cut and the motion continues in another clip. The motion blocks of both clips share
+   * this id.
+   */
   run?: string;
   /** True while no clip shows the motion. The next clip that shows the character takes the motion over. */
   waits?: boolean;
@@ -40,20 +46,26 @@ export interface MotionBlock {
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** Id of the keyframe's motion block, and distance of the value from rest at full strength. */
+    /**
+     * `mb`: id of the motion block to which the keyframe belongs. `md`: difference between the keyframe's value and
+     * the value at rest, at full strength of the motion.
+     */
     mb?: string;
     md?: PropValue;
   }
 
   interface Layer {
-    /** The motions that the layer owns, and the strength of all of them together. */
+    /**
+     * `mblk`: the motions that the layer owns. `mstr`: the common strength of these motions (`k`), and the keyframes
+     * that the strength changes (`tr`).
+     */
     mblk?: MotionBlock[];
     mstr?: { k?: number; tr?: StrengthTrack[] };
   }
 }
 
 export interface CaptureRequest<T> {
-  /** Applies the motion. This makes an undo step of its own. */
+  /** Writes the keyframes of the motion. This makes an undo step of its own. */
   run(): T;
   owner: Layer | null | ((result: T) => Layer | null | undefined);
   /** Strength in percent. */
@@ -61,14 +73,14 @@ export interface CaptureRequest<T> {
   name?: string;
 }
 
-/** Strength of motions: a factor on the distance from the pose at rest. The timing never changes. */
+/** Changes the strength of motions: how far they move layers away from the pose at rest. The timing never changes. */
 export interface MotionStrengthApi {
-  /** Keyframes collected by the running `capture`; null if none is running. */
+  /** Keyframes that the running call of `capture` has collected; null if no call is running. */
   _col: Keyframe[] | null;
   /** Registers a keyframe of a motion. Code that writes motions must call this for every keyframe. */
   collect(layer: unknown, prop: string, key: Keyframe, held?: boolean): void;
   has(layer: Layer): boolean;
-  /** Returns the strength of all the layer's motions in percent. */
+  /** Returns the common strength of all motions of the layer, in percent. */
   get(layer: Layer): number;
   /** Changes the strength within the caller's edit. Returns the number of changed keyframes. */
   set(owner: Layer, percent: number | string): number;
@@ -89,7 +101,10 @@ export interface BlockSpan {
   lids: Set<string>;
 }
 
-/** A motion block as shown in a row of the timeline. Its times are converted to the row's composition. */
+/**
+ * A motion block as shown in a row of the timeline. `t0` and `t1` are its start and end in the time of the row's
+ * composition. `off` is the difference between this time and that of the keyframes, and `tier` is the block's lane.
+ */
 export interface BlockRowItem extends BlockRef {
   t0: number;
   t1: number;
@@ -97,7 +112,10 @@ export interface BlockRowItem extends BlockRef {
   tier: number;
 }
 
-/** Motion blocks of the open project. Methods that change data must be called within an edit. */
+/**
+ * Manages the motion blocks of the open project. A motion block is a group of keyframes that belong to one motion and
+ * appear as one bar on the timeline. Methods that change data must be called within an edit.
+ */
 export interface MotionBlocksApi {
   all(): BlockRef[];
   find(id: string | null | undefined): BlockRef | null;

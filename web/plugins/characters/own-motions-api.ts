@@ -49,7 +49,7 @@ export interface UseOptions {
   loops?: number;
   speed?: number;
   amp?: number;
-  /** True inserts the character again, even if the project already contains it. */
+  /** If true, the character is inserted again, even if the project already contains it. */
   insert?: boolean;
 }
 
@@ -57,7 +57,7 @@ export interface UseOptions {
 export interface CustomMotion {
   id: string;
   name: string;
-  /** Length of one cycle in seconds. */
+  /** Length of one cycle of the motion in seconds. */
   dur: number;
   tracks: MotionTrack[];
   n: number;

@@ -5,14 +5,17 @@ import type { CompData, Keyframe, Layer, MediaItem } from "../../core/records";
 export interface SwitchItem {
   mediaId?: string;
   name: string;
-  /** Offset in pixels from the centre of the frame to the centre of the picture. */
+  /** Offset in pixels from the centre of the layer's frame to the centre of the picture. */
   dx?: number;
   dy?: number;
   /** Scale factor of the picture. If absent or 0, the factor is 1. */
   k?: number;
 }
 
-/** Copy of a picture that is a layer. Code that only knows pictures from media reads this copy. */
+/**
+ * An entry of `items` for a picture that is a layer. It has the fields of an entry for a medium too, so that code
+ * which only knows media can read it.
+ */
 export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
@@ -30,7 +33,7 @@ export interface SwitchData {
   compId?: string;
 }
 
-/** A medium with its position and size in the open composition. */
+/** A medium that becomes a picture of a switch layer, with its position and size in the open composition. */
 export interface SwitchFrame {
   media: MediaItem;
   name?: string;
@@ -44,7 +47,7 @@ export interface SwitchOptions {
   name?: string;
   start?: number;
   dur?: number;
-  /** Position of the new layer in the list of layers. */
+  /** Index of the new layer in the composition's list of layers. */
   index?: number;
   /** True if the caller's edit is already running, so no undo step must be made. */
   noEdit?: boolean;
@@ -78,9 +81,9 @@ export interface SwitchApi {
    * edited one.
    */
   shownKid(layer: Layer, t: number): Layer | null;
-  /** Sets a keyframe that selects the picture. Runs inside the caller's edit. */
+  /** Sets a keyframe from which on the picture `index` is shown. Must be called within an edit. */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
-  /** Updates the copy of the pictures in `items`. Returns true if the copy has changed. */
+  /** Updates `items`, a copy of the pictures in the hidden composition. Returns true if the copy has changed. */
   syncItems(layer: Layer): boolean;
   /** Returns all layers that show pictures of the same hidden composition, including the given layer. */
   sharing(layer: Layer): Layer[];
@@ -91,7 +94,10 @@ export interface SwitchApi {
   fromFiles(files: readonly File[], options?: SwitchMediaOptions): Promise<Layer | null>;
   /** Returns the media of a PSD document by the folders of the document. */
   psdFolders(group: string): Map<string, MediaItem[]>;
-  /** Returns null if the user must choose the folder first. */
+  /**
+   * Creates a switch layer from the pictures of a PSD document. Returns null if the user must first choose a folder
+   * of the document.
+   */
   fromPsdGroup(group: string, folder?: string): Layer | null;
 }
 

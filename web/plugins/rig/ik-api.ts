@@ -2,18 +2,22 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
 /**
- * Inverse kinematics for two segments, such as upper arm and forearm. The segments bend so that the end of the chain
- * reaches the target layer. This record belongs to the lower segment.
+ * Settings of inverse kinematics for two segments, such as upper arm and forearm. The segments bend so that the end
+ * of the chain reaches the target layer. The lower segment stores this record.
+ *
+ * `upper`, `end` and `target` are ids of layers.
  */
 export interface IKData {
-  /** Inverse kinematics is switched off only if this is exactly false. */
+  /** False switches inverse kinematics off. A missing value counts as true. */
   on: boolean;
   upper: string | null;
   end: string | null;
   target: string | null;
-  /** If there is no end layer: the tip of the lower segment, in its own coordinates. */
+  /**
+   * Used if the chain has no end layer, such as a hand: the tip of the lower segment, in this segment's coordinates.
+   */
   tip: [number, number] | null;
-  /** Whether the chain bends to the opposite side. */
+  /** Whether the elbow or knee bends to the opposite side. */
   flip: boolean;
 }
 
@@ -35,7 +39,10 @@ export interface IKChain extends Segments {
 declare module "../../core/records" {
   interface Layer {
     ik?: IKData;
-    /** Id of the lower segment. Only set on the upper segment. */
+    /**
+     * Id of the lower segment of an inverse kinematics chain, such as the forearm. Only set on the upper segment,
+     * such as the upper arm.
+     */
     ikLower?: string;
   }
 }
@@ -57,7 +64,7 @@ export interface IKApi {
   chainOf(lower: Layer, t?: number): IKChain | null;
   setFlip(lower: Layer, value: boolean): void;
   setOn(lower: Layer, value: boolean): void;
-  /** Converts the present pose into rotation keyframes at the playhead. */
+  /** Writes the pose that inverse kinematics calculates at the playhead as rotation keyframes. */
   bake(lower: Layer): void;
   pickChain(layers: readonly Layer[]): Segments | null;
 }

@@ -21,8 +21,8 @@ export interface ParentingApi {
    */
   whip(press: PointerEvent, dragged: Layer, button: HTMLElement, config?: WhipConfig): void;
   /**
-   * Sets the parent as one undo step. Returns true if something has changed. Without `compensate`, the child moves,
-   * because its values stay the same.
+   * Sets the parent of a layer as one undo step. Returns true if something has changed. Without `compensate`, the
+   * child moves, because its position, scale and rotation values stay the same.
    */
   set(childId: string, parentId: string | null, compensate?: boolean): boolean;
   /** Sets the parent of several layers as one undo step. */

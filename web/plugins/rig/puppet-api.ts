@@ -7,10 +7,10 @@ import type { Layer, LayerSize } from "../../core/records";
 /** A pin that deforms a layer's picture. Coordinates are pixels of the picture, measured from its centre. */
 export interface PuppetPin {
   id: string;
-  /** The number that the user sees. It is also the pin's position in a chain of joints. */
+  /** Number of the pin as shown to the user. It is also the pin's position in a chain of joints. */
   n: number;
   rest: Pair;
-  /** Position without keyframes. This is the static value of the property `pin:<id>`. */
+  /** Position of the pin if it has no keyframes. This is the static value of the property `pin:<id>`. */
   pos: Pair;
   joint?: true;
 }
@@ -23,22 +23,22 @@ export interface PuppetData {
   showMesh: boolean;
   nextN: number;
   jointSoft?: number;
-  /** Inverse kinematics is off only if this is exactly false. */
+  /** False switches inverse kinematics of the pins off. If the field is missing, it is on. */
   ik?: boolean;
   hardJoint?: boolean;
   hardZone?: number;
   /**
-   * Position of the original picture if the bitmap was enlarged since the pins were set. The picture inside it is
-   * deformed as before.
+   * Size and position of the original picture, if the bitmap was enlarged after the pins were set. The original
+   * picture is deformed as before.
    */
   frame?: LayerSize;
 }
 
-/** A feature that can control pins, such as a recording. */
+/** A feature that can move the pins of a deformed picture, such as the bones of a skeleton. */
 export interface PinSource extends Ordered {
   /**
-   * Returns the pin's position, or nothing if this source doesn't control the pin. `value` returns the position from
-   * the keyframes.
+   * Returns the pin's position in the picture, or nothing if this feature doesn't move the pin. `value` returns the
+   * position according to the keyframes.
    */
   at(layer: Layer, pin: PuppetPin, t: number, value: () => Pair): Pair | null | undefined;
 }
@@ -54,50 +54,53 @@ declare module "../../core/records" {
   }
 }
 
-/** The original positions of points that are deformed. */
+/** Original positions of the `n` points that are going to be deformed. `rx` and `ry` contain their coordinates. */
 export interface Points {
   n: number;
   rx: ArrayLike<number>;
   ry: ArrayLike<number>;
 }
 
-/** Four numbers per pin: x and y of the original position, then of the present one. */
+/**
+ * Positions of the pins, with four numbers per pin: x and y of the original position, then x and y of the present
+ * one.
+ */
 export type Pins = Float64Array;
 
-/** Receives two numbers per deformed point: x and y. */
+/** Receives the deformed points, with two numbers per point: x and y. */
 export type Output = Float32Array | Float64Array;
 
-/** Triangles that cover the opaque part of a picture. */
+/** A mesh of triangles that covers the visible part of a picture. Moving the vertices deforms the picture. */
 export interface PuppetMesh {
-  /** Size of the picture for which the mesh was built. */
+  /** Size in pixels of the picture for which the mesh was built. */
   w: number;
   h: number;
-  /** Side of a cell in pixels. */
+  /** Side length in pixels of the square cells into which the picture is divided. */
   cell: number;
   /** Number of vertices. */
   n: number;
-  /** Original position of each vertex, measured from the picture's centre. */
+  /** `rx`, `ry`: original position of each vertex in pixels, measured from the picture's centre. */
   rx: Float32Array;
   ry: Float32Array;
-  /** Original position of each vertex, measured from the top left corner. */
+  /** `u`, `v`: original position of each vertex in pixels, measured from the picture's top left corner. */
   u: Float32Array;
   v: Float32Array;
-  /** Three vertex indexes per triangle. */
+  /** Vertex indexes of the triangles, three per triangle. */
   idx: Uint32Array;
 }
 
-/** Deforms layers with pins. */
+/** Deforms the pictures of layers with pins that the user moves. */
 export interface PuppetApi {
   /**
-   * Prepares everything that drawing the layer needs at a time. Calling it early avoids a delay in the first frame.
+   * Prepares the data for drawing the layer at the time `t`. Calling this early avoids a delay in the first frame.
    */
   warm(layer: Layer, t: number): void;
-  /** Whether the graphics card may be used. */
+  /** Whether pictures may be deformed on the graphics card. */
   useGL: boolean;
   pinSources: OrderedList<PinSource>;
   glAvailable(): boolean;
   supported(layer: Layer): boolean;
-  /** Returns the layer's record, and creates it if necessary. */
+  /** Returns the layer's pins and their settings. Creates this record if the layer has none. */
   ensure(layer: Layer): PuppetData;
   findPin(layer: Layer, id: string): PuppetPin | null;
   /** Removes pins with their keyframes, expressions and links. Call this inside an edit. */
@@ -107,10 +110,11 @@ export interface PuppetApi {
   hardZone(data: PuppetData): number;
   pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
   /**
-   * Returns the mesh with the present positions of its vertices (x and y). The result is valid until the next call.
+   * Returns the mesh of the deformed picture, with the present positions of its vertices (x and y) in `out`. The
+   * result is valid until the next call.
    *
-   * Returns null if there are no pins, and no mesh if no pin has moved. Without a picture, the mesh covers the whole
-   * layer.
+   * Returns null if the layer has no pins. `mesh` is null if no pin has moved. Without a picture, the mesh covers the
+   * whole layer.
    */
   computeDeform(
     layer: Layer,
@@ -121,11 +125,11 @@ export interface PuppetApi {
   /** Converts a point of the deformed layer into the original picture. Returns null if the layer isn't deformed. */
   toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
   /**
-   * Converts points of the original picture into the deformed layer. `points` contains alternating x and y values and
-   * is changed. Returns false if the layer isn't deformed.
+   * Converts points of the original picture to their positions in the deformed layer. `points` contains alternating x
+   * and y values, which are overwritten. Returns false if the layer isn't deformed.
    */
   fromRest(layer: Layer, t: number, points: Float64Array): boolean;
-  /** Returns the original position of a point that now appears at (qx, qy). */
+  /** Returns the original position of a point that the deformation has moved to (qx, qy). */
   restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
   /** Moves a pin together with the joint before it. Returns false if the pin has no joint to move. */
   pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
@@ -143,6 +147,6 @@ declare module "../../core/app" {
   }
 }
 
-/** Deforms layers with pins. */
+/** Deforms the pictures of layers with pins that the user moves. */
 export const Puppet = { useGL: true, pinSources } as unknown as PuppetApi;
 App.Puppet = Puppet;

@@ -29,27 +29,27 @@ export type Joints = Record<string, Pair>;
 /** Data of a skeleton layer. The positions of joints at rest are in the layer's coordinates. */
 export interface SkeletonData {
   view: ViewId;
-  /** The side of the body that is farther from the viewer. The front view has no far side. */
+  /** The side of the body that is farther from the viewer. In the front view, neither side is farther. */
   far: "L" | "R";
-  /** Scale factor from the preset joint positions to layer units. */
+  /** Factor that converts the preset joint positions to coordinates of the layer. */
   k: number;
   /** Joint positions that the user has edited, by view. Each entry contains all joints. */
   jv: Partial<Record<ViewId, Joints>>;
-  /** Rotations of bones without keyframes, in degrees. */
+  /** Rotations in degrees of the bones that have no keyframes, by bone id. */
   rot: Record<string, number>;
   hideFar: boolean;
   lockFar: boolean;
-  /** The bones drawn so far. Only present on a skeleton that the user draws. */
+  /** Ids of the bones that the user has drawn so far. Missing if the user hasn't drawn the skeleton. */
   drawn?: Record<string, 1>;
   /** Joint positions of a drawn skeleton. They are the same in every view. */
   cj?: Joints;
 }
 
 export interface SkeletonPose {
-  /** World matrix of the skeleton layer. */
+  /** `SW`: world matrix of the skeleton layer. `J`: positions of the joints at rest. */
   SW: Matrix;
   J: Joints;
-  /** Matrix of each bone from the pose at rest to the current pose, in the layer's coordinates. */
+  /** Matrix of each bone from its pose at rest to its current pose, in the coordinates of the skeleton layer. */
   pose: Record<string, Matrix>;
   /** Matrix of each bone from the bone's coordinate system to the composition. */
   world: Record<string, Matrix>;
@@ -57,17 +57,20 @@ export interface SkeletonPose {
 
 /** Connects a layer with the bone that moves it, or with a chain of bones that bends its picture. */
 export interface BoneBinding {
-  /** Id of the skeleton layer. */
+  /**
+   * Id of the skeleton layer. `b` is the id of the bone that moves the layer; it is missing if several bones bend the
+   * picture.
+   */
   s: string;
   b?: string;
-  /** Ids of the bones, from parent to child. */
+  /** Ids of the bones that bend the picture, from parent to child. */
   chain?: string[];
   m?: "puppet";
   /** World matrix of the skeleton layer at the time when the picture was attached. */
   sw0?: Matrix;
 }
 
-/** Connects a pin of a bent picture with the bone that moves it. */
+/** Connects a pin of a bent picture with the bone that moves it. `b` is the id of the bone. */
 export interface PinBone {
   b: string;
   /** Position of the pin in the coordinate system of the bone `b`. */
@@ -79,11 +82,14 @@ export interface PinBone {
   p0: Pair;
 }
 
-/** Connects one group of a shape layer with the bone that moves it. */
+/**
+ * Connects one group of a shape layer with the bone that moves it. `s` is the id of the skeleton layer, `b` that of
+ * the bone.
+ */
 export interface GroupBoneBinding {
   s: string;
   b: string;
-  /** Matrix from the group's parent coordinate system to that of the bone. */
+  /** Matrix from the coordinate system that contains the group to that of the bone. */
   k: Matrix;
 }
 
@@ -111,19 +117,19 @@ export interface FrozenBindings {
 export type BindingMark = "rigid" | "puppet" | "hard";
 
 export interface AttachOptions {
-  /** True first moves and turns the picture so that it lies along the bones. */
+  /** If true, the picture is first moved and turned so that it lies along the bones. */
   snap?: boolean;
 }
 
 export interface ScreenBone {
   b: BoneDef;
-  /** Positions of root and tip joint in the viewer, in pixels. */
+  /** `a`, `z`: positions of the bone's root joint and tip joint in the viewer, in pixels. */
   a: Pair;
   z: Pair;
-  /** Positions of root and tip joint in the composition. */
+  /** `wa`, `wz`: positions of the bone's root joint and tip joint in the composition. */
   wa: Pair;
   wz: Pair;
-  /** Depth of the bone's side: 0 is far from the viewer, 1 the middle, 2 near. */
+  /** Depth of the side of the body to which the bone belongs: 0 is far from the viewer, 1 the middle, 2 near. */
   d: number;
 }
 
@@ -136,7 +142,10 @@ export interface RestBox {
 
 export interface BoxHandle {
   i: number;
-  /** Position of the handle on the box: (0, 0) is the top left corner, (1, 1) the bottom right. */
+  /**
+   * Position of the scaling handle on the skeleton's bounding box: (0, 0) is the top left corner, (1, 1) the bottom
+   * right.
+   */
   u: number;
   w: number;
   x: number;
@@ -144,7 +153,7 @@ export interface BoxHandle {
 }
 
 export interface SkeletonApi {
-  /** The selected bones. Like the three modes below, the selection is never saved. */
+  /** The bones that the user has selected. Neither the selection nor the three modes below are ever saved. */
   sel: BoneSelection;
   editJoints: boolean;
   drawMode: boolean;
@@ -169,12 +178,12 @@ export interface SkeletonApi {
   solve(skeleton: Layer, t?: number): SkeletonPose;
   boneWorld(skeleton: Layer | null, bone: string, t?: number): Matrix | null;
   jointWorld(pose: SkeletonPose, joint: string): Pair | null;
-  /** Returns the joint about which the whole skeleton is moved and scaled. */
+  /** Returns the name of the joint about which the whole skeleton is moved and scaled. */
   rigRoot(skeleton: Layer): string | null;
   rootWorld(skeleton: Layer, t?: number): Pair | null;
   /** Moves the layer's anchor to the root joint. The skeleton doesn't move. */
   anchorToHip(skeleton: Layer, t?: number): void;
-  /** Returns the skeleton that the skeleton tools work on. */
+  /** Returns the skeleton that the skeleton tools change: the selected one, else the first visible one. */
   activeSkel(): Layer | null;
 
   // Attaching pictures to bones. These methods must be called within an edit.
@@ -243,14 +252,14 @@ declare module "../../core/records" {
 
 declare module "./puppet-api" {
   interface PuppetPin {
-    /** Set if a bone of a skeleton moves the pin. */
+    /** The bone that moves the pin. Missing if no bone moves it. */
     bone?: PinBone;
   }
 }
 
 declare module "../shapes/shape-layer-api" {
   interface GroupStore {
-    /** The bone that moves the group. */
+    /** The bone that moves the shape group. */
     bone?: GroupBoneBinding;
   }
 }

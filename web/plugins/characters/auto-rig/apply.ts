@@ -30,7 +30,7 @@ import { isLoose } from "./worn";
  * names may not be a character.
  */
 const MIN_PARTS_UNASKED = 4;
-/** Maximum number of layer names in the message. It disappears after some seconds. */
+/** Maximum number of layer names in a message to the user, which disappears after some seconds. */
 const MAX_SHOWN_NAMES = 3;
 
 const { PARTS } = vocabulary;
@@ -38,8 +38,8 @@ const { PARTS } = vocabulary;
 const round = (value: number, digits: number) => Math.round(value * 10 ** digits) / 10 ** digits;
 
 /**
- * Runs `work` with the playhead moved to the time `t`. A layer that gets a new parent keeps its place only at the
- * playhead.
+ * Runs `work` with the playhead moved to the time `t`. This is needed before a layer gets a new parent, because the
+ * layer keeps its place only at the playhead.
  */
 function atTime<T>(t: number, work: () => T): T {
   const { state } = App;
@@ -148,7 +148,7 @@ function applyPlan(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
   return { ok: true, plan, root, skeleton, loose };
 }
 
-/** Sorts visible layers first, since the user is more likely to miss them than hidden ones. */
+/** Sorts visible layers before hidden ones, because the message to the user names only the first layers. */
 const visibleFirst = (layers: readonly Layer[]): Layer[] =>
   layers.toSorted((a, b) => Number(b.visible) - Number(a.visible));
 

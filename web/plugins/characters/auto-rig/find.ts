@@ -36,7 +36,7 @@ function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
  * Creates the object that describes a character to other code. If a body part was cut into several clips, the object
  * contains the clip at the playhead.
  */
-function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
+function characterHandle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
   const t = localTime(cl);
   const all = Object.entries(partsOf(root, layers));
   const parts = Object.fromEntries(all.map(([part, layer]) => [part, pieceAt(layer, t, layers)]));
@@ -51,7 +51,7 @@ function handle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]):
 function shownBy(layer: Layer): CharHandle | null {
   const data = Project.getCompData(openableComp(layer));
   const [root] = rootsIn(data?.layers ?? []);
-  return data && root ? handle(data.comp.id, layer, root, data.layers) : null;
+  return data && root ? characterHandle(data.comp.id, layer, root, data.layers) : null;
 }
 
 /** Converts the playhead to the time inside the composition that the layer shows. */
@@ -98,7 +98,7 @@ export const finding = {
     const attachedRoot = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);
     const [first, ...others] = rootsIn(layers);
     const root = attachedRoot ?? (first && others.every((one) => isPiece(one, first)) ? first : undefined);
-    return root ? handle(comp.id, null, root, layers) : null;
+    return root ? characterHandle(comp.id, null, root, layers) : null;
   },
 
   moverOf(character) {

@@ -5,11 +5,11 @@ import { keepInPlace } from "../../../model/project/hanging";
 import { dropInherited } from "../../../model/project/inherited";
 import { withoutParentsMovement } from "../../../model/project/parents-motion";
 
-/** Largest difference between two matrices that is only a rounding error. */
+/** Largest difference between two matrices that counts as a rounding error. */
 const MATRIX_TOLERANCE = 1e-3;
 const PLACE = ["pos", "scale", "rotation", "anchor"];
 
-/** Removes movements that the layer inherited from former parents. The new parent moves the layer instead. */
+/** Removes movements that the layer inherited from former parents. From now on, the new parent moves the layer. */
 export function dropInheritedMoves(layer: Layer, t: number): void {
   if (!layer.inherited) return;
   const settle = keepInPlace(layer, t);
@@ -18,7 +18,7 @@ export function dropInheritedMoves(layer: Layer, t: number): void {
 }
 
 /**
- * Makes the layer a child of the body part on which it lies.
+ * Makes a layer a child of the body part on which it lies, such as a hat on the head.
  *
  * If the layer has its own animation and the part moves during it, the user has probably animated both to move
  * together. A parent would then move the layer twice, so nothing changes.
@@ -29,7 +29,8 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  // The body part may move before or after the layer's own animation, while the layer stood still.
+  // The body part may also move before the first or after the last keyframe of the layer. An animated layer stood
+  // still at these times, so `settle` removes the part's movement from it.
   const settle = withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);

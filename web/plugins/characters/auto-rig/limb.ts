@@ -6,13 +6,19 @@ export interface PaintedPoints {
   step: number;
 }
 
-/** Where a limb joins the body, and where the next body part joins the limb. */
+/**
+ * The joints of a limb: `joint` is where the limb is attached to the body, `tip` is where the next body part is
+ * attached to the limb.
+ */
 export interface Limb {
   joint: Point;
   tip: Point;
 }
 
-/** Joints lie half the limb's width away from its end, but at most this fraction of its length. */
+/**
+ * A joint lies inside the limb, at half the limb's width from its end, but at most at this fraction of the limb's
+ * length.
+ */
 const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
@@ -21,7 +27,7 @@ const MIN_LENGTH_RATIO = 1.3;
  * nearer, it doesn't tell which end of the limb is attached to the body.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
-/** Limbs that lean less than this count as hanging straight down. Horizontal pixels for each vertical pixel. */
+/** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */
 const MAX_HANGING_SLOPE = 0.4;
 const DOWN: Pair = [0, 1];
 

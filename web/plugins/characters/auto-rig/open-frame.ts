@@ -2,7 +2,8 @@ import type { CompData, Layer } from "../../../core/records";
 import { openFrames } from "../../../engine/renderer/api";
 import { isFigurePart } from "../../../model/project/figure-parts";
 
-const belongs = (layer: Layer): boolean => Boolean(layer.rig || layer.parent) || isFigurePart(layer);
+const belongsToCharacter = (layer: Layer): boolean =>
+  Boolean(layer.rig || layer.parent) || isFigurePart(layer);
 
 /**
  * The pictures of characters aren't cropped at the frame of their composition, because raised hands reach beyond it.
@@ -12,5 +13,5 @@ openFrames.add({
   id: "characters",
   isOpen: ({ comp, layers }: CompData) =>
     layers.some((layer) => layer.rig?.root || isFigurePart(layer)) &&
-    (Boolean(comp.rig) || layers.every(belongs)),
+    (Boolean(comp.rig) || layers.every(belongsToCharacter)),
 });

@@ -11,14 +11,14 @@ const MAX_PARALLEL_DECODES = 4;
 /** Painted pixels of a picture. For layers that aren't body parts, only the bounding box of the pixels is known. */
 export type Painted = Region | Pick<Region, "painted">;
 
-/** Results of the last call of `study`, by picture file. Null: nothing is painted. */
+/** Results of the last call of `study`, by picture file. A result is null if the picture is empty. */
 let studied = new Map<Blob, Painted | null>();
 
 async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
   if (kind !== "image" || !file || !width || !height) return [];
   const known = studied.get(file);
-  // A bounding box alone isn't enough if the layer has since got the name of a body part. Body parts need their
-  // pixels.
+  // A known bounding box isn't enough if the layer was renamed to a body part since. For body parts, the pixels
+  // themselves are needed.
   if (known === null || (known && "image" in known)) return [[file, known]];
   const scale = Math.min(1, MAX_REGION_SIDE_PX / Math.max(width, height));
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) };

@@ -53,7 +53,10 @@ function heightOf(boxes: readonly PartBox[]): number {
 
 type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName, Layer> };
 
-/** Order in which layers are assigned to body parts: the layer whose Vietnamese accents fit best is chosen. */
+/**
+ * Order in which layers with the name of the same body part are tried, by their Vietnamese accents: the layer whose
+ * accents fit best is chosen.
+ */
 const ACCENTS_ORDER = ["right", "none", "wrong"];
 
 function sortByName(layers: readonly Layer[]): Sorted {
@@ -85,14 +88,19 @@ function pivotOf(
     const { cx: x, cy: y } = measureLayer(guide, t).box;
     return { world: { x, y }, src: "guide" };
   }
-  // An animated body part already turns about its joint. With another pivot its movements would change.
+  // An animated body part keeps its pivot, because its movements would change with another one.
   if ((keep && layer.rig?.part === part) || turnsItself(layer))
     return { world: Renderer.anchorWorld(layer, t), src: "keep" };
   return { world: guessed, src: "guess" };
 }
 
 /** Plans the joints of all body parts. The joint of a part depends on its parent, so parents are planned first. */
-function partsOf({ found, guides }: Sorted, t: number, keep: boolean, measure: Measure): RigPlan["parts"] {
+function plannedPartsOf(
+  { found, guides }: Sorted,
+  t: number,
+  keep: boolean,
+  measure: Measure,
+): RigPlan["parts"] {
   const parts: RigPlan["parts"] = {};
   const limbs = new Map<PartName, Limb>();
   for (const part of vocabulary.PARTS) {
@@ -111,7 +119,7 @@ function partsOf({ found, guides }: Sorted, t: number, keep: boolean, measure: M
   return parts;
 }
 
-/** Returns what is painted of a layer. Results are cached, since reading the pixels is slow. */
+/** Measures which area of a layer is painted. Results are cached, since reading the pixels is slow. */
 type Measure = (layer: Layer) => MeasuredLayer;
 
 function cachedMeasure(t: number): Measure {
@@ -127,7 +135,7 @@ export const planning = {
   plan(layers, t, { keepAnchors: keep = false } = {}) {
     const { found, ...sorted } = sortByName(layers);
     const look = cachedMeasure(t);
-    const parts = partsOf({ found, ...sorted }, t, keep, look);
+    const parts = plannedPartsOf({ found, ...sorted }, t, keep, look);
     const boxes = (names: readonly PartName[]) => names.flatMap((part) => parts[part]?.bbox ?? []);
     const height = heightOf(boxes(vocabulary.PARTS));
     const headRatio = height && heightOf(boxes(HEAD)) / height;

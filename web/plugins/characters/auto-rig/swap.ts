@@ -104,8 +104,8 @@ class Swap {
   }
 
   /**
-   * Replaces the pictures of the body parts. Parents come first, because the position of their children depends on
-   * them.
+   * Replaces the pictures of the character's body parts. Parents come first, because the position of their children
+   * depends on them.
    */
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
@@ -154,15 +154,15 @@ class Swap {
     setScale(layer, times(localScale(layer), change));
   }
 
-  /** Returns the position of the other character's body part in the coordinate system of its parent. */
+  /** Returns the position of a body part of the saved character, in the coordinate system of the part's parent. */
   private placeOf({ pos, parent }: SwapPart): Pair {
     const carrier = this.source.layers.find(({ id }) => id === parent);
     return plus(pos, carrier?.childShift ?? [0, 0]);
   }
 
   /**
-   * Returns the new position of a layer that the other character doesn't have. The position follows the new scale of
-   * the layer's parent.
+   * Returns the new position of a layer that has no counterpart in the saved character, such as a hat. Its distance
+   * from the parent's anchor changes with the parent's scale.
    */
   private positionOnParent(layer: Layer, parent: Joint, change: Pair): Pair {
     return plus(parent.layer.anchor, times(minus(layer.pos, parent.oldAnchor), change));

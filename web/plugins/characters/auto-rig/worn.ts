@@ -73,18 +73,18 @@ export function wornOnParts(
   parts: RigPlan["parts"],
   others: readonly Layer[],
   t: number,
-  look: (layer: Layer) => MeasuredLayer,
+  measure: (layer: Layer) => MeasuredLayer,
 ): RigPlan["worn"] {
   const { layers } = App.project;
   const all = Object.entries(parts) as [PartName, PlannedPart][];
   const known = all
-    .map(([name, { layer, bbox }]): Part => ({ name, layer, bbox, covers: look(layer).covers }))
+    .map(([name, { layer, bbox }]): Part => ({ name, layer, bbox, covers: measure(layer).covers }))
     .sort((a, b) => layers.indexOf(a.layer) - layers.indexOf(b.layer));
   const maxArea = trunkArea(parts);
   const worn: RigPlan["worn"] = new Map();
   for (const layer of others) {
     if (!isLoose(layer, t)) continue;
-    const { box, places } = look(layer);
+    const { box, places } = measure(layer);
     if (box.w * box.h > maxArea) continue;
     const overlappingParts = known.filter(
       (part) => overlapInTime(part.layer, layer) && overlap(part.bbox, box),

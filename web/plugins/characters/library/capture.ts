@@ -105,7 +105,7 @@ function addMotions({ payload }: Captured): void {
   }
 }
 
-/** Motions that ended before the item begins are reduced to the pose in which they ended. */
+/** If a motion ended before the saved item begins, keeps only the pose in which the motion ended. */
 function reduceEndedMotions(layers: readonly SavedLayer[]): void {
   const all = layers.flatMap(({ keys }) => Object.values(keys).flat());
   const going = new Set(all.filter(({ t }) => t > TIME_TOLERANCE_S).map(({ mb }) => mb));

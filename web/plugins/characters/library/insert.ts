@@ -15,7 +15,10 @@ import { isFigure } from "./capture";
 import { insertMedia } from "./media";
 import { isSkeleton } from "./source";
 
-/** Seconds. A character without animation lasts until the end of the composition, but never longer than this. */
+/**
+ * Maximum duration in seconds of an inserted character without animation. Normally, the character lasts until the end
+ * of the composition.
+ */
 const MAX_STILL_DURATION_S = 600;
 const MIN_DURATION_S = 0.5;
 /** Tolerances in seconds for deciding whether a layer lasts as long as its composition. */
@@ -44,8 +47,8 @@ export async function addMediaToProject(
 }
 
 /**
- * Returns the record that marks the main composition as a character. Items that were saved as single layers have no
- * such record yet, so it is created here.
+ * Returns the record that marks the item's main composition as a character. If the item was saved as single layers,
+ * the record doesn't exist yet and is created here.
  */
 function rigOf(item: LibraryItem): CompRig | undefined {
   const { main, comps, rootId } = payloadOf(item);

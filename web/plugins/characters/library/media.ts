@@ -46,8 +46,8 @@ async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
 export const mediaBlob = ({ blobs }: LibraryItem): Blob | undefined => blobs["media"] ?? blobs["file"];
 
 /**
- * Media are added one at a time. Otherwise two copies of the same file would both be added, since neither finds the
- * other.
+ * Media are added to the project one at a time. If two copies of the same file were added at once, neither would be
+ * found as a duplicate of the other.
  */
 const inTurn = takingTurns();
 

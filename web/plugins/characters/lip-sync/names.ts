@@ -7,7 +7,7 @@ const WORD_BREAK = /[^\p{L}]+|(?<=\p{Ll})(?=\p{Lu})/u;
 const MOUTH = / (miệng|mieng|mồm|mom|mouths?|khẩu hình|khau hinh)(?= )/g;
 
 function wordsOf(name: string): string[] {
-  // Some systems store accents as separate characters.
+  // Some operating systems store an accent as a separate character after its letter. NFC joins the two.
   const own = withoutEnding(name.normalize("NFC").trim()).replace(GROUP_PREFIX, "");
   const text = ` ${own.split(WORD_BREAK).join(" ").toLowerCase()} `;
   return text.replace(MOUTH, "").split(" ").filter(Boolean);

@@ -26,7 +26,10 @@ interface SpokenFrames {
   from: number;
   to: number;
   fps: number;
-  /** The frame numbers, and for each frame the time in the sound file that is heard at the middle of the frame. */
+  /**
+   * `frames`: the frame numbers. `heard`: for each frame, the time in the sound file that is heard at the middle of
+   * the frame.
+   */
   frames: number[];
   heard: number[];
 }

@@ -109,7 +109,10 @@ function withLanes(items: BlockRowItem[]): BlockRowItem[] {
   return items;
 }
 
-/** Removes motion blocks and their strength tracks from a layer. Empty fields are deleted. */
+/**
+ * Removes motion blocks from a layer, together with the tracks that store the strength of these motions. Empty fields
+ * are deleted.
+ */
 export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   const blocks = owner.mblk?.filter(({ id }) => !gone(id));
   if (blocks?.length) owner.mblk = blocks;
@@ -137,8 +140,8 @@ function updateTiming(id: string): void {
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
-  // If start or length have changed, the motion no longer fits its continuation after a cut. The connection between
-  // both is removed.
+  // If the start or the length of the motion has changed, the motion no longer fits its continuation in the clip
+  // after a cut. The connection between the two is removed.
   const differs = (now: number, before = now) => Math.abs(now - before) > EDIT_TOLERANCE_S;
   if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
@@ -167,7 +170,10 @@ export function holdBlock(id: string): () => void {
   };
 }
 
-/** Returns the motion block with its continuations after cuts, their start times and all their keyframes. */
+/**
+ * Returns the motion block and the blocks that continue it after cuts, with their start times and all their
+ * keyframes.
+ */
 function connectedBlocks(id: string) {
   const fpsOf = frameRates();
   const blocks = withContinuations(id).map(({ owner, blk }) => {
@@ -225,7 +231,7 @@ export const blocks = {
     continueBehindCuts(found, endOf(id) + dt);
     const { blocks, fpsOf, all } = connectedBlocks(id);
     const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k: key }) => key.t));
-    // Keyframes of a clip that was cut may already lie before 0.
+    // If a clip was cut, some of its keyframes may already lie before 0.
     const seconds = Math.max(dt, Math.min(0, -first));
     for (const { l: layer, k: key } of all) moveKeys(heldKeys([key]), seconds, fpsOf(layer));
     for (const { owner, blk, start } of blocks) {

@@ -9,7 +9,9 @@ import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-block
 
 const TIME_TOLERANCE_S = 1e-6;
 
-/** Returns the motion block and the blocks in which its motion continues after cuts. */
+/**
+ * Returns the motion block. If its clip was cut, also returns the blocks that continue the motion in the other clips.
+ */
 export function withContinuations(id: string): BlockRef[] {
   const found = MotionBlocks.find(id);
   const run = found?.blk.run;
@@ -19,8 +21,8 @@ export function withContinuations(id: string): BlockRef[] {
 }
 
 /**
- * Returns strength tracks for keyframes that were copied behind a cut. The copies get the same strength as their
- * originals.
+ * Returns the strength settings for keyframes that were copied to the clip after a cut. The copies get the same
+ * strength as their originals.
  */
 function tracksFor({ owner, blk }: BlockRef, copies: readonly Continued[], fields: Partial<StrengthTrack>) {
   const blockTracks = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
@@ -39,7 +41,8 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
 }
 
 /**
- * Adds a motion block to the clip behind a cut. A shared `run` id connects this block with the one before the cut.
+ * Adds a motion block to the clip that follows a cut. The block continues the motion of the clip before the cut; a
+ * shared `run` id connects both blocks.
  */
 function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
   const { owner, blk } = found;
@@ -52,10 +55,10 @@ function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): v
 }
 
 /**
- * Continues a motion behind the following cuts, if it is going to last until `end`.
+ * Continues a motion in the clips after the following cuts, if the motion is going to last until `end`.
  *
  * Only motions that ended before a cut are continued. If a motion already crossed the cut when the cut was made, the
- * clip behind the cut has an independent motion.
+ * clip after the cut has an independent motion.
  */
 export function continueBehindCuts(found: BlockRef, end: number): void {
   const keys = MotionBlocks.keysOf(found.blk.id);

@@ -26,10 +26,10 @@ const motions = (): Motion[] =>
     comp: Project.compIdOf(owner),
   }));
 
-/** The layers that a motion moves, and the id of each layer's composition. */
+/** The layers that a motion moves, each with the id of its composition. */
 type Moved = ReadonlyMap<Layer, string>;
 
-function movedBy(): Map<string, Map<Layer, string>> {
+function layersMovedByMotions(): Map<string, Map<Layer, string>> {
   const found = new Map<string, Map<Layer, string>>();
   for (const { id, layers } of Project.allComps()) {
     for (const layer of layers) {
@@ -73,7 +73,7 @@ function moveMotion({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
   MotionBlocks.handOver(singleMotion({ mstr }, { ...record, ...(waits && { waits }) }), to);
 }
 
-/** Returns the character that the motion moves, in the character's own composition. */
+/** Returns the layer that stands for the moved character in the character's own composition. */
 function figureOf({ owner }: Motion, moved: Moved): Layer {
   const [first, home] = [...moved][0]!;
   const { layers } = Project.getCompData(home)!;
@@ -107,7 +107,7 @@ commitWorks.add({
   run(before: readonly Motion[]) {
     const now = motions();
     if (!now.length && !before.length) return;
-    const moved = movedBy();
+    const moved = layersMovedByMotions();
     const owned = new Set(now.map(({ blk }) => blk.id));
     for (const { owner, blk } of now) if (!moved.has(blk.id)) dropBlocks(owner, (id) => id === blk.id);
     for (const motion of [...now, ...before.filter(({ blk }) => !owned.has(blk.id))]) {

@@ -29,7 +29,7 @@ const DOUBLE_PRESS_DISTANCE_PX = 16;
 const HELP_TEXT =
   "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
 
-/** Cache of the motion block spans for each timeline view, calculated once per render. */
+/** Cache of the start and end of all motion blocks, for each timeline view. It is calculated once per render. */
 const spanCache = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
 
 function indexOf(tl: TimelineView): Record<string, BlockSpan> {
@@ -104,7 +104,7 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   if (!id || event.button !== 0) return;
   event.stopPropagation();
   event.preventDefault();
-  // Reacts to the press, because the bar is rebuilt before a click event would arrive.
+  // Handles the press itself, because the timeline rebuilds the bar before a click event would arrive.
   if (
     target.closest("button") ||
     util.isDouble(`block${id}`, event.clientX, event.clientY, DOUBLE_PRESS_DISTANCE_PX)

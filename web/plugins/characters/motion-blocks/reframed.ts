@@ -13,7 +13,7 @@ const tracksOf = (layer: Layer): StrengthTrack[] =>
 const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
   Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
 
-/** Updates the stored values at rest. A motion begins at rest, so its first keyframe has this value. */
+/** Updates the stored values at rest. A motion begins at rest, so the value at rest is that of its first keyframe. */
 function updateRestValues(layer: Layer): void {
   for (const strengthTrack of tracksOf(layer)) {
     const [first] = inBlock(layer, strengthTrack.p ?? "", strengthTrack.blk);
@@ -31,7 +31,10 @@ function convertDistances({ keys }: Layer, frame: Matrix): void {
 interface Span {
   from: number;
   to: number;
-  /** A keyframe that knows its offset within the motion. The offsets of new keyframes are calculated from it. */
+  /**
+   * A keyframe whose offset from the start of the motion is known. The offsets of new keyframes are calculated from
+   * this one.
+   */
   timed?: Keyframe;
 }
 
@@ -50,14 +53,14 @@ function motionsOf(layers: readonly Layer[]): Map<string, Span> {
   return spans;
 }
 
-/** Returns the distance from rest at full strength. */
+/** Returns the difference between a value and the value at rest, as it would be at full strength of the motion. */
 function distanceFromRest(value: PropValue, rest: PropValue, strength: number): PropValue {
   const distances = [value].flat().map((one, i) => (one - [rest].flat()[i]!) / (strength || 1));
   return Array.isArray(value) ? distances : distances[0]!;
 }
 
-/** Makes the motion's strength apply to this property as well. */
-function track(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
+/** Makes the strength of the motion apply to this property as well. */
+function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
   const keys = inBlock(layer, prop, blk.id);
   if (!keys.length) return;
   const tracks = owner.mstr?.tr ?? [];
@@ -75,8 +78,8 @@ function track(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to 
 }
 
 /**
- * Adds keyframes to the parents' motions. The keyframes replace the movement that the layer got from its parents, so
- * they must be moved, slowed down and deleted together with these motions.
+ * Adds the keyframes to the motions of the layer's parents. The keyframes replace the movement that the layer got
+ * from its parents, so a later change of the parents' motions must change them as well.
  */
 function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void {
   for (const [id, span] of motionsOf([...parents, layer])) {
@@ -88,7 +91,7 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
       key.mb = id;
       if (timed) key.mo = timed.mo! + (key.t - timed.t) * (found.blk.s || 1);
     }
-    for (const prop of PLACE) track(layer, prop, found, span);
+    for (const prop of PLACE) addStrengthTrack(layer, prop, found, span);
   }
 }
 
@@ -100,12 +103,12 @@ function restOf({ v, md }: Keyframe, strength: number): PropValue {
 }
 
 /**
- * Copies the strength tracks of motions whose keyframes were copied to another layer, so that the motions have the
- * same strength there.
+ * Copies the strength settings of motions whose keyframes were copied to another layer, so that the motions have the
+ * same strength on this layer.
  */
 function copyTracks(layer: Layer, { from, prop, own, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    // Tracks of movements that the layer had inherited earlier may have no keyframes left.
+    // Tracks without keyframes are left out. They may remain from movements that the layer had inherited earlier.
     const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;

@@ -8,8 +8,8 @@ import { singleMotion } from "./blocks";
 const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
 /**
- * Removes motions from a copied layer if their keyframes weren't copied. Otherwise the copy would control the motions
- * of the original.
+ * Removes motions from a copied layer if their keyframes weren't copied. Otherwise the copied layer would control the
+ * motions of the original.
  */
 function removeForeignMotions(
   layer: Layer,

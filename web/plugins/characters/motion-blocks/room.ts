@@ -13,7 +13,7 @@ interface DragState {
   drag: number;
   /** Restores the durations of all clips and compositions. */
   putBack(): void;
-  /** For each clip, whether its motion ended within the clip. */
+  /** For each clip, whether its motion had ended within the clip when the drag began. */
   rested: Map<Layer, boolean>;
 }
 
@@ -57,8 +57,8 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
 }
 
 /**
- * Runs `change`, which moves keyframes of motions in time. Then extends the clips in which a motion ended before, so
- * that the motion still ends within its clip.
+ * Runs `change`, which moves keyframes of motions in time. Then extends each clip in which a motion had ended, so
+ * that the motion still ends within the clip.
  *
  * During a drag, every step starts from the original durations. Otherwise clips would stay too long after a slider
  * was pushed too far and back.

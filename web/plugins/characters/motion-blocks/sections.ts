@@ -11,7 +11,7 @@ const { h } = util;
 
 interface Scale {
   label: string;
-  /** Name of the undo step. */
+  /** Name of the undo step that the slider makes. */
   edit: string;
   key: string;
   title: string;

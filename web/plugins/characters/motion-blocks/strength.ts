@@ -18,7 +18,7 @@ import {
 const TIME_TOLERANCE_S = 1e-4;
 const VALUE_TOLERANCE = 1e-6;
 
-/** Keyframes of raised arms from the running capture. */
+/** Keyframes of raised arms that were passed to `collect`. */
 const heldKeys = new WeakSet<Keyframe>();
 
 const number = (value: unknown): number => Number(value) || 0;
@@ -67,8 +67,8 @@ function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
 }
 
 /**
- * Changes the strength of a motion on one property. Keyframes that the user has edited keep their change in
- * proportion. Returns the number of keyframes.
+ * Changes the strength of a motion on one property. If the user has edited the keyframes, these changes are scaled by
+ * the same factor. Returns the number of keyframes.
  */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;

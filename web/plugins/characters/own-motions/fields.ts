@@ -18,7 +18,10 @@ interface NumberOptions {
   step: number;
   title: string;
   get(): number;
-  /** Sets the value and returns the value that the field must show. */
+  /**
+   * Stores a number that the user has entered. Returns the value that the field must show instead, which may be
+   * limited.
+   */
   set(value: number): number;
 }
 
@@ -54,7 +57,7 @@ export const speedField = (choice: { speed: number }, title: string): HTMLInputE
 
 const PERCENT = { min: 0, max: 200, step: 5 };
 
-/** Creates a slider and a number field for the strength of the next motion, in percent. */
+/** Creates a slider and a number field for the strength, in percent, with which the next motion is applied. */
 export function ampCtl(choice: { amp: number }, role: string): HTMLElement {
   const set = (value: number) => {
     choice.amp = util.clamp(Math.round(value) || 0, PERCENT.min, PERCENT.max);

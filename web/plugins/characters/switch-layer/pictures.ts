@@ -22,7 +22,10 @@ function valueAt(layer: Layer, t: number): unknown {
   return (keys.findLast((key) => key.t <= t + KEY_TOLERANCE_S) ?? keys[0]!).v;
 }
 
-/** Returns the picture that the user is editing inside the outer composition; undefined if there is none. */
+/**
+ * Returns the picture of the switch layer that the user is editing inside the outer composition; undefined if there
+ * is none.
+ */
 function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
   const { compId } = switchData(layer);
   if (!Inplace.active() || Inplace.st?.childId !== compId || App.project.openId !== compId) return undefined;

@@ -13,7 +13,7 @@ import { MOVING_PROPS } from "../../../model/project/parents-motion";
 import { PLACE } from "../../../model/project/standing";
 import { newId } from "../../../model/refs";
 
-/** State of a layer before another layer replaces it. */
+/** State of a layer before another layer replaces it. `was` is a copy of the replaced layer. */
 export interface ReplacedLayer {
   was: Layer;
   /** The layer's pivot in the composition at the time `t`. */
@@ -28,8 +28,8 @@ export const rememberLayer = (layer: Layer, t: number): ReplacedLayer => ({
 });
 
 /**
- * Returns the layer whose position and parent the new switch layer takes over. This is the only layer that is a
- * character's body part, else the lowest layer that is attached to something outside the selection.
+ * Returns the layer whose position and parent the new switch layer takes over. If exactly one layer is a character's
+ * body part, returns this layer, else the lowest one that is attached to something outside the selection.
  */
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
   const outermost = layers.filter((layer) => !layers.includes(Renderer.parentOf(layer, t)!));
@@ -59,7 +59,7 @@ function convertedKeys(prop: string, keys: readonly Keyframe[], then: PropValue,
   }));
 }
 
-/** Copies the movements of the replaced layer to the new layer. They turn about the same pivot. */
+/** Copies the movements of the replaced layer to the new layer. Both layers turn about the same pivot. */
 function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
   const { x, y } = Renderer.toLocal(layer, t, ...joint);
   moveAnchor(layer, [x, y], t);
@@ -90,14 +90,14 @@ function becomePart(layer: Layer, { rig, id }: Layer): void {
 }
 
 /**
- * Attaches the layer to whatever moved the replaced layer, such as a parent or a bone. The picture doesn't move at
- * the time of the replacement.
+ * Attaches the layer to the parent or bone that moved the replaced layer. The picture doesn't move at the time of the
+ * replacement.
  */
-export function takePlace(layer: Layer, stead: ReplacedLayer, { moving = true } = {}): void {
-  const { was, t } = stead;
+export function takePlace(layer: Layer, replaced: ReplacedLayer, { moving = true } = {}): void {
+  const { was, t } = replaced;
   withoutAutoKey(() => {
     attachInPlace(was, layer, t);
-    if (moving && !was.keys["anchor"]?.length) copyMovements(layer, stead);
+    if (moving && !was.keys["anchor"]?.length) copyMovements(layer, replaced);
   });
   becomePart(layer, was);
 }

@@ -79,7 +79,7 @@ function addCounterLayer(app: AppObject): void {
     },
     getSize(layer) {
       const { size, prefix } = layer.data as CounterData;
-      // A long prefix extends beyond the frame. Deformed and masked layers must know by how much.
+      // `bleed`: pixels by which a long prefix extends beyond the frame. Deformed and masked layers need this margin.
       return { w: 4 * size, h: 1.4 * size, bleed: (prefix.length * size) / 2 };
     },
     // The picture depends only on the layer and the time, so preview, export and nested compositions show the same.
@@ -148,7 +148,8 @@ function addNotesPanel(app: AppObject): void {
         style: { height: "100%", minHeight: "80px", resize: "none" },
         placeholder: "Ghi chú cho dự án...",
         "aria-label": "Ghi chú",
-        // In other text fields, Alt with a letter runs commands.
+        // Lets the user type characters with Alt in this field. In other text fields, Alt with a letter runs a
+        // command.
         "data-own-alt": true,
         oninput: () => storeNotes(area.value),
         onkeydown: (event: KeyboardEvent) => event.stopPropagation(),

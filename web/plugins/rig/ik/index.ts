@@ -11,7 +11,7 @@ import { leaders } from "../../../tools/edited-layers";
 import { IK } from "../ik-api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
-import { bend, isBent, nameParts, solving } from "./solve";
+import { bend, isBent, solving, updateChainReferences } from "./solve";
 
 Object.assign(IK, solving, edits);
 
@@ -32,7 +32,7 @@ frameFollowers.add({
   },
 });
 
-commitWorks.add({ id: "ik", order: 96, run: nameParts });
+commitWorks.add({ id: "ik", order: 96, run: updateChainReferences });
 
 leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
 

@@ -11,10 +11,13 @@ import { solveTwoBones } from "./two-bones";
 
 const DEGREES = 180 / Math.PI;
 
-/** Chains that are being solved. Meanwhile, the layers must report their pose without inverse kinematics. */
+/**
+ * Ids of the lower segments whose chains are being calculated. Meanwhile, the layers of these chains must report
+ * their pose without inverse kinematics.
+ */
 const chainsBeingSolved = new Set<string>();
 
-function turns({ a: upperLayer, b: lowerLayer, c: end, k }: IKChain, target: Layer, t: number) {
+function rotationsOfChain({ a: upperLayer, b: lowerLayer, c: end, k }: IKChain, target: Layer, t: number) {
   const upper = Renderer.layerState(upperLayer, t);
   const lower = Renderer.layerState(lowerLayer, t);
   const outer = Renderer.forChildren(upperLayer, Renderer.localMatrix(upperLayer, t, upper));
@@ -38,10 +41,11 @@ const find = (id: string | null | undefined): Layer | null =>
   Renderer.curLayers().find((layer) => layer.id === id) ?? null;
 
 /**
- * Returns the layers that may take the place of the layer `id` at the time `t`. If the layer was cut into several
- * clips or shares its row with others, the clip shown at this time comes first. The layer itself follows.
+ * Returns the layers that can stand for the layer `id` of an inverse kinematics chain at the time `t`. If the layer
+ * was cut into several clips or shares its timeline row with others, the clip shown at this time comes first. The
+ * layer itself follows.
  */
-function partsOf(id: string | null | undefined, t: number): Layer[] {
+function layersStandingFor(id: string | null | undefined, t: number): Layer[] {
   const named = find(id);
   if (!named) return [];
   const layers = Renderer.curLayers();
@@ -54,10 +58,10 @@ export const solving = {
   chainOf(lower, t = App.state.time) {
     const { ik: k } = lower;
     const a = k && Renderer.parentOf(lower, t);
-    if (!a || !(partsOf(k.upper, t).includes(a) || a.ikLower === lower.id)) return null;
-    const ends = k.end && !find(k.end) ? Renderer.curLayers() : partsOf(k.end, t);
+    if (!a || !(layersStandingFor(k.upper, t).includes(a) || a.ikLower === lower.id)) return null;
+    const ends = k.end && !find(k.end) ? Renderer.curLayers() : layersStandingFor(k.end, t);
     const end = ends.find((one) => Renderer.parentOf(one, t) === lower) ?? null;
-    return { a, b: lower, c: end, target: partsOf(k.target, t)[0] ?? null, k };
+    return { a, b: lower, c: end, target: layersStandingFor(k.target, t)[0] ?? null, k };
   },
 
   solve(lower, t = App.state.time) {
@@ -66,7 +70,7 @@ export const solving = {
     if (!chain?.target) return null;
     chainsBeingSolved.add(lower.id);
     try {
-      return turns(chain, chain.target, t);
+      return rotationsOfChain(chain, chain.target, t);
     } finally {
       chainsBeingSolved.delete(lower.id);
     }
@@ -84,10 +88,10 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
- * After a cut, makes each clip refer to the layers that are shown at the same time. Clips on the other side of the
- * cut can then be deleted.
+ * After a cut, makes each inverse kinematics chain refer to the clips that are shown at the same time. Clips on the
+ * other side of the cut can then be deleted.
  */
-export function nameParts(): void {
+export function updateChainReferences(): void {
   for (const lower of App.project.layers) {
     const chain = lower.ik && IK.chainOf(lower, lower.start);
     if (!chain) continue;
@@ -100,12 +104,15 @@ export function nameParts(): void {
   }
 }
 
-/** Rotates a segment in addition to its own rotation. Its keyframes don't change. */
+/**
+ * Adds the rotation that inverse kinematics needs to the state of a segment, such as a forearm. The keyframes of the
+ * segment don't change.
+ */
 export function bend(layer: Layer, t: number, state: { rot: number }): void {
   if (layer.ik) {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
-    const lower = partsOf(layer.ikLower, t).find((one) => IK.chainOf(one, t)?.a === layer);
+    const lower = layersStandingFor(layer.ikLower, t).find((one) => IK.chainOf(one, t)?.a === layer);
     if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;
   }
 }

@@ -28,7 +28,7 @@ export interface TwoBones {
   elbow: Point;
   wrist: Point;
   target: Point;
-  /** Whether to bend to the opposite side. */
+  /** Whether the elbow bends to the opposite side. */
   flip?: boolean;
 }
 

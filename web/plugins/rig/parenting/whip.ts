@@ -32,7 +32,7 @@ function layerInPicture(client: Point): Layer | null {
   return Renderer.hitTest(x, y, App.state.time);
 }
 
-/** Returns the layer whose clip, row or picture is at a point. The topmost comes first. */
+/** Returns the topmost layer whose clip, timeline row or picture is at a point of the window. */
 function targetAt({ x, y }: Point): Layer | null {
   for (const element of document.elementsFromPoint(x, y)) {
     if (element === Viewer.overlay) return layerInPicture({ x, y });
@@ -46,7 +46,7 @@ function targetAt({ x, y }: Point): Layer | null {
   return null;
 }
 
-/** The line from the button to the pointer, drawn above everything else. */
+/** The line that the user drags from a layer's button to the new parent. It is drawn above everything else. */
 class WhipLine {
   readonly #path = document.createElementNS(SVG, "path");
   readonly #dot = document.createElementNS(SVG, "circle");

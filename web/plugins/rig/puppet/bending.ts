@@ -10,7 +10,9 @@ import { deform, skin, skinHard } from "./kernel/deform";
 import { buildMesh, type Opaque, restingPoint } from "./kernel/mesh";
 import { DEFAULTS, fillPins, JOINT_SOFTNESS, MAX_PINS } from "./pins";
 
-/** Distance outside a triangle at which a point still counts as inside, as a fraction of the triangle's size. */
+/**
+ * Distance outside a triangle of the mesh at which a point still counts as inside, relative to the triangle's size.
+ */
 const MAX_MISS = 0.05;
 const MIN_ALPHA = 8;
 
@@ -28,8 +30,11 @@ const pins: Pins = new Float64Array(4 * MAX_PINS);
 const ownPins: Pins = new Float64Array(4 * MAX_PINS);
 let out = new Float32Array(0);
 
-/** Whether the picture changes from frame to frame. The mesh then covers all of it. */
-export const changes = (layer: Layer) => isFilm(layer) || hostedComp(layer) !== null;
+/**
+ * Whether the layer's picture changes from frame to frame, as in a video. The mesh then covers the whole picture, not
+ * only its visible part.
+ */
+export const hasChangingPicture = (layer: Layer) => isFilm(layer) || hostedComp(layer) !== null;
 
 export const pictureOf = (layer: Layer, t: number): CanvasImageSource | null =>
   Puppet.supported(layer) ? (App.layerType(layer)?.picture?.(layer, t) ?? null) : null;
@@ -60,7 +65,7 @@ function keptMesh(
 }
 
 export const getMesh = (layer: Layer, picture: CanvasImageSource, size: LayerSize): PuppetMesh =>
-  keptMesh(meshes, layer, size, changes(layer) ? null : picture);
+  keptMesh(meshes, layer, size, hasChangingPicture(layer) ? null : picture);
 
 function byRule(data: PuppetData, points: Points, from: Pins, pinCount: number, into: Output): Output {
   if (data.hardJoint && pinCount > 1) return skinHard(points, from, pinCount, Puppet.hardZone(data), into);

@@ -26,7 +26,7 @@ function meshFor(own: PuppetMesh): Mesh {
 }
 
 /** Whether the user is painting on the layer. The unfinished stroke isn't in the bitmap yet. */
-const isPainted = ({ rt }: Layer) => Boolean(rt.stroke && !rt.stroke.done);
+const isBeingPainted = ({ rt }: Layer) => Boolean(rt.stroke && !rt.stroke.done);
 
 /** Draws the layer if its pins have moved. Otherwise returns false. */
 function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
@@ -34,7 +34,7 @@ function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   if (!w || !h) return false;
   // Get the picture first. Drawing a nested composition may deform other layers and overwrite the shared buffers.
   const picture = pictureOf(layer, t);
-  const painted = isPainted(layer);
+  const painted = isBeingPainted(layer);
   const bent = picture ? Puppet.computeDeform(layer, t, painted ? null : picture, size) : null;
   if (!picture || !bent?.mesh) return false;
   if (!bent.mesh.n) return true;

@@ -7,7 +7,7 @@ import type { PuppetApi } from "../puppet-api";
 import { Puppet, type PuppetData, type PuppetPin } from "../puppet-api";
 import { propOf } from "./pins";
 
-/** Settings that apply to the whole layer. */
+/** Names of the settings that apply to all pins of a layer. */
 export type Setting = "density" | "expand" | "stiffness" | "showMesh" | "jointSoft" | "ik";
 
 /** Returns the selected layer if it can be deformed with pins. */

@@ -10,7 +10,7 @@ const MARGIN = 1e-3;
 
 const away = (a: Pair, b: Pair): number => Math.hypot(a[0] - b[0], a[1] - b[1]);
 
-/** Returns on which side of the line from `root` to `end` the joint lies. The sign of the result tells the side. */
+/** Returns a number whose sign tells on which side of the line from `root` to `end` the joint lies. */
 const sideOf = (root: Pair, joint: Pair, end: Pair): number =>
   (end[0] - root[0]) * (joint[1] - root[1]) - (end[1] - root[1]) * (joint[0] - root[0]);
 

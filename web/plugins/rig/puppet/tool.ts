@@ -37,7 +37,7 @@ Puppet.hitPin = (layer, { sx, sy, viewer }) =>
     return Math.hypot(x - sx, y - sy) <= PIN_REACH_PX;
   }) ?? null;
 
-/** Returns the layer that a press applies to. If there is none, tells the user why. */
+/** Returns the layer to which a press with the pin tool applies. If there is none, tells the user why. */
 function pressedLayer({ x, y }: ToolEvent): Layer | null {
   let layer = currentLayer();
   if (!layer) {

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { refs } from "../../../model/refs";
 
-/** A layer or group with a binding to a bone. `s` is the id of the skeleton layer. */
+/** A layer or group that may be attached to a bone. `s` is the id of the skeleton layer. */
 interface Bound {
   bone?: { s?: string };
 }

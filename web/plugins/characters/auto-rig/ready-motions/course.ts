@@ -16,8 +16,8 @@ export interface Course {
   t0: number;
   t1: number;
   /**
-   * Seconds for the transition from rest to the motion. `intro` and `outro` are the actual transitions; both are 0 if
-   * the motion itself begins and ends at rest.
+   * Seconds for the transition from the pose at rest to the motion. `intro` and `outro` are the actual transitions at
+   * the beginning and end; both are 0 if the motion itself begins and ends at rest.
    */
   ramp: number;
   intro: number;
@@ -26,7 +26,7 @@ export interface Course {
   /** Length of one cycle in seconds. */
   cycle: number;
   amplitude: number;
-  /** Extra factor for up and down movements, compared with rotations. */
+  /** Additional factor for vertical movements. Other movements only use `amplitude`. */
   bob: number;
   height: number;
   /** Half a frame in seconds. Times that differ by less count as equal. */
@@ -39,7 +39,7 @@ const given = (value: unknown): boolean => value !== undefined && value !== null
 const playheadIn = ({ cl }: CharHandle): number =>
   Math.max(0, cl ? timeInside([cl], App.state.time) : App.state.time);
 
-/** Returns the seconds that the character takes to return to rest. */
+/** Returns how many seconds the character takes to return to the pose at rest after a motion. */
 function outroSeconds(ramp: number, speed: number, duration: number): number {
   const defaultSeconds = Math.min(0.28 / speed, Math.max(0.2 / speed, Math.min(0.3, 0.2 * duration)));
   const outro = Math.min(ramp || defaultSeconds, Math.max(0.05, 0.35 * duration));

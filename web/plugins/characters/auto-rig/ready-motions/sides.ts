@@ -54,7 +54,7 @@ function flipOf(layer: Layer, t?: number): Pair {
   return [x < 0 !== Boolean(layer.flipH) ? -1 : 1, y < 0 !== Boolean(layer.flipV) ? -1 : 1];
 }
 
-/** Returns −1 for each axis on which the layer appears mirrored, including the mirroring by its parents. */
+/** Returns −1 for each axis on which the layer appears mirrored, else 1. Mirrored parents count as well. */
 const flipSeen = (layer: Layer | null | undefined, layers: readonly Layer[], t?: number): Pair =>
   layer
     ? chainOf(layer, layers)
@@ -69,7 +69,7 @@ const swapArmSide = (part: string): string =>
 
 const sideOf = (text: unknown): ArmSide | undefined => (text === "L" || text === "R" ? text : undefined);
 
-/** Whether the character is drawn from the side. Such characters look to the left. */
+/** Whether the character is drawn from the side or in three-quarter view. Such characters look to the left. */
 const isAside = (skel: Layer | undefined): boolean => {
   const { view = "front" } = (skel?.data ?? {}) as SkeletonLook;
   return view !== "front";
@@ -91,8 +91,8 @@ function isCharFlipped({ cl, skel, root, layers = [] }: CharHandle, t?: number):
 }
 
 /**
- * `turn` is −1 for a body part that appears to turn the opposite way, `x` is −1 for a part that appears to move to
- * the opposite side.
+ * Tells how the movements of a mirrored body part must be changed. `turn` is −1 if the part appears to turn the
+ * opposite way, `x` is −1 if it appears to move to the opposite side.
  */
 export interface Flip {
   turn: number;
@@ -100,14 +100,14 @@ export interface Flip {
 }
 
 /**
- * Returns how the parents' mirroring changes the movements of a body part. Mirroring of the whole character is left
- * out, because the facing direction already includes it.
+ * Returns how the mirroring of its parents changes the movements of a body part. Mirroring of the whole character is
+ * left out, because the facing direction already includes it.
  */
 export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
   const [layer, figure] = [asLayer(part), asLayer(root)];
   if (!layer || !figure) return { turn: 1, x: 1 };
   const ownFlip = flipOf(layer, t);
-  // Mirroring by the parents only, without the layer's own mirroring.
+  // Mirroring by the parents only, without the mirroring of the layer itself.
   const [x, y] = times(times(flipSeen(layer, layers, t), ownFlip), flipSeen(figure, layers, t));
   return { turn: x * y, x };
 }

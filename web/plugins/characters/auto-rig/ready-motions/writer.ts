@@ -10,13 +10,13 @@ import { type Flip, flipWithin, sides } from "./sides";
 const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
 
 /**
- * Direction in which the character looks now (`facing`) and looked when the motion was recorded (`saved`), and the
- * arm that makes the gesture.
+ * Direction in which the character looks now (`facing`) and in which it looked when the motion was recorded
+ * (`saved`), and the arm that makes the gesture.
  */
 export interface Stance {
   facing: Facing;
   saved?: Facing;
-  /** The arm that makes the gesture. If absent, every track moves its own body part. */
+  /** The arm that makes the gesture. If absent, every track moves the body part for which it was written. */
   arm?: ArmSide;
   authored: ArmSide;
   /** Whether the character is seen from the side. */
@@ -53,10 +53,10 @@ export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefi
   return keys.find(isRest)?.v;
 }
 
-/** Writes the tracks of a motion to a character's body parts. */
+/** Writes the keyframes of a motion to a character's body parts. */
 export class MotionWriter {
   count = 0;
-  /** Values at rest by body part and property. They are read before old keyframes are deleted. */
+  /** Values at rest, by body part and property. They are read before old keyframes are deleted. */
   readonly #bases = new Map<string, PropValue>();
   readonly written = new Set<Keyframe>();
   /** Keyframes of raised arms. The strength of a motion doesn't lift these arms any higher. */

@@ -8,7 +8,7 @@ const RECORD = "item.json";
  */
 interface Note {
   id: string;
-  /** Items of earlier versions have no name here. */
+  /** Name of the item. It is missing if an earlier version stored the item. */
   name?: string;
   types: Record<string, string>;
 }
@@ -48,7 +48,7 @@ export function hostShelf(library: HostLibrary): Shelf {
         blobs[key] = file.slice(0, file.size, note.types[key]);
         stored.set(blobs[key], `${id}/${key}`);
       }
-      // A missing record throws, like any other damage to the item.
+      // If the item's record is missing, parsing the empty text throws an error, like any other damage to the item.
       return { ...JSON.parse((await files[RECORD]?.text()) ?? ""), blobs };
     },
 

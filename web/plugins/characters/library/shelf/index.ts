@@ -29,7 +29,10 @@ async function choose(): Promise<Shelf> {
 
 let chosen: Promise<Shelf> | undefined;
 
-/** Returns the library's storage. The choice is made once, when it is first needed. */
+/**
+ * Returns the storage of the library: the desktop host, a database of the browser, or memory. The first call chooses
+ * it.
+ */
 export function shelf(): Promise<Shelf> {
   chosen ??= choose();
   return chosen;

@@ -3,7 +3,10 @@ import type { Layer } from "../../../../core/records";
 import type { LibraryItem } from "../../library-api";
 import type { CharMotion } from "../../own-motions-api";
 
-/** Settings for applying the motions of a library item. */
+/**
+ * Settings with which the motions of a library item are applied: number of repetitions, speed factor and strength in
+ * percent.
+ */
 export interface UseChoice {
   loops: number;
   speed: number;

@@ -23,7 +23,7 @@ const MIN_HEIGHT_TO_OPEN_PX = 900;
 let open = window.innerHeight >= MIN_HEIGHT_TO_OPEN_PX;
 let box: HTMLElement | null = null;
 
-/** Redraws the box after the stored motions have changed. */
+/** Redraws the box with the motion templates in the library panel after the stored motions have changed. */
 export const refreshPresetsPaint = (): void => {
   if (box) paint(box);
 };

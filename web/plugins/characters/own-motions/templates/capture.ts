@@ -7,7 +7,7 @@ import { asCharacter, builtinTarget } from "./target";
 
 const TIME_TOLERANCE_S = 1e-6;
 const MIN_SPAN = 1e-4;
-/** Smaller distances from rest count as 0. */
+/** Smaller differences from the pose at rest count as 0. */
 const MIN_DISTANCE_FROM_REST = 1e-5;
 
 const NO_TARGET = "Chọn nhân vật đã rig hoặc lớp Bộ xương đã có keyframe cử động.";

@@ -67,14 +67,14 @@ export function deform(
   return out;
 }
 
-/** The connection between two pins. */
+/** A bone of a deformed picture: the connection between two neighbouring pins. */
 interface Bone {
-  /** Start of the bone, originally (ax, ay) and now (cx, cy). */
+  /** Position of the bone's start: originally (ax, ay), now (cx, cy). */
   ax: number;
   ay: number;
   cx: number;
   cy: number;
-  /** Vector from the start to the end in the original position. */
+  /** Vector from the start of the bone to its end, in the original position. */
   dx: number;
   dy: number;
   length: number;
@@ -90,8 +90,14 @@ function bonesOf(pins: Pins, pinCount: number): Bone[] {
   });
 }
 
-/** Returns where a bone moves a point. */
-function movedBy({ ax, ay, cx, cy }: Bone, cos: number, sin: number, x: number, y: number): [number, number] {
+/** Returns the new position of the point (x, y) if it moves with the bone. */
+function movedWithBone(
+  { ax, ay, cx, cy }: Bone,
+  cos: number,
+  sin: number,
+  x: number,
+  y: number,
+): [number, number] {
   return [cx + cos * (x - ax) - sin * (y - ay), cy + sin * (x - ax) + cos * (y - ay)];
 }
 
@@ -121,7 +127,7 @@ export function skin(
     bones.forEach((bone, k) => {
       const weight = Math.exp(-(((distances[k]! - nearest) / width) ** 2));
       if (weight < 1e-6) return;
-      const [px, py] = movedBy(bone, ...turns[k]!, x, y);
+      const [px, py] = movedWithBone(bone, ...turns[k]!, x, y);
       sum += weight;
       ox += weight * px;
       oy += weight * py;
@@ -132,14 +138,14 @@ export function skin(
   return out;
 }
 
-/** The line on which two bones meet, and the zone along it that is bent. */
+/** The line at which two neighbouring bones meet, and the zone on both sides of it in which the picture is bent. */
 interface Border {
   x: number;
   y: number;
   nx: number;
   ny: number;
   half: number;
-  /** Rotation of the second bone relative to the first, in radians. */
+  /** Rotation in radians of the bone after the line, relative to the bone before the line. */
   turn: number;
 }
 
@@ -194,7 +200,7 @@ export function skinHard(
     }
     const [px, py] =
       joint < 0
-        ? movedBy(bones[own]!, ...turns[own]!, x, y)
+        ? movedWithBone(bones[own]!, ...turns[own]!, x, y)
         : bendAt(borders[joint]!, bones[joint]!, turns[joint]!, bones[joint + 1]!, past, x, y);
     out[2 * i] = px;
     out[2 * i + 1] = py;
@@ -213,7 +219,7 @@ function bendAt(
 ): [number, number] {
   const part = clamp((past(border) + border.half) / (2 * border.half), 0, 1);
   const share = part * part * (3 - 2 * part);
-  const [ax, ay] = movedBy(first, ...turn, border.x, border.y);
+  const [ax, ay] = movedWithBone(first, ...turn, border.x, border.y);
   const angle = first.turn + border.turn * share;
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const [dx, dy] = [x - border.x, y - border.y];

@@ -2,13 +2,13 @@ import type { LayerSize } from "../../../../core/records";
 import type { PuppetMesh } from "../../puppet-api";
 
 export interface MeshOptions {
-  /** Number of cells along the longer side. */
+  /** Number of mesh cells along the longer side of the picture. */
   density: number;
-  /** Number of additional cells around the opaque part. */
+  /** Number of mesh cells to add around the visible part of the picture. */
   expand: number;
 }
 
-/** Whether a pixel of the picture is visible. Null means that all pixels are. */
+/** Tells whether a pixel of the picture is visible. Null means that all pixels are visible. */
 export type Opaque = ((x: number, y: number) => boolean) | null;
 
 const MIN_CELLS = 4;
@@ -20,8 +20,8 @@ function cellSize(w: number, h: number, density: number): number {
 }
 
 /**
- * Returns the positions of the grid lines along one side. The area around the original frame gets its own cells, so
- * that the picture inside is deformed as before.
+ * Returns the positions of the mesh's grid lines along one side of the picture. The area around the original picture
+ * gets its own cells, so that the original picture is deformed as before.
  */
 function gridLines(size: number, from: number, to: number, cell: number, outer: number): number[] {
   const lines: number[] = [];
@@ -132,7 +132,10 @@ export function buildMesh(
 interface Found {
   x: number;
   y: number;
-  /** Distance of the point from its triangle. */
+  /**
+   * Tells how far the searched point lies outside the triangle: the sum of its squared negative barycentric
+   * coordinates, or 0 inside the triangle.
+   */
   miss: number;
 }
 

@@ -15,8 +15,8 @@ function haveSamePose(one: Layer, other: Layer, t: number): boolean {
 }
 
 /**
- * If the skeleton was cut into several clips, returns the clip that is shown when the layer begins. Returns null if
- * the binding needn't change, or if changing it would move the picture.
+ * If the skeleton was cut into several clips, returns the clip that is shown when the attached layer begins. Returns
+ * null if the layer needn't be attached to another clip, or if this would move its picture.
  */
 function laterClip(layer: Layer, id: string): Layer | null {
   const skeleton = App.getLayer(id);

@@ -24,7 +24,7 @@ function existingIds(): ExistingIds {
 
 const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.length && chosenSkel());
 
-/** Attaches new layers and groups of an edit to a bone. Returns whether anything was attached. */
+/** Attaches the layers and groups that an edit has created to a bone. Returns whether anything was attached. */
 function bindNew(layer: Layer, before: ExistingIds, skeleton: Layer, boneId: string): boolean {
   if (!before.layers.has(layer.id)) {
     const isDrawn = layer.type === "drawing" || App.Shape?.isShape(layer) === true;

@@ -11,7 +11,10 @@ import { GroupValues } from "./group-values";
 
 type Field = keyof GroupTransform;
 
-/** Largest invisible difference: in pixels, in percent of the scale, and in degrees. */
+/**
+ * Differences up to this value are invisible. The unit is pixels for positions, percent for scales and degrees for
+ * rotations.
+ */
 const TOLERANCE = 0.05;
 const FIELDS = ["posX", "posY", "scaleX", "scaleY", "rot"] as const satisfies Field[];
 
@@ -53,8 +56,8 @@ function keyField(values: GroupValues, field: Field, times: readonly number[], c
 }
 
 /**
- * Writes keyframes to the group that cancel the movement of its new coordinate system. `frameAt` returns the matrix
- * of this system at a time.
+ * Writes keyframes to a shape group that cancel the movement of the group's new coordinate system. `frameAt` returns
+ * the matrix of this system at a time.
  */
 function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: (t: number) => Matrix): void {
   const keyTimes = FIELDS.flatMap((field) => values.keys(field).map((key) => key.t));
@@ -78,8 +81,8 @@ function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: 
 }
 
 /**
- * Returns the times at which the layer's movement changes, and the layer's matrix at each time. Returns null if the
- * skeleton moves together with the layer.
+ * Returns the times at which the layer's movement changes, and a function for the layer's matrix at each time.
+ * Returns null if the layer moves the skeleton, since both then move together.
  */
 function movement(layer: Layer, skeleton: Layer, t: number) {
   if (Renderer.carriersOf(skeleton, t).includes(layer)) return null;
@@ -104,9 +107,10 @@ export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, skeleton: L
 }
 
 /**
- * Removes the layer's movement from a group that is detached from a bone, since the layer moves the group again.
+ * Removes the layer's movement from a shape group that was detached from a bone. The group now moves with its layer
+ * again, so this movement would otherwise happen twice.
  *
- * `before` is the matrix of the group's coordinate system on the bone. Returns false if the layer doesn't move.
+ * `before` is the matrix that the group's coordinate system had on the bone. Returns false if the layer doesn't move.
  */
 export function removeLayerMotion(
   layer: Layer,

@@ -24,8 +24,8 @@ export class GroupValues {
   }
 
   /**
-   * Whether the group's own rotation or scale is animated. The anchor must then stay where it is, because the
-   * animation turns about it.
+   * Whether the rotation or scale of the shape group is animated. The group's anchor must then stay where it is,
+   * because the animation turns about the anchor.
    */
   get turnsItself(): boolean {
     return (["rot", "scaleX", "scaleY"] as const).some((field) => this.keys(field).length);
@@ -38,7 +38,7 @@ export class GroupValues {
     for (const key of this.keys(field)) key.v = change(Number(key.v));
   }
 
-  /** Transforms all positions of the group by a matrix. */
+  /** Transforms all positions of the shape group by a matrix. */
   movePlaces(matrix: Matrix): void {
     const fields = ["posX", "posY"] as const;
     const keys = fields.map((field) => this.keys(field));

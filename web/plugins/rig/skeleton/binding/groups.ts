@@ -26,7 +26,7 @@ export const groupsOf = (layer: Layer): ShapeGroupEntry[] => App.Shape?.groupLis
 export const groupItem = (layer: Layer | null, id: string | null): ShapeGroupEntry | null =>
   (layer && groupsOf(layer).find((group) => group.id === id)) ?? null;
 
-/** Returns the matrix from the coordinate system that contains the group's transform to the composition. */
+/** Returns the matrix from the coordinate system in which the shape group is placed to the composition. */
 export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
   const before = App.Shape!.groupPre(layer, group, t);
   return mulMat(Renderer.worldMatrix(layer, t), before ?? IDENTITY);
@@ -60,8 +60,8 @@ function anchorOnBone(
 }
 
 /**
- * Attaches the group to the bone. `frame` is the current matrix of the group's coordinate system; the group doesn't
- * move.
+ * Attaches the shape group to the bone without moving the group. `frame` is the current matrix of the group's
+ * coordinate system.
  */
 export function bindGroup(
   layer: Layer,
@@ -107,7 +107,10 @@ export const groupBindings = {
   },
 } satisfies Partial<SkeletonApi>;
 
-/** Returns the matrix of a group inside its layer that follows the bone, wherever the layer itself is. */
+/**
+ * Returns the matrix that makes a shape group follow its bone. The matrix is relative to the layer, and cancels the
+ * layer's own movement.
+ */
 export function groupMatrixOnBone(
   layer: Layer,
   { store: { bone } }: ShapeGroupEntry,

@@ -138,7 +138,7 @@ export const layerBindings = {
   },
 } satisfies Partial<SkeletonApi>;
 
-/** The position of a pin with a bone comes from that bone. Keyframes of the pin are ignored. */
+/** If a bone moves a pin, the pin's position comes from this bone. Keyframes of the pin are ignored. */
 App.Puppet?.pinSources.add({
   id: "bone",
   order: 10,

@@ -4,7 +4,7 @@ import { isFigurePart } from "../../../../model/project/figure-parts";
 import { isSkel } from "../figure/find";
 import { skelRefs } from "./companions";
 
-const belongs = (layer: Layer): boolean =>
+const belongsToSkeleton = (layer: Layer): boolean =>
   isSkel(layer) || Boolean(layer.parent) || skelRefs(layer).length > 0 || isFigurePart(layer);
 
 /**
@@ -14,5 +14,5 @@ const belongs = (layer: Layer): boolean =>
 openFrames.add({
   id: "skeletons",
   isOpen: ({ layers }) =>
-    layers.some((layer) => isSkel(layer) || isFigurePart(layer)) && layers.every(belongs),
+    layers.some((layer) => isSkel(layer) || isFigurePart(layer)) && layers.every(belongsToSkeleton),
 });

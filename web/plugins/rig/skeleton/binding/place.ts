@@ -5,7 +5,10 @@ import { moveAnchor } from "../../../../model/anchor";
 import { turnsItself } from "../../../../model/anim/driven";
 import { placeAt } from "../../../../model/project/hanging";
 
-/** Moves the layer's anchor to a point of the composition, unless the layer's own rotation or scale is animated. */
+/**
+ * Moves the layer's anchor to a point of the composition. If the layer's own rotation or scale is animated, the
+ * anchor stays where it is.
+ */
 export function anchorAt(layer: Layer, place: Pair, t: number): void {
   if (!turnsItself(layer)) moveAnchor(layer, pairOf(Renderer.toLocal(layer, t, ...place)), t);
 }

@@ -25,7 +25,7 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
   });
 }
 
-/** Stores the pin's current position relative to its bones, after the bones have changed. */
+/** Stores the pin's present position relative to its bones, after the bones have changed. */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);
   const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(skeleton, bone.b0, t) : null;

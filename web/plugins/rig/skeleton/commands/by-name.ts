@@ -22,8 +22,8 @@ function boneOf(name: string, skeleton: Layer): string | null {
 }
 
 /**
- * Attaches the layer to the bone that its name stands for, or else does so for each of its groups. Returns a
- * description of each binding.
+ * Attaches the layer to the bone that its name stands for. If there is no such bone, attaches each of the layer's
+ * groups by the name of the group. Returns a description of each binding.
  */
 function attach(layer: Layer, skeleton: Layer): string[] {
   if (layer.bone?.s === skeleton.id) return [];

@@ -77,7 +77,9 @@ function clearUnrelatedBones(skeleton: Layer): void {
   if (selected.length && !selected.some(belongs)) clearBones();
 }
 
-/** Milliseconds after a press during which a changed selection counts as the result of this press. */
+/**
+ * Milliseconds after a press with Ctrl. If the selection changes within this time, the press counts as the reason.
+ */
 const PRESS_RESULT_MS = 600;
 let ctrlPressTime = 0;
 let lastSelection: readonly string[] = [];

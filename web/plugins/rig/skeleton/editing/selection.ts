@@ -16,7 +16,7 @@ export function toolKind(): "shape" | "drawing" | null {
 
 let syncing = false;
 
-/** Whether the current change of the selection comes from this module, not from the user. */
+/** Whether the selection is currently being changed by this module instead of the user. */
 export const isSyncing = (): boolean => syncing;
 
 function takesDrawing(layer: Layer, kind: string, skeleton: Layer): boolean {

@@ -16,7 +16,7 @@ const isIdentity = (m: Matrix): boolean =>
   m.every((value, i) => Math.abs(value - IDENTITY[i]!) < (i < 4 ? 1e-12 : 1e-9));
 
 /** Returns how the skeleton layer has moved since the picture was attached; null if it hasn't moved. */
-export function wholeChange(layer: Layer, skeleton: Layer, t: number): Matrix | null {
+export function skeletonMovement(layer: Layer, skeleton: Layer, t: number): Matrix | null {
   const before = isBend(layer.bone) ? layer.bone?.sw0 : undefined;
   const change = before && mulMat(Renderer.worldMatrix(skeleton, t), invMat(before));
   return change && !isIdentity(change) ? change : null;
@@ -52,7 +52,9 @@ export const skeletonFrames = {
     const { bone } = layer;
     const skeleton = findSkel(bone?.s, t);
     if (!bone || !skeleton || Renderer.carriersOf(skeleton, t).includes(layer)) return null;
-    return isBend(bone) ? wholeChange(layer, skeleton, t) : Skeleton.boneWorld(skeleton, bone.b ?? "", t);
+    return isBend(bone)
+      ? skeletonMovement(layer, skeleton, t)
+      : Skeleton.boneWorld(skeleton, bone.b ?? "", t);
   },
   holds: ({ bone }: Layer) => findSkel(bone?.s) !== null,
   handOn({ bone }: Readonly<Layer>, to: Layer) {

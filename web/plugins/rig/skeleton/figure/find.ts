@@ -10,7 +10,8 @@ export const isSkel: SkeletonApi["isSkeleton"] = (layer) => layer?.type === "ske
 export const skels = (): Layer[] => App.project.layers.filter(isSkel);
 
 /**
- * Returns a skeleton among the layers that are being drawn or edited. Bindings only work within one composition.
+ * Returns the skeleton layer with this id. Searches only the composition that is being drawn or edited, since a bone
+ * can't move layers of other compositions.
  *
  * If the skeleton was cut into several clips, returns the clip at the time `t`.
  */

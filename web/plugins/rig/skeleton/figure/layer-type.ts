@@ -8,8 +8,8 @@ import { dataOf } from "./joints";
 import { tables } from "./tables";
 
 /**
- * Height of a new skeleton as a fraction of the composition's height, and height of the preset skeleton in its own
- * units.
+ * Height of a new skeleton as a fraction of the composition's height. `PRESET_HEIGHT` is the height of the preset
+ * skeleton in its own units.
  */
 const HEIGHT_SHARE = 0.62;
 const PRESET_HEIGHT = 650;

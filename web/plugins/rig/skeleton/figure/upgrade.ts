@@ -10,7 +10,7 @@ import { findSkel, isSkel } from "./find";
 const MAX_ANCHOR_DISTANCE = 0.5;
 
 /**
- * Older files don't store the skeleton's position at the time when a picture was attached. Its position at time 0 is
+ * Older files don't store the position that the skeleton had when a picture was attached. The position at time 0 is
  * used instead.
  */
 function addStartMatrix(layer: Layer): void {
@@ -27,7 +27,10 @@ function settleAnchor(skeleton: Layer): void {
   if (off.some((value) => Math.abs(value) > MAX_ANCHOR_DISTANCE)) Skeleton.anchorToHip(skeleton, 0);
 }
 
-/** `Renderer.within` opens each composition, since layers only find skeletons of their own composition. */
+/**
+ * Repairs skeletons and their attached layers in loaded files. `Renderer.within` opens each composition, since layers
+ * only find skeletons of their own composition.
+ */
 documentUpgrades.add({
   id: "skeleton",
   run(comps) {

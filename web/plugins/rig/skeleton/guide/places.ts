@@ -51,7 +51,8 @@ const atLeastOneUnit = (from: number, to: number): Pair =>
   to - from < 1 ? [(from + to - 1) / 2, (from + to + 1) / 2] : [from, to];
 
 /**
- * Positions of everything that the user can grab, in pixels of the viewer. The distances don't depend on the zoom.
+ * Finds the bones, joints and handles of a skeleton that the user can drag. Positions and distances are pixels of the
+ * viewer, so they don't depend on the zoom.
  */
 export const places = {
   MOVE_R,

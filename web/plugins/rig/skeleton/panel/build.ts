@@ -21,12 +21,16 @@ const { h } = util;
  */
 const LOW_VIEWER_PX = 480;
 
-/** Whether the user has collapsed the panel and its list of bones. Undefined as long as the user has changed neither. */
+/**
+ * Whether the user has collapsed the skeleton panel and its list of bones. Undefined as long as the user has changed
+ * neither.
+ */
 const chosen: { panel?: boolean; bones?: boolean } = {};
 
 const isFolded = {
   /**
-   * Without a choice of the user, the panel is only collapsed if the viewer is low and the skeleton isn't selected.
+   * Until the user has opened or closed the panel, it is only collapsed if the viewer is low and the skeleton isn't
+   * selected.
    */
   panel: (skeleton: Layer): boolean =>
     chosen.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(skeleton.id)),
