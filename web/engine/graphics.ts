@@ -15,8 +15,8 @@ declare module "../core/events" {
 const RESTORE_DELAY_MS = 200;
 
 /**
- * Reports the end of the graphics process. Browsers don't report it to canvases whose pixels were read often, so
- * nobody reads this one.
+ * Canvas that shows when the browser's graphics process has ended. Browsers don't report this to canvases whose
+ * pixels were read often, so the pixels of this canvas are never read directly.
  */
 const witness = document.createElement("canvas");
 const paintWitness = () => witness.getContext("2d")?.fillRect(0, 0, 1, 1);

@@ -107,7 +107,7 @@ async function openAll(): Promise<void> {
 function startOpening(): void {
   if (running) return;
   running = true;
-  // The delay lets the next frame load the films that it shows first.
+  // Wait a moment, so that the next frame can first open the films that it shows.
   setTimeout(openAll, PAUSE_MS);
 }
 

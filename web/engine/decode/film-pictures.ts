@@ -108,7 +108,7 @@ class PictureReader {
    * drawn.
    */
   #halvings = 0;
-  /** Smallest number of halvings with which the current picture was drawn. */
+  /** Smallest number of halvings with which the current picture was drawn; infinite if it wasn't drawn yet. */
   #drawnHalvings = Number.POSITIVE_INFINITY;
 
   constructor(private readonly source: FrameSource) {}
@@ -176,7 +176,10 @@ class PictureReader {
 
 const readers = new WeakMap<FrameSource, PictureReader>();
 
-/** Returns the source's position in microseconds, without the pictures that were read ahead. */
+/**
+ * Returns up to where a film's decoder has delivered pictures, in microseconds. Pictures that were only read ahead
+ * don't count.
+ */
 export const positionOf = (source: FrameSource): number | undefined => {
   const reader = readers.get(source);
   return reader ? reader.position : source._lastUs;

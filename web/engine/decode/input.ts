@@ -27,7 +27,7 @@ export async function openInput(file: Blob): Promise<Input> {
       return new Uint8Array(await currentFile(file).slice(start, end).arrayBuffer());
     },
     // The page is blocked while the browser opens a part of the file. With this profile, the parts grow while reading
-    // goes on.
+    // goes on, so fewer of them are needed.
     prefetchProfile: "network",
     // Errors while reading ahead are ignored. A caller that needs the part reads it again and gets the error itself.
     handleUnhandledError: () => {},

@@ -19,7 +19,7 @@ async function openSource(url: string): Promise<Source | null> {
     const track = await input.getPrimaryVideoTrack();
     const config = track && (await decoderConfig(track));
     if (config && (await track.canDecode())) {
-      // The package gets the configuration from the track when it creates a decoder.
+      // Mediabunny reads the configuration from the track when it creates a decoder.
       track.getDecoderConfig = async () => config;
       return await Source.open(input, track, config.codec, await hardwareFor(config));
     }

@@ -6,7 +6,7 @@ export interface Pixels {
   data: ArrayBuffer;
   width: number;
   height: number;
-  /** How often the reduced version was halved; 0 if there is none. */
+  /** Returns the number of bytes for a picture's pixels in full size, together with the reduced version. */
   halved: number;
 }
 

@@ -6,8 +6,8 @@ const MAX_HELD_PICTURES = 16;
 export const WITHOUT_DATA = { metadataOnly: true } as const;
 
 /**
- * Converts microseconds to seconds for the package. The added microsecond keeps rounding from selecting the previous
- * picture.
+ * Converts microseconds to the seconds that mediabunny expects. The added microsecond keeps rounding from selecting
+ * the previous picture.
  */
 export const toSeconds = (time: number): number => (time + 1) / 1e6;
 

@@ -22,7 +22,10 @@ export class Source implements FrameSource {
   _lastUs?: number;
   _resets = 0;
   damaged = false;
-  /** The pictures in order, beginning with the one shown at `#from`; null after the last readable one. */
+  /**
+   * Decoded pictures in playing order, from the one shown at `#from` (in microseconds) on; null after the last
+   * readable picture.
+   */
   #upcoming: AsyncGenerator<VideoSample | null, void> | null = null;
   #from: number;
   /** Called when `#upcoming` ends before the film does; null if the film ends with it. */

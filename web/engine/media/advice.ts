@@ -23,7 +23,7 @@ export function adviceFor(name: string): string {
 const CUT_OFF = "tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại";
 const UNKNOWN = "có thể codec không được hỗ trợ";
 
-/** Name of the package's error for files of an unknown format. */
+/** Name of mediabunny's error for files of an unknown format. */
 const OTHER_FORMAT = "UnsupportedInputFormatError";
 
 export interface Refusal {

@@ -6,7 +6,10 @@ import { Engine, type EngineApi } from "./api";
 import { isHeard } from "./layer-gain";
 import { isSuspended, noteAudioUse, noteInput } from "./rest";
 
-/** Elements whose connection error was already logged. The connection is tried again with every frame. */
+/**
+ * Media elements for which a failed connection to the audio graph was already logged. The connection is tried again
+ * with every frame.
+ */
 const reported = new WeakSet<HTMLMediaElement>();
 
 /** Plays a silent sound. Some devices allow sound only after a user gesture has started one. */
@@ -18,7 +21,7 @@ function unlock(context: AudioContext): void {
     source.start(0);
     Engine._unlocked = true;
   } catch {
-    // The next gesture tries again.
+    // The next click or key press tries again to start the sound.
   }
 }
 

@@ -22,7 +22,10 @@ interface FollowState {
 
 const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
-/** A change of `origin` by more than this many seconds is a jump. */
+/**
+ * When the difference between an element's file time and the playback clock changes by more than this many seconds,
+ * the playhead has jumped.
+ */
 const JUMP_SECONDS = 0.05;
 /** If an element is off by more than this many seconds after a seek, it seeks once more. */
 const MISSED_SECONDS = 0.1;

@@ -17,10 +17,15 @@ let isWaking = false;
 let playbackChangedAt = Number.NEGATIVE_INFINITY;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Whether this module has suspended the context. The platform may suspend it for reasons of its own. */
+/**
+ * Whether the audio context was suspended here because nobody needed it. The platform may also suspend it for other
+ * reasons.
+ */
 export const isSuspended = (): boolean => isResting && Boolean(Engine.actx);
 
-/** Whether the context is still resuming after a rest. Clips that start now would be silent at first. */
+/**
+ * Whether the audio context is still resuming after it was suspended. Clips that start now would be silent at first.
+ */
 export const isResuming = (): boolean => isWaking && Engine.actx?.state !== "running";
 
 function suspendAudio(): void {
@@ -33,7 +38,7 @@ function suspendAudio(): void {
   actx?.suspend().catch(() => {});
 }
 
-/** Notes that the context is needed now, which delays its next suspension. */
+/** Notes that the audio context is needed now, which delays its next suspension. */
 export function noteAudioUse(): void {
   isWaking = isSuspended() || isResuming();
   isResting = false;
@@ -41,7 +46,10 @@ export function noteAudioUse(): void {
   timer = setTimeout(suspendAudio, SUSPEND_AFTER_MS);
 }
 
-/** Called for every input of the user. */
+/**
+ * Keeps the audio context running, or resumes it, if the user does something soon after playback. Called for each
+ * input.
+ */
 export function noteInput(): void {
   if (!Engine.actx || performance.now() - playbackChangedAt > KEPT_AWAKE_MS) return;
   if (isResting) Engine.resumeAudio(false);

@@ -43,7 +43,10 @@ const PRELOAD_EMPTY_SECONDS = 5;
 /** Playback waits for the first picture of clips that start within this many seconds after the playhead. */
 const AWAITED_SECONDS = 0.5;
 
-/** Elements that were paused while they played. They may already show the picture after the one of their time. */
+/**
+ * Elements that were paused while they played. Such an element may already show the picture after the one at its
+ * current time.
+ */
 const pausedWhilePlaying = new WeakSet<HTMLMediaElement>();
 
 export function pauseElement(element: HTMLMediaElement): void {

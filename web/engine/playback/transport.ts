@@ -223,7 +223,8 @@ export const transport = {
         if (!change.goesOn) wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
         return;
       }
-      // After a partial redraw `isWhole` stays as it was, since other parts may still missing pictures.
+      // A complete redraw starts with `isWhole` set. A partial redraw leaves it as it was, since other parts of the
+      // frame may still lack pictures.
       Engine.isWhole = true;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });

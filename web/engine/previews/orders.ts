@@ -7,7 +7,8 @@ export interface PreviewRequest {
   /** Start of the nearest picture that is already stored, in seconds; null if there is none. */
   nearest: number | null;
   /**
-   * Other pictures are sent on the way to the requested one if they are nearer than `nearest` by this many seconds.
+   * On the way to the requested picture, the decoder passes other pictures. The worker also sends such a picture if
+   * it is nearer to the requested time than `nearest` by this many seconds.
    */
   stride: number;
   /** Whether the playhead moves faster than any decoder. Then only keyframes can be decoded in time. */

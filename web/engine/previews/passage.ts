@@ -12,7 +12,10 @@ const WITHOUT_DATA = { metadataOnly: true };
 
 export const secondsOf = (microseconds: number): number => microseconds / 1e6;
 
-/** Decodes pictures of one film at requested times, by the shortest way. */
+/**
+ * Decodes preview pictures of one film at any times. Continues after the last picture, unless a keyframe is nearer to
+ * the requested time.
+ */
 export class PreviewDecoder {
   /** The packet to decode next; null after the last one. */
   #next: EncodedPacket | null = null;

@@ -38,7 +38,7 @@ async function decodeNext(request: PreviewRequest): Promise<void> {
   const exact = secondsOf(wanted.microsecondTimestamp);
   if (request.isFast && request.nearest !== null) {
     const key = secondsOf((await decoder.keyframeBefore(wanted)).microsecondTimestamp);
-    // The playhead will be elsewhere before a nearer picture is decoded.
+    // A fast playhead will be elsewhere before a nearer picture is decoded.
     if (distance(key, time) >= distance(request.nearest, time)) return removeRequest(request);
   }
   const frame = request.nearest === exact ? null : await decoder.decodeTowards(wanted);

@@ -135,7 +135,8 @@ export const caches = {
   },
 } satisfies Partial<VideoReverseApi>;
 
-// The medium's id belongs to another file now. Without an id in the event, this applies to all media.
+// The medium has another file now, so its captured frames are outdated. Without an id in the event, this applies to
+// all media.
 App.on("media:replaced", ({ id }) => {
   for (const [key, cache] of VideoReverse.caches) if (!id || cache.mediaId === id) removeCache(key, cache);
 });

@@ -60,6 +60,6 @@ declare module "../../core/events" {
   }
 }
 
-/** The files of `engine/sound/` add the functions. */
+/** Reads the sound of media files. The files of `engine/sound/` add the functions. */
 export const MediaSound = {} as MediaSoundApi;
 App.MediaSound = MediaSound;

@@ -1,6 +1,9 @@
 import type { SoundLevels, SoundPart } from "./api";
 
-/** Frames begin at whole samples of this sample rate, whatever the rate of the sound is. */
+/**
+ * The start time of each frame is rounded down to a multiple of 1 / 44100 second, whatever the sound's own sample
+ * rate is.
+ */
 const FRAME_START_RATE = 44_100;
 const CHANNELS = 2;
 const ROUNDING = 1e-6;

@@ -54,7 +54,7 @@ export class PeakGatherer {
     this.#n = Math.max(this.#n, bin + 1);
   }
 
-  /** Merges every two bins into one, to make room for a longer sound. */
+  /** Merges each pair of neighbouring bins into one, to make room for a longer sound. */
   #halve(): void {
     for (let i = 0; i < this.#n; i++) {
       const half = i >> 1;
