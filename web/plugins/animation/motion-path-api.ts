@@ -94,13 +94,13 @@ export interface MotionApi {
   /** Returns the path that is being edited on the first selected layer, or else that layer's first path. */
   activePath(): { layer: Layer; path: EditablePath } | null;
   copyPath(): boolean;
-  /** The path that the layer follows. Fields may be missing in damaged files. */
+  /** Pastes the copied path as position keyframes and returns their number. */
   pastePath(layer: Layer, options?: PasteOptions): number;
 }
 
 declare module "../../core/records" {
   interface Layer {
-    /** Fields may be missing in damaged files. */
+    /** The path that the layer follows. Fields may be missing in damaged files. */
     motion?: Partial<Omit<MotionPathData, "src">> & { src?: Partial<PathRef> & { layerId: string } };
   }
 }

@@ -30,7 +30,10 @@ export interface TakeTarget {
   pinId?: string;
 }
 
-/** The recorded value. During a recording, it replaces the value from the keyframes. */
+/**
+ * The value that is being recorded (`cur`), and its time (`curT`). During a recording, this value replaces the one
+ * from the keyframes.
+ */
 export interface RecOverride {
   kind: TakeKind;
   /** Id of the pin. */

@@ -57,7 +57,7 @@ export interface WhiteboardSettings {
 }
 
 export interface StrokeLook {
-  /** Colour, line width in the units of the stroke's points, and opacity from 0 to 1. */
+  /** Colour (`c`), line width in the units of the stroke's points (`w`), and opacity from 0 to 1 (`a`). */
   c: string;
   w: number;
   a: number;

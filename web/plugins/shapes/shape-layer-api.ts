@@ -54,7 +54,8 @@ export interface ShapePath extends EditablePath {
 }
 
 /**
- * Fields that every group has. The root group stores them in the layer's data, and other groups in their own records.
+ * Fields that every group of a shape layer has. The root group stores them in the layer's data, and other groups in
+ * their own records.
  */
 export interface GroupStore {
   tf?: GroupTransform;
@@ -128,8 +129,8 @@ export interface ShapeToolStyle {
 export type ShapeMode = "auto" | "shape" | "mask";
 
 /**
- * Returns an additional transform for a group, or nothing. It is applied before the group's own transform. Features
- * such as bones use this to move groups.
+ * Returns an additional transform for a group of a shape layer, or nothing. It is applied before the group's own
+ * transform. Features such as bones use this to move groups.
  */
 export type GroupHook = (
   layer: Layer,

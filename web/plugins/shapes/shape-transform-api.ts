@@ -19,7 +19,7 @@ export interface GroupBox {
   b: PathBox;
   /** Corners: top left, top right, bottom right, bottom left. */
   c: readonly Point[];
-  /** Middles of the sides: top, right, bottom, left. */
+  /** Middles of the sides: top, right, bottom, left. `cen` is the centre of the box. */
   mids: readonly Point[];
   cen: Point;
   /** The handle for rotating the group. */

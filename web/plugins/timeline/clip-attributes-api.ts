@@ -28,7 +28,7 @@ export interface AttrsApi {
   hasClip(): boolean;
   clip(): AttributeClip | null;
   copy(layer?: Layer): AttributeClip | null;
-  /** Returns how many clips were changed. */
+  /** Pastes the copied attributes onto clips. Returns how many clips were changed. */
   paste(targets?: readonly Layer[], options?: PasteOptions): number;
   pasteSpecial(): void;
 }

@@ -21,7 +21,7 @@ declare module "../../panels/timeline/api" {
     findKey(id: string): KeyRef | null;
     /** Starts selecting keyframes with a rectangle, in the timeline under the pointer. */
     startMarquee(press: PointerEvent): void;
-    /** Opens the menu for an empty part of a keyframe lane. */
+    /** Opens the menu for an empty part of a keyframe row. */
     emptyMenu(x: number, y: number): void;
     hasClip(): boolean;
     clip(): KeyClipboard | null;

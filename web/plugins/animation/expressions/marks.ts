@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { scheduleTimelines } from "../../../panels/timeline/api";
 import { allErrors } from "./errors";
 
-/** The errors that the timeline shows at present. */
+/** The errors of expressions that the timeline shows now. */
 let shownErrors: ReadonlyMap<string, string> = new Map();
 let isUpdateScheduled = false;
 

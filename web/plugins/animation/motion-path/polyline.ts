@@ -22,7 +22,7 @@ function pointsOf(flat: FlatPath, closed: boolean): [number, number][] {
   return [...points.flat(), [last.x, last.y]];
 }
 
-/** Returns the index of the segment that contains the distance `d`. */
+/** Returns the index of the path's segment that lies at the distance `d` from the path's start. */
 function indexAt(cum: readonly number[], d: number): number {
   let [low, high] = [0, cum.length - 2];
   while (low < high) {

@@ -50,7 +50,7 @@ const SPEEDS: [number, string][] = [
   [2, "2x (nhanh)"],
 ];
 
-/** Connects a field of the dialog with an option. */
+/** Connects a field of the options dialog with a recording option. */
 const fieldOf = <K extends keyof MotionRecOptions>(key: K) => ({
   get: () => MotionRec.options[key],
   set: (value: MotionRecOptions[K]) => {

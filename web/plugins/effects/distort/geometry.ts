@@ -25,7 +25,7 @@ export const nearZero = (list: Offsets | null | undefined): boolean =>
 export const distortCorners = (distort: Offsets): UV[] =>
   CORNERS.map(([u, v], k) => [u + (distort[2 * k] ?? 0), v + (distort[2 * k + 1] ?? 0)]);
 
-/** Returns the position of a grid point. `column` and `row` are from 0 to 2. */
+/** Returns the position of a point of the deformation grid. `column` and `row` are from 0 to 2. */
 export function gridPoint(warp: Offsets, column: number, row: number): UV {
   const at = 2 * (3 * row + column);
   return [column / 2 + (warp[at] ?? 0), row / 2 + (warp[at + 1] ?? 0)];
@@ -121,7 +121,7 @@ function warped(warp: Offsets, [u, v]: UV): UV {
   return [smoothThrough(p0[0], p1[0], p2[0], v), smoothThrough(p0[1], p1[1], p2[1], v)];
 }
 
-/** Returns a function that deforms points of the frame. The grid is applied first, then the corners. */
+/** Returns a function that deforms points of a layer's frame. The grid is applied first, then the corners. */
 export function mapping(distort: Offsets, warp: Offsets): (point: UV) => UV {
   const map = nearZero(distort) ? null : homography(distortCorners(distort));
   return (point) => (map ? project(map, warped(warp, point)) : warped(warp, point));

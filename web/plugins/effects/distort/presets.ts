@@ -6,7 +6,7 @@ import type { DistortWarpApi } from "../distort-api";
 import { DistortWarp, type WarpPreset } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
 
-/** Returns the offsets of a grid point for the strength `a`. */
+/** Returns how far a deformation moves a point of the 3 × 3 grid, for the strength `a`. */
 type OffsetsOfPoint = (a: number, column: number, row: number) => [du: number, dv: number];
 
 function preset(id: string, label: string, factor: number, moves: OffsetsOfPoint): WarpPreset {
@@ -55,7 +55,7 @@ export const presetInUse = (): string | null => (lastPreset === "flat" ? null : 
 
 const NO_OFFSETS = { distort: ident8, warp: ident18 };
 
-/** Built-in deformations, and resetting them. */
+/** Applies the built-in deformations to layers, and resets deformations. */
 export const presets = {
   PRESETS,
   lastStrength: () => strengthNow,

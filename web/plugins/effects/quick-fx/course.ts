@@ -98,10 +98,10 @@ export function removeEffectKeys(
   if (!keys.some((key) => key.fx && isGone(key))) return;
   const rest = keys.findLast(({ fx }) => fx?.rest);
   if (rest && !keys.some(isUserKeyframe)) Anim.setStatic(layer, prop, rest.v);
-  const tells = pinned ? new Set() : keysWithOwnValues(layer, prop);
+  const keptKeys = pinned ? new Set() : keysWithOwnValues(layer, prop);
   layer.keys[prop] = keys.flatMap((key) => {
     if (!key.fx || !isGone(key)) return [key];
-    return isUserKeyframe(key) || tells.has(key) ? [withoutEffect(key)] : [];
+    return isUserKeyframe(key) || keptKeys.has(key) ? [withoutEffect(key)] : [];
   });
 }
 

@@ -25,7 +25,7 @@ const effect = (
   tracks: Record<string, RecipeKey[]>,
 ): QuickEffect => ({ id, name, category, duration, anchor, intensity: 1, description, recipe: { tracks } });
 
-/** The built-in pack. It is always available, and never stored or exported. */
+/** The built-in pack of quick effects. It is always available, and never stored or exported. */
 export const builtinPack = (): EffectPack => ({
   format: FORMAT,
   version: 1,

@@ -53,7 +53,7 @@ async function write(): Promise<boolean> {
   }
 }
 
-/** Replaces the list of packs. Returns false and tells the user if it could not be stored. */
+/** Replaces the list of effect packs. Returns false and tells the user if the list could not be stored. */
 export async function savePacks(list: Packs): Promise<boolean> {
   packs = list;
   const ok = await inTurn(write);

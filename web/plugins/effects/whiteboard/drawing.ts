@@ -21,7 +21,10 @@ interface Pen {
   gone: number;
 }
 
-/** Height of a hand in its own units, to which the setting `handSize` refers. */
+/**
+ * Height of a built-in drawing hand in the units of its picture. The setting `handSize` determines how large this
+ * height appears.
+ */
 const HAND_HEIGHT = 300;
 /** Height of the pen above its tip, in units of the hand. */
 const PEN_HEIGHT = 160;

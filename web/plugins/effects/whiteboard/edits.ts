@@ -18,8 +18,8 @@ const MIN_SECONDS = 0.2;
 /** Length of lines that a pen draws per second at normal speed, in diagonals of the picture. */
 const DIAGONALS_PER_SECOND = 3;
 /**
- * Seconds in which a hand reveals a video. `COLOURING_SECONDS` is for the style in which the hand only
- * colours the picture.
+ * Seconds in which a hand reveals a video. `COLOURING_SECONDS` is for the style in which the hand only colours the
+ * picture.
  */
 const VIDEO_SECONDS = 4;
 const COLOURING_SECONDS = 3;

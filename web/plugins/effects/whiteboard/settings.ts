@@ -57,7 +57,10 @@ const VSTYLES: WhiteboardStyle[] = [
 export const styleOf = (id: string | undefined): WhiteboardStyle =>
   [...STYLES, ...VSTYLES].find((style) => style.id === id) ?? STYLES[0]!;
 
-/** Returns the style with this id if it suits the layer, and otherwise the default style for this kind of layer. */
+/**
+ * Returns the drawing style with this id if it suits the layer, and otherwise the default style for this kind of
+ * layer.
+ */
 export function fitStyle(layer: Layer, id: string | undefined): WhiteboardStyle {
   const styles = Whiteboard.stylesFor(layer);
   const found = id === undefined ? styles[0]! : styleOf(id);

@@ -56,7 +56,7 @@ interface ShapeGroupDef {
   label: string;
   order: number;
   fields: readonly (keyof ShapeParts)[];
-  /** Properties of the root group whose keyframes are copied too. */
+  /** Properties of the shape layer's root group whose keyframes are copied together with the fields. */
   props: readonly string[];
   put: Put;
 }

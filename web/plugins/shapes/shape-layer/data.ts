@@ -41,7 +41,7 @@ const STROKE: Readonly<ShapeStroke> = {
 export const newFill = (fields: Partial<ShapeFill> = {}): ShapeFill => ({ ...FILL, ...fields });
 export const newStroke = (fields: Partial<ShapeStroke> = {}): ShapeStroke => ({ ...STROKE, ...fields });
 
-/** Adds missing fields and repairs damaged ones. Complete records stay unchanged. */
+/** Adds missing fields to the data of a shape layer and repairs damaged ones. Complete data stay unchanged. */
 function complete(data: ShapeData): void {
   const { fill, stroke, trim } = Shape.defaults();
   const isPath = (path: Partial<ShapePath> | null) => Array.isArray(path?.path);

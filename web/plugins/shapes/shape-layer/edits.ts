@@ -27,7 +27,7 @@ function dropGroup(layer: Layer, id: string): void {
   for (const prop of Object.keys(layer.expr ?? {}).filter(isOwn)) delete layer.expr![prop];
 }
 
-/** Functions that change groups and paths. */
+/** Functions that change the groups and paths of shape layers. */
 export const edits = {
   addGroup(layer: Layer, { name }: { name?: string } = {}): string {
     const shape = Shape.ensure(layer);

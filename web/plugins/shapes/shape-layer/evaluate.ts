@@ -41,7 +41,7 @@ export function pathAt(layer: Layer, { id }: ShapePath, t: number): FlatPath {
 export const isIdentity = ([a, b, c, d, e, f]: Matrix): boolean =>
   [a - 1, b, c, d - 1, e, f].every((v) => Math.abs(v) <= 1e-9);
 
-/** Returns the factor by which a transform enlarges. */
+/** Returns the factor by which a transform scales lengths. */
 export const scaleOf = ([a, b, c, d]: Matrix): number => Math.sqrt(Math.abs(a * d - b * c)) || 1;
 
 function evaluate(layer: Layer, t: number): GroupNow[] {

@@ -42,8 +42,8 @@ const TRANSFORM: [field: string, label: string, options: typeof PLAIN][] = [
 ];
 
 /**
- * The fields of one group in the properties panel. The group is looked up each time, because undo and edits replace
- * its records.
+ * The fields of one group of a shape layer in the properties panel. The group is looked up each time, because undo
+ * and edits replace its records.
  */
 class GroupCard {
   constructor(

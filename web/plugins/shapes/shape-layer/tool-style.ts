@@ -16,7 +16,7 @@ const DEFAULTS: Readonly<ShapeToolStyle> = {
   width: 6,
 };
 
-/** Returns a valid style, whatever was stored or typed. */
+/** Returns a complete and valid style for new shapes. Invalid fields get their default values. */
 export function normStyle(given: unknown): ShapeToolStyle {
   const { fillOn, fill, strokeOn, stroke, width }: ShapeToolStyle = {
     ...DEFAULTS,

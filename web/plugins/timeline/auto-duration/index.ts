@@ -9,15 +9,15 @@ import { fitDuration, fitOf, noteEnds, restoreEnds } from "./fit";
 
 declare module "../../../core/events" {
   interface ProjectChange {
-    /**
-     * Milliseconds to wait after a change before the composition's duration is adapted. Changes outside edits come in
-     * bursts.
-     */
+    /** Whether the automatic adaption of the composition's duration has made this change. */
     autoFit?: boolean;
   }
 }
 
-/** Milliseconds without further changes before the duration is adapted. Changes outside edits come in bursts. */
+/**
+ * Milliseconds to wait after a change before the composition's duration is adapted. Changes outside edits come in
+ * bursts.
+ */
 const SETTLE_MS = 60;
 
 let running = false;

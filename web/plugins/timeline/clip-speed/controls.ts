@@ -15,7 +15,7 @@ const NOTE =
 
 const NUMBER: SchemaItem = { min: MIN_SPEED, max: MAX_SPEED, step: 0.05, decimals: 2, suffix: "x" };
 
-/** Creates a button for each common speed and highlights the present one. */
+/** Creates a button for each common playback speed and highlights the present speed. */
 function presets(get: () => number, choose: (speed: number) => void) {
   const buttons = PRESETS.map((speed) =>
     h("button", { class: "btn small", type: "button", onclick: () => choose(speed) }, `${speed}x`),

@@ -57,9 +57,9 @@ const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
 /** Adds a bar with the path to the open composition above the viewer. Does nothing before the panels exist. */
 export function addToViewer(): void {
   if (!Viewer.stage) return;
-  const strip = new PathBar();
-  const refresh = () => strip.fill(App.project.nav);
-  Viewer.stage.before(strip.el);
+  const pathBar = new PathBar();
+  const refresh = () => pathBar.fill(App.project.nav);
+  Viewer.stage.before(pathBar.el);
   refresh();
   for (const event of CHANGES) App.on(event, refresh);
 }

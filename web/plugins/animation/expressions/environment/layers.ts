@@ -35,8 +35,8 @@ interface PropAt extends LayerAt {
 }
 
 /**
- * Returns the final value of a property. If an expression reads its own property, it gets the value without the
- * expression.
+ * Returns the final value of a property for a script. If an expression reads its own property, it gets the value
+ * without the expression.
  */
 function finalAt({ layer, prop, home }: PropAt, t: number): PropValue | undefined {
   chargeSteps(READ_STEPS);

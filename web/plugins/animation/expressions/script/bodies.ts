@@ -32,8 +32,8 @@ function lastSemicolon(text: string): number {
 const returning = (before: string, value: string): string => `${before}return (${value}\n);`;
 
 /**
- * Removes white space and semicolons at the end. A regular expression would be extremely slow on long runs of white
- * space.
+ * Removes white space and semicolons at the end of an expression. A regular expression would be extremely slow on
+ * long runs of white space.
  */
 function withoutEnd(text: string): string {
   let end = text.length;

@@ -9,7 +9,7 @@ const MAX_CALLS = 200;
 /** Maximum depth of syntax trees that are running at the same time. Each level uses the browser's stack. */
 const MAX_LEVELS = 4000;
 
-/** Ends a script. The script can't catch this error. */
+/** Thrown when a script exceeds one of its limits. The script can't catch this error. */
 export class BudgetExceeded extends Error {}
 
 const usedBudget = { steps: 0, calls: 0, levels: 0 };
@@ -21,7 +21,7 @@ export function chargeSteps(steps: number): void {
     throw new BudgetExceeded("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
 }
 
-/** Charges for work on a string or array of this length. */
+/** Charges the script for work on a string or array of this length. */
 export function chargeLength(length: number): void {
   chargeSteps(1 + Math.floor(length / 16));
 }

@@ -27,8 +27,8 @@ export function join(list: readonly Value[], between = ",", inside: readonly unk
 const errorText = ({ fields, kind }: ScriptObject): string =>
   [fields.get("name") ?? kind, fields.get("message")].filter(Boolean).map(textOf).join(": ");
 
-function ownPrimitive(thing: ScriptObject, wish: keyof typeof METHODS): Primitive {
-  for (const name of METHODS[wish]) {
+function ownPrimitive(thing: ScriptObject, preferred: keyof typeof METHODS): Primitive {
+  for (const name of METHODS[preferred]) {
     const method = thing.fields.get(name);
     const value = method instanceof ScriptFunction ? method.run([], thing) : thing;
     if (!isObject(value)) return value;

@@ -116,7 +116,7 @@ export function remove(of: Value, key: Value): boolean {
  */
 const CHARS_PER_NAME = 4;
 
-/** Returns the names over which a script iterates in an object. Numbers come first. */
+/** Returns the names over which `for … in` iterates in a script. Numbers come first. */
 export function keysOf(of: Value): string[] {
   if (Array.isArray(of) || typeof of === "string") {
     chargeLength(CHARS_PER_NAME * of.length);

@@ -39,7 +39,7 @@ const TRANSLATIONS: readonly [RegExp, string][] = [
 const UNKNOWN = "câu này chưa đúng";
 const TOO_DEEP = "biểu thức lồng nhau quá sâu";
 
-/** Number of syntax nodes charged as one step. */
+/** Running this number of syntax nodes counts as one step of a script. */
 const NODES_PER_STEP = 16;
 
 /** Size of a syntax tree: its depth and its number of nodes. */
@@ -48,7 +48,10 @@ interface TreeSize {
   nodes: number;
 }
 
-/** Sizes of all functions and loops, since these may run many times. */
+/**
+ * Sizes of the syntax trees of functions and loops. Each run of a function and each iteration of a loop is charged
+ * according to this size.
+ */
 const treeSizes = new WeakMap<AnyNode, TreeSize>();
 
 export const levelsOf = (node: AnyNode): number => treeSizes.get(node)?.levels ?? MAX_TREE_DEPTH;

@@ -27,9 +27,9 @@ export class ScriptObject {
   ) {}
 }
 
-/** `inner` is the number that represents the object in calculations. */
+/** An object that scripts can read but not change, such as a layer or `Math`. */
 export class ReadOnlyObject {
-  /** `inner` is the object's value in arithmetic. */
+  /** `inner` is the number that represents the object in calculations. */
   constructor(
     readonly read: (name: string) => Value,
     readonly inner?: number,

@@ -35,7 +35,7 @@ export class TipView {
     this.paint();
   }
 
-  /** Returns the picture's position in the view. */
+  /** Returns the rectangle in which the picture is drawn, as large as possible in the middle of the square canvas. */
   #place({ width, height }: HTMLCanvasElement) {
     const room = SIDE_PX - 2 * MARGIN_PX;
     const scale = Math.min(room / width, room / height);

@@ -19,7 +19,7 @@ type Ctx = CanvasRenderingContext2D;
 
 /** Side of a tile in pixels. It is displayed at half this size. */
 const TILE_SIDE_PX = 128;
-/** Side of the area in which tiles are drawn. The origin is in its middle. */
+/** Side of the square coordinate system in which a tile is drawn. The origin is in its middle. */
 const DRAWING_SPACE = 120;
 const HAND_SCALE = 0.13;
 /** Duration of one animation in milliseconds, and the share of it in which the hand draws. */

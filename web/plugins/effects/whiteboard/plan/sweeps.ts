@@ -2,7 +2,10 @@ import type { PathPoint } from "../../../../model/path/bezier";
 import type { FillPath, Rect } from "../../whiteboard-api";
 import { withDistances } from "./track";
 
-/** Factor for the width of coloured rows. They overlap, so that no gaps remain. */
+/**
+ * Factor by which the rows that a hand colours are wider than their distance. The rows overlap, so that no gaps
+ * remain between them.
+ */
 const OVERLAP_FACTOR = 1.45;
 
 function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {

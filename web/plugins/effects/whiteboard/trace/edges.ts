@@ -17,8 +17,8 @@ export function greyOf(rgba: Uint8ClampedArray, transparent: boolean): Float32Ar
 const KERNEL = [1 / 16, 4 / 16, 6 / 16, 4 / 16, 1 / 16] as const;
 
 /**
- * Blurs in one direction. `step` is the distance from one pixel of a line to the next, and `next` that from one line
- * to the next.
+ * Blurs a picture in one direction. `step` is the distance in the array from one pixel of a line to the next, and
+ * `next` the distance from one line to the next.
  */
 function blurLines(
   from: Float32Array,
@@ -82,7 +82,9 @@ function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
 /** Minimum strength of an edge. Smaller changes are noise. */
 const MIN_EDGE = 6;
 
-/** Keeps only pixels that change more than their neighbours across the edge. */
+/**
+ * Finds the middle of each edge: pixels whose brightness changes more than that of their neighbours across the edge.
+ */
 function edgeCentres({ strength, direction }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
   const across = [1, w + 1, w, w - 1];
   const ridge = new Float32Array(strength.length);

@@ -39,13 +39,13 @@ export function link(map: Uint8Array, w: number, h: number, minPoints: number): 
 
   const walk = (x: number, y: number): PathPoint[] => {
     const line: PathPoint[] = [];
-    for (let way = -1; ; ) {
+    for (let direction = -1; ; ) {
       line.push([x, y]);
       left[y * w + x] = 0;
-      way = nextDirection(x, y, way);
-      if (way < 0) return line;
-      x += DIRECTIONS[way]![0];
-      y += DIRECTIONS[way]![1];
+      direction = nextDirection(x, y, direction);
+      if (direction < 0) return line;
+      x += DIRECTIONS[direction]![0];
+      y += DIRECTIONS[direction]![1];
     }
   };
 

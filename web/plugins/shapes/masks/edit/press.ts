@@ -35,7 +35,7 @@ export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): Pat
   return hitPath(shown, path.closed !== false, sel, event.sx, event.sy);
 }
 
-/** Returns the selected vertices after a press. */
+/** Returns the indexes of the vertices that are selected after a press on a path. */
 function selectionAfterPress({ type, i }: PathHit, count: number, toggles: boolean): number[] {
   const { sel } = Masks.state;
   if (type === "seg") return [i, (i + 1) % count];

@@ -8,7 +8,7 @@ import { changedOnCanvas, endStep, now } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
 import { addPath, type DrawTarget, drawTarget, layerOf } from "./target";
 
-/** Pixels before a press becomes a drag. */
+/** Number of pixels that the pointer must move before a press becomes a drag. */
 const MIN_DRAG_PX = 3;
 
 type Box = [x0: number, y0: number, x1: number, y1: number];

@@ -117,7 +117,7 @@ function matchResult(input: string, match: Match): Value[] {
   );
 }
 
-/** Replaces `$&`, `$1` and similar placeholders. */
+/** Replaces `$&`, `$1` and similar placeholders in the replacement text of the script function `replace`. */
 function fillTemplate(template: string, text: string, match: Match): string {
   const { groups, index, names } = match;
   return template.replace(/\$(?:([$&`'])|(\d\d?)|<([^>]*)>)/g, (sign, mark, number, name) => {

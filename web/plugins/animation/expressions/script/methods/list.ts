@@ -53,7 +53,7 @@ function reduced(list: Value[], [step, ...start]: Value[], backwards: boolean): 
   return result;
 }
 
-/** Finds an element. A negative `from` counts from the end. */
+/** Implements `indexOf` for arrays in scripts. A negative `from` counts from the end. */
 function indexOf(list: Value[], entry: Value, from = 0): number {
   for (let i = Math.max(0, from < 0 ? list.length + from : from); i < list.length; i++) {
     if (strictlyEqual(list[i], entry)) return i;

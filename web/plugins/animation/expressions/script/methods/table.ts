@@ -1,6 +1,6 @@
 import { type Run, ScriptFunction, type Value } from "../things";
 
-/** The methods of a type of value, by name. */
+/** The methods that scripts can call on one type of value, such as strings, by name. */
 export type Methods = ReadonlyMap<string, ScriptFunction>;
 
 type Method<T> = (self: T, args: Value[]) => Value;
