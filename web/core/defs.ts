@@ -398,7 +398,7 @@ export interface ExportFolder {
 export interface ExportContext {
   /** The open composition. */
   comp: Composition;
-  /** A value for every option that has a key. */
+  /** Values of the export options by option key. */
   options: Record<string, unknown>;
   onProgress(fraction: number, message?: string): void;
   signal: AbortSignal | null;
@@ -508,11 +508,14 @@ export interface LayerState {
   rot: number;
   /** Opacity of the layer from 0 to 1, including fades. */
   opacity: number;
-  /** The fade alone, from 0 to 1. It also applies to the sound. */
+  /**
+   * The share of the opacity that comes from fading in and out, from 0 to 1. The layer's sound is faded by the same
+   * factor.
+   */
   fade: number;
 }
 
-/** Changes `state`, the state of a layer at a certain time. */
+/** Modifies `state`, the values with which a layer is drawn at a certain time, such as its position and opacity. */
 export type StateModifier = (layer: Layer, time: number, state: LayerState) => void;
 
 export interface StateModifierPlace extends Ordered {

@@ -85,7 +85,10 @@ async function writeAll(): Promise<void> {
   writing = false;
 }
 
-/** Stores a copy of the key's new value. If values change quickly, only the last one is written. */
+/**
+ * Stores a second copy of a `localStorage` value in a database. If the value changes quickly, only the last one is
+ * written.
+ */
 export function keepCopy(key: string, text: string): void {
   const at = Math.max(Date.now(), (readWriteTimes()[key] ?? 0) + 1);
   storeWriteTime(key, at);

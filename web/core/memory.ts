@@ -59,7 +59,7 @@ function limit(): number {
   );
 }
 
-/** Returns the number of the current or last frame. */
+/** Returns the number of the frame that is being drawn or was drawn last. */
 export const frameNumber = (): number => frame;
 
 /** Call this before drawing. All drawing in the same script task belongs to one frame. */
@@ -97,7 +97,7 @@ export interface CacheDef<Key, Thing> {
   bytes(thing: Thing, key: Key): number;
   /** Frees resources that the browser would otherwise keep for longer. */
   free?(thing: Thing, key: Key): void;
-  /** Registers `clear` to be called whenever all entries become invalid. */
+  /** Subscribes `clear` to the event after which all entries are invalid, for example opening another project. */
   until(clear: () => void): void;
   /**
    * Whether the memory overview for the user already counts this data elsewhere. It still counts for the memory
@@ -174,8 +174,9 @@ export class MemoryCache<Key, Thing> {
   }
 
   /**
-   * Stores a thing and frees the previous one with the same key. `missing` is the result of `Renderer.missingAfter`;
-   * `look` contains all values, besides the key, on which the thing's appearance depends.
+   * Stores a thing under its key and frees the thing that was stored there before. `missing` tells how complete the
+   * thing is (see `Renderer.missingAfter`). `look` contains all values, besides the key, on which the thing's
+   * appearance depends.
    */
   keep(key: Key, thing: Thing, missing: Missing, ...look: readonly unknown[]): Thing {
     const { def } = this;

@@ -11,7 +11,7 @@ const KEPT_MS = 60_000;
 const MAX_SPARE_BYTES = 256 * 1_048_576;
 
 const MIN_SIDE_PX = 256;
-/** A larger region, in pixels, gets a bitmap of the full picture size. */
+/** Number of pixels above which a region gets a bitmap with the size of the full picture. */
 const LARGE_REGION_PIXELS = 1_048_576;
 
 /** Rounds a length up to one of a few sizes. */

@@ -159,7 +159,7 @@ export class Packs {
     return pack;
   }
 
-  /** Asks for the pack's name and its items. */
+  /** Asks the user for the name of a new pack and for the items that the pack should contain. */
   choose(
     pieces: readonly { id: string; name: string; packName?: string }[],
     hint: string,

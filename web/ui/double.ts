@@ -10,7 +10,10 @@ const DOUBLE_TAP = { ms: 500, px: 30 };
 let tap: { key: string; time: number; x: number; y: number } | null = null;
 let lastUseTime = Number.NEGATIVE_INFINITY;
 
-/** Call this when a button inside a double-clickable element was used. */
+/**
+ * Call this when a button inside a double-clickable element was used, so that quick clicks on the button don't count
+ * as a double click on the element.
+ */
 export function noteUse(): void {
   lastUseTime = util.inputTime();
 }

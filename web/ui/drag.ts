@@ -145,7 +145,8 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   };
   const begin = () => {
     moved = true;
-    // A press that became a drag doesn't count as the first click of a double click.
+    // With this call, `isDouble` forgets the press. Otherwise a press that became a drag would count as the first
+    // click of a double click.
     util.isDouble("drag");
     capture(holder, press);
     // The cursor is set only now, because reading the computed style right after the press would make the browser

@@ -167,7 +167,9 @@ function reasonText(reason: unknown): string {
   return message || stack || String(reason);
 }
 
-/** Connects the bar to the application object, from which saving and reporting need their functions. */
+/**
+ * Passes the application object to the error bar, which needs it for saving the project and for explaining errors.
+ */
 export function connect(to: AppObject, reasons: typeof reasonOf): void {
   app = to;
   reasonOf = reasons;

@@ -29,7 +29,7 @@ export function headsFor(from: Point, to: Point, box: Pick<DOMRect, "left" | "ri
   return isBetween(to, from, { x, y: box.top - MAX_MISS_PX }, { x, y: box.bottom + MAX_MISS_PX });
 }
 
-/** The row action that waits while the pointer is on its way to an open submenu. */
+/** The hover action of a menu row, which is delayed while the pointer is on its way to an open submenu. */
 let delayedAction: { submenu: HTMLElement; run(): void; timer: ReturnType<typeof setTimeout> } | undefined;
 
 export function forgetAim(): void {

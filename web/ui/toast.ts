@@ -16,7 +16,10 @@ const MIN_ERROR_DURATION_MS = 4500;
 const MIN_ACTION_DURATION_MS = 8000;
 /** Milliseconds needed to read one character. */
 const READING_MS_PER_CHARACTER = 45;
-/** Upper limit in milliseconds: some errors contain long texts from the operating system. */
+/**
+ * Maximum time in milliseconds for which a message is shown. Some errors contain long texts from the operating
+ * system.
+ */
 const MAX_DURATION_MS = 15_000;
 /** Milliseconds from the start of the fade-out to the removal. */
 const FADE_MS = 500;

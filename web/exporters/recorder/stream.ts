@@ -52,7 +52,7 @@ export function recorderFor(
     first = new MediaRecorder(stream);
   }
   if (!hasAudio || !hasOpus(first) || !(first.mimeType || type).includes("mp4")) return first;
-  // Some devices can't play Opus in an MP4 file.
+  // Some devices can't play Opus in an MP4 file, so try to create a recorder that uses AAC (`mp4a`) instead.
   for (const aac of VideoExportMime.mp4List().filter((one) => one.includes("mp4a"))) {
     try {
       const next = make(aac);

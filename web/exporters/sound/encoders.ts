@@ -115,12 +115,12 @@ async function ownEncoder(
 }
 
 /** Sample rates at which the program's own encoder has already worked in this browser. */
-const proven = new Set<number>();
+const provenSampleRates = new Set<number>();
 
 export const encoderChoice = {
   async ownAac(config) {
     if (!config.codec.startsWith("mp4a")) return { supported: false };
-    if (proven.has(config.sampleRate)) return { supported: true };
+    if (provenSampleRates.has(config.sampleRate)) return { supported: true };
     let bytes = 0;
     const count = (data: Uint8Array) => {
       bytes += data.length;
@@ -133,7 +133,7 @@ export const encoderChoice = {
     } finally {
       encoder.close();
     }
-    if (bytes) proven.add(config.sampleRate);
+    if (bytes) provenSampleRates.add(config.sampleRate);
     return { supported: bytes > 0 };
   },
 } satisfies Partial<ExportSoundApi>;

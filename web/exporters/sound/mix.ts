@@ -33,7 +33,7 @@ function gainCurve(source: AudioSource, startSeconds: number, endSeconds: number
  * are aligned.
  */
 interface Place {
-  /** Start and end in samples of the film. */
+  /** Start and end of the sound in the film, in samples. */
   from: number;
   to: number;
   /** Time in seconds at which the sound starts in its media file. */

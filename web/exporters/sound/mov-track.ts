@@ -40,7 +40,8 @@ export interface SoundTrackSettings {
 }
 
 /**
- * Returns the tables that describe where the samples are. Each chunk contains one second, and the last one the rest.
+ * Returns the MP4 tables that describe where the sound samples are in the file. The samples are grouped into chunks
+ * of one second; the last chunk contains the rest.
  */
 function sampleTables({ rate, frames, dataStart }: SoundTrackSettings): Bytes[] {
   const whole = Math.floor(frames / rate);
@@ -103,7 +104,10 @@ export function soundTrack(settings: SoundTrackSettings): Bytes {
 
 const SAMPLES_PER_PIECE = 2 ** 20;
 
-/** Yields the samples in pieces, so that the browser can keep long sounds outside the page's memory. */
+/**
+ * Yields the sound as 16-bit stereo samples, in several pieces. The browser can keep these pieces outside the page's
+ * memory.
+ */
 export function* pcmOf(sound: AudioBuffer): Generator<Bytes> {
   const channels = [0, Math.min(1, sound.numberOfChannels - 1)].map((i) => sound.getChannelData(i));
   for (let first = 0; first < sound.length; first += SAMPLES_PER_PIECE) {

@@ -30,7 +30,10 @@ async function readFilm(file: Blob): Promise<Film> {
   return { moov, rest };
 }
 
-/** Returns the parts of the index to keep, and the highest track id. */
+/**
+ * Returns the boxes of an MP4 index that the new file keeps, and the highest track id. With `replace`, sound tracks
+ * are left out.
+ */
 function keptParts(moov: Bytes, replace: boolean): { body: Bytes; lastId: number } {
   const view = viewOf(moov);
   let lastId = 0;
@@ -53,8 +56,8 @@ function keptParts(moov: Bytes, replace: boolean): { body: Bytes; lastId: number
 }
 
 /**
- * Adds `shift` to all positions in the index, because the picture data move as a whole. There are tables with 32-bit
- * and with 64-bit positions.
+ * Adds `shift` to all file positions in the index of an MP4 file, because the media data is moved by this number of
+ * bytes. The index contains tables with 32-bit and with 64-bit positions.
  */
 function moveChunks(view: DataView<ArrayBuffer>, shift: number): void {
   for (const trak of boxes(view, 0, view.byteLength).filter(({ type }) => type === "trak")) {

@@ -11,7 +11,10 @@ export interface AudioEncodeStats {
   length: number;
   /** Number of packets from which a header was removed. */
   adts: number;
-  /** The encoder's own description of the sound, and the corrected one in the film, both in hexadecimal. */
+  /**
+   * Decoder configuration of the sound in hexadecimal, as the encoder provided it (`desc`) and as it was corrected
+   * for the film (`descFixed`).
+   */
   desc: string | null;
   descFixed: string | null;
   outRate: number | null;

@@ -8,15 +8,13 @@ export interface StretchJob {
   /** Index of the first source sample to use. The source counts as silent before its beginning and after its end. */
   start: number;
   speed: number;
-  /**
-   * Returns how many pieces of the source sound overlap at each point of the result. With enough overlap, no short
-   * sound such as a drumbeat is skipped.
-   */
+  /** Number of samples in the result. */
   length: number;
 }
 
 /**
- * Returns how many pieces overlap at each point. With enough overlap, no short sound such as a drumbeat is skipped.
+ * Returns how many pieces of the source sound overlap at each point of the result. With enough overlap, no short
+ * sound such as a drumbeat is skipped.
  */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
 /**

@@ -84,10 +84,10 @@ export interface SoundtrackOptions {
   config: EncoderConfig;
   /** Whether anything in the composition can be heard. */
   hasAudio: boolean;
-  /** Receives the encoded sound. Null if the film gets no encoded sound, that is, if `config.audio` is null. */
+  /** Duration of the film in seconds. */
   duration: number;
   signal: AbortSignal | null;
-  /** Null if `config.audio` is null. */
+  /** Receives the encoded sound. Null if the film gets no encoded sound, that is, if `config.audio` is null. */
   track: SoundTrackWriter | null;
   /** Reports a failure of the encoder. The export then fails before its next frame. */
   fail(error: unknown): void;
@@ -151,7 +151,7 @@ export interface SoundFields {
 
 export interface SoundReport {
   fields: SoundFields;
-  /** Text that follows "tiếng: " in the summary. */
+  /** Description of the sound for the summary of the export, where it follows the text "tiếng: ". */
   info: string;
   /** Warnings about the file format, and about audible problems. Warnings about pictures are shown between them. */
   fileWarnings: string[];

@@ -36,7 +36,7 @@ export class PictureEncoder {
   readonly #encoder: VideoEncoder;
   readonly #keyInterval: number;
   #last: VideoFrame | null = null;
-  /** The canvases. The one that was used last comes last. */
+  /** Canvases on which the pictures of the film are drawn, the most recently used one last. */
   readonly #canvases: FrameCanvas[] = [];
   #wake: (() => void) | null = null;
   #contentHint: string;

@@ -5,7 +5,7 @@ import { FrameStep } from "../../engine/frame-step/api";
 /** Shares of the progress bar: for mixing the sound before the pictures, and for the pictures. */
 const SOUND_SHARE = 0.02;
 const PICTURES_SHARE = 0.97;
-/** Minimum seconds for showing the remaining time. Shorter times would change too quickly. */
+/** Minimum remaining time in seconds that is shown to the user. Shorter times would change too quickly. */
 const MIN_SHOWN_SECONDS = 2;
 
 /** Reports the progress of an export for each picture. */

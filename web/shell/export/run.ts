@@ -86,12 +86,12 @@ async function run(
   return deliver(result, result.blob, name, target);
 }
 
-/** This step must run before the steps that let the page close because the project is stored. */
+/** Number of running exports. */
 let runningExports = 0;
 
 leaveSteps.add({
   id: "export",
-  // Must run before the steps that allow leaving because the project is stored.
+  // This step must run before the steps that let the page close because the project is stored.
   order: -10,
   run(event) {
     if (runningExports) event.preventDefault();

@@ -114,14 +114,14 @@ export interface LastDirApi {
   opts<T extends PickerOptions>(kind: string, options: T, fallbackKind?: string): T;
   /** Opens a dialog. If this fails because of the start folder, opens it again without one. */
   call<R>(picker: (options: PickerOptions) => Promise<R>, options: PickerOptions): Promise<R>;
-  /** Identifies the dialog. Dialogs with similar ids open in the same folder. */
+  /** Whether the browser's own dialog for opening files can be used. */
   usable(): boolean;
 }
 
 export interface PickRequest {
-  /** Identifies the part of the program that asks. */
+  /** Identifies the dialog. Dialogs with similar ids open in the same folder. */
   id?: string;
-  /** Kind of file, for remembering folders. By default "import". */
+  /** Kind of file. The dialog opens in the folder that was last used for this kind. By default "import". */
   kind?: string;
   /** Extensions such as ".png" and media types such as "image/*", separated by commas. */
   accept?: string;
@@ -138,7 +138,7 @@ export interface PickRequest {
 export interface FilePickerApi {
   /** Ids of the three dialogs that remember a folder each. */
   IDS: { import: string; export: string; project: string };
-  /** Resolves with an empty list if the user cancels. */
+  /** Lets the user choose files. Resolves with an empty list if the user cancels. */
   open(request: PickRequest): Promise<File[]>;
   mapId(id?: string, kind?: string): string;
   dirOf(path: string): string;

@@ -20,15 +20,12 @@ export interface KeymapItem {
   custom: boolean;
 }
 
-/**
- * `key` is the key's value in lower case, `code` its position on the keyboard. Both are stored, because the key's
- * release may report only one of them.
- */
+/** The key that is being held for a command with `hold`. */
 export interface HeldKey {
   id: string;
   /**
-   * The key's value in lower case, and below its position on the keyboard. The key's release may report only one of
-   * them.
+   * `key` is the key's value in lower case, `code` its position on the keyboard. Both are stored, because the key's
+   * release may report only one of them.
    */
   key: string;
   code: string;

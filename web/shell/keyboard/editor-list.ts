@@ -10,7 +10,7 @@ export interface Recording {
   conflict: { combo: string; other: string } | null;
 }
 
-/** Callbacks of the buttons in the list. */
+/** Callbacks of the buttons in the list of shortcuts. */
 export interface ListActions {
   record(id: string, slot: number): void;
   remove(id: string, slot: number): void;

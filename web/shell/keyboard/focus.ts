@@ -34,7 +34,7 @@ export function leaveButton(): void {
 
 let pressed: Element | null = null;
 
-/** Ends the use of a text field when the user presses elsewhere, so that shortcuts work again at once. */
+/** Removes the focus from a text field when the user presses elsewhere, so that shortcuts work again at once. */
 export function leaveFieldOnPress(target: EventTarget | null): void {
   pressed = target instanceof Element ? target : null;
   const active = document.activeElement;

@@ -9,7 +9,9 @@ const NO_CATEGORY = "Khác";
 const same = (a: readonly string[], b: readonly string[]): boolean =>
   a.length === b.length && a.every((combo, i) => combo === b[i]);
 
-/** Whether the command's `when` allows it. An error counts as no. */
+/**
+ * Whether the command's `when` function allows the command now. If `when` throws an error, the command isn't allowed.
+ */
 function applies(command: CommandDef | undefined): boolean {
   try {
     return !!command?.when?.();

@@ -48,9 +48,12 @@ export interface StrokeOptions {
 
 /** Keys and pen values at one sample of the pointer. */
 export interface StrokeMods {
-  /** Draws a straight line. */
+  /** Whether Ctrl is pressed, which draws a straight line. */
   ctrl?: boolean;
-  /** Smooths more. Together with `ctrl`, the line's angle snaps to steps. */
+  /**
+   * Whether Shift is pressed. Freehand strokes are then smoothed more, and the angle of straight lines snaps to
+   * steps.
+   */
   shift?: boolean;
   /** Size factor that follows from the pen's pressure. 0 or undefined if the pen reported no pressure. */
   pressure?: number;
@@ -144,7 +147,7 @@ export interface BrushApi {
   norm(params?: unknown): BrushParams;
   compOp(blend: string): GlobalCompositeOperation;
   clone(params: BrushParams): BrushParams;
-  /** Returns the current parameters. */
+  /** Returns the current parameters of the brush or the eraser. */
   get(kind: BrushKind): BrushParams;
   set<K extends keyof BrushParams>(kind: BrushKind, key: K, value: BrushParams[K]): void;
   apply(kind: BrushKind, params?: unknown, id?: string): void;

@@ -21,9 +21,9 @@ const MAX_TAP_PX = 6;
 
 const isPen = ({ raw }: ToolEvent) => (raw as PointerEvent).pointerType === "pen";
 
-/** Size factor from the pen's last known pressure; null before the first value. */
+/** Reads the pressed keys and the pen's values during one stroke. */
 export class PenReader {
-  /** The last size factor; null before the first value. */
+  /** Size factor from the pen's last known pressure; null before the first value. */
   pressure: number | null = null;
   #smoothedPressure: number | null = null;
   #tap: { sx: number; sy: number; dragged: boolean } | null = null;

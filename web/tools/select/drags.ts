@@ -22,7 +22,7 @@ import type { HandleHit } from "./handles";
 
 export interface Drag {
   move(event: ToolEvent): void;
-  /** The layer's visible position when the drag began, including the effects of expressions and the like. */
+  /** Ends the drag and its undo step. `why` is set if the pointer wasn't released normally. */
   end(why?: DragBreak): void;
 }
 
@@ -30,7 +30,7 @@ interface Moving {
   layer: Layer;
   pos0: [number, number];
   inverse: Matrix;
-  /** The layer's position in the picture, including expressions and other influences. */
+  /** The layer's visible position when the drag began, including the effects of expressions and the like. */
   shown: readonly number[];
 }
 

@@ -49,7 +49,7 @@ function putRows(rows: Iterable<Numbers>, kept: Numbers): void {
   for (const row of rows) row.set(kept.subarray(at, (at += row.length)));
 }
 
-/** Paint for round and square tips of one colour, and for soft tips with a bright core. */
+/** Paints dabs of round and square brush tips, which have a single colour or a bright core. */
 export class MaskPaint implements Paint {
   box: Box | null = null;
   readonly reach: number;

@@ -32,8 +32,8 @@ export interface Paint {
   /** Removes all paint, including the preview. Only `touched` is cleared, so this region must contain all paint. */
   clear(touched: Region): void;
   /**
-   * Returns the paint inside a tile of the bitmap, or null if there is none. The result is valid until the next call,
-   * and its rows may be longer than the tile.
+   * Returns the pixels that the stroke has painted inside a tile of the bitmap, or null if there are none. The result
+   * is valid until the next call, and its rows may be longer than the tile.
    */
   ink(tile: Box): ImageData | null;
   /**

@@ -7,7 +7,7 @@ import { type BrushParams, clamp } from "./params";
 import { TiledPicture } from "./sheet";
 import { tipFor } from "./tips";
 
-/** Paint for tips that are pictures: each dab is a rotated and scaled copy. */
+/** Paints dabs of brush tips that are pictures. Each dab is a rotated and scaled copy of the picture. */
 export class StampedPaint implements Paint {
   readonly reach = CORNERED_REACH;
   readonly #tiles = new TiledPicture();

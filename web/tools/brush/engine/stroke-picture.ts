@@ -66,7 +66,9 @@ function paintFor(room: Box, p: BrushParams, sizePx: number, color: string): Pai
   return new MaskPaint(room, tipOf(p, sizePx), color);
 }
 
-/** Returns a low-resolution paint for the preview, or null if the difference would be visible. */
+/**
+ * Returns an object that paints the stroke's preview at low resolution, or null if the difference would be visible.
+ */
 function lowResolutionPaint(room: Box, p: BrushParams, sizePx: number, color: string): Paint | null {
   const isEven = !p.taperIn && !p.taperOut && !p.jitterSize;
   const edge = (softEdge(p, sizePx) * p.roundness) / 100;

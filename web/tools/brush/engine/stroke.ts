@@ -176,7 +176,7 @@ export class BrushStroke implements Stroke {
   cancel(): void {
     if (this.done) return;
     this.done = true;
-    // The preview must be redrawn where the stroke was visible.
+    // `clear` marks the area of the stroke as changed, so that the preview is redrawn there.
     this.#picture.clear();
     this.#picture.release();
   }

@@ -70,7 +70,10 @@ function paperTexture(strength: number): Bitmap {
   return grain;
 }
 
-/** The paper's texture: how much paint each pixel takes. The texture repeats after `side` pixels. */
+/**
+ * The paper's texture, which repeats after `side` pixels. `alpha` tells for each pixel how much of the paint stays
+ * visible (0 to 255).
+ */
 interface Grain {
   side: number;
   alpha: Uint8Array;
