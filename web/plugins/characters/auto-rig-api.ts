@@ -176,7 +176,7 @@ export interface MotionDef {
   tracks: readonly MotionTrack[];
   /** True if the tracks themselves begin and end in the rest pose. The motion then needs no transition (`ramp`). */
   closed?: boolean;
-  /** Only one arm makes the gesture: the arm nearer to the viewer, or the arm that the options name. */
+  /** True if only one arm makes the gesture. This is the arm nearer to the viewer, unless the options name an arm. */
   armAware?: boolean;
   armGesture?: boolean;
   /** The arm for which the tracks were written. */

@@ -47,7 +47,10 @@ declare module "../../core/records" {
   }
 }
 
-/** Inverse kinematics: chains of two segments whose end follows a target layer. */
+/**
+ * Inverse kinematics for chains of two layers, such as upper arm and forearm. The layers are rotated so that the end
+ * of the chain follows a target layer.
+ */
 export interface IKApi {
   /**
    * Returns the layer to move when the user drags `layer`: the target layer if inverse kinematics moves `layer`, else

@@ -8,7 +8,10 @@ import type { Layer } from "../../core/records";
 export interface WhipConfig {
   /** Whether the row under the pointer is highlighted as a valid target. */
   can?(dragged: Layer, candidate: Layer): boolean;
-  /** Called on release. `distance` is the movement in pixels, so that a click can be recognised. */
+  /**
+   * Called when the user releases the pointer. `distance` is the movement in pixels, so that a click can be
+   * recognised.
+   */
   done?(target: Layer | null, release: PointerEvent, distance: number): void;
 }
 

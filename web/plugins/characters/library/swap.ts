@@ -75,7 +75,7 @@ function adoptedLayers(item: LibraryItem): Layer[] {
 }
 
 /**
- * Prepares the library character whose body parts are to be taken. Adds the pictures of these parts to the project.
+ * Prepares the library character that provides the new body parts. Adds the pictures of these parts to the project.
  */
 async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promise<SwapSource | null> {
   const layers = adoptedLayers(item);

@@ -130,7 +130,10 @@ sections.add({
   },
 });
 
-/** Rebuilds the section when another motion block is selected while the layer stays selected. */
+/**
+ * Rebuilds the section for motion blocks in the properties panel when another motion block is selected while the
+ * layer stays selected.
+ */
 App.on("selection:changed", () => {
   if (!App.state.selBlock) revealed = null;
   App.emit("registry:changed", { kind: "section", id: "motion-block" });

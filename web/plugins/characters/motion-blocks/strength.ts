@@ -108,8 +108,8 @@ function grouped(collected: readonly Keyframe[]): KeyGroup[] {
 }
 
 /**
- * Whether the new track replaces an old one, because its motion has overwritten the same property at the same time.
- * Only tracks without a motion block can be replaced.
+ * Whether a new strength track replaces an old one, because the new motion has overwritten the same property at the
+ * same time. Only tracks without a motion block can be replaced.
  */
 const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   !old.blk &&

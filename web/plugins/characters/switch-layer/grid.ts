@@ -37,7 +37,8 @@ function thumbOf(layer: Layer, index: number): HTMLElement {
     return canvas;
   }
   const item = Media.get(switchData(layer).items[index]?.mediaId);
-  // Thumbnails have no transparency: a mouth of dark lines would be completely black.
+  // Prefers the original picture, because thumbnails have no transparency: a mouth of dark lines would be completely
+  // black.
   const src = item?.url ?? item?.thumb;
   return src ? h("img", { class: "sw-thumb", src, alt: "" }) : h("span", { class: "sw-thumb" }, "?");
 }

@@ -19,7 +19,7 @@ function withInnerComp(layer: Layer, work: () => void): void {
   App.setSelection(selection);
 }
 
-/** Returns the scale at which a picture fits into the frame. Pictures are never enlarged. */
+/** Returns the scale at which a picture fits into the frame of the switch layer. Pictures are never enlarged. */
 const scaleToFit = (w: number, h: number, item: MediaItem): number =>
   Math.min(1, (w || 1) / Math.max(1, item.width), (h || 1) / Math.max(1, item.height));
 
@@ -51,7 +51,8 @@ function addKids(layer: Layer, media: readonly MediaItem[]): void {
 }
 
 /**
- * Asks the user for files and adds them to the layer as pictures. The user may open another composition meanwhile.
+ * Asks the user for files and adds them to the switch layer as pictures. This also works if the user opens another
+ * composition while the files are imported.
  */
 export async function addPictures({ id }: Layer): Promise<void> {
   const files = await App.pickFiles("file-switch-add", "image/png,image/*,.png", true);

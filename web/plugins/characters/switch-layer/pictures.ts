@@ -13,8 +13,8 @@ const KEY_TOLERANCE_S = 1e-6;
 const NON_PICTURE_TYPES = ["audio", "null"];
 
 /**
- * Returns the value of the last keyframe before `t`. Pictures never blend, so the interpolation of the keyframes
- * doesn't matter.
+ * Returns the index of the picture that the last keyframe up to the time `t` selects. Pictures never blend, so the
+ * interpolation of the keyframes doesn't matter.
  */
 function valueAt(layer: Layer, t: number): unknown {
   if (!Anim.hasKeys(layer, Switch.PROP)) return switchData(layer).index;

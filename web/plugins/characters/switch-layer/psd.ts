@@ -68,8 +68,8 @@ export const documents = {
 } satisfies Partial<SwitchApi>;
 
 /**
- * Creates a switch layer, which shows one picture at a time, from a group of media. Without a PSD document, the
- * pictures have no positions of their own.
+ * Creates a switch layer, which shows one picture at a time, from a group of media. If the media come from a PSD
+ * document, the pictures keep their positions in the document.
  */
 function fromGroup(group: string): void {
   const items = Media.list().filter((item) => item.group === group);

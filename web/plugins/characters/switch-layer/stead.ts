@@ -74,8 +74,8 @@ function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
 }
 
 /**
- * Makes the layer the character's body part that the replaced layer was. Motions find body parts through a list in
- * the root layer, so that list is updated.
+ * Gives a layer the role that the replaced layer had as a body part of a character. Motions find body parts through a
+ * list in the root layer, so this list is updated.
  */
 function becomePart(layer: Layer, { rig, id }: Layer): void {
   if (!rig) return;

@@ -25,7 +25,10 @@ function fromOne(tip: Layer): Segments | null {
   return upper ? { a: upper, b: parent, c: tip } : { a: parent, b: tip, c: null };
 }
 
-/** Returns the point of the layer's frame that is farthest from its joint, in the layer's coordinates. */
+/**
+ * Returns the end of a limb: the point on the edge of the layer's frame that is farthest from the layer's anchor. The
+ * result is in the layer's coordinates.
+ */
 function farTip(layer: Layer, t: number): [number, number] {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const [ax, ay] = Anim.value(layer, "anchor", t) as number[];

@@ -45,7 +45,9 @@ function edit<T>(label: string, work: () => T): T {
   });
 }
 
-/** Returns one layer per row that gets the parent, and the number of layers for which this isn't possible. */
+/**
+ * Chooses one layer of each timeline row to get the new parent, and counts the layers for which this isn't possible.
+ */
 function plan(ids: readonly string[], parent: Layer | null): { work: Layer[]; skipped: number } {
   const rows = new Set<string>();
   const work: Layer[] = [];

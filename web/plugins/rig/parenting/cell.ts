@@ -28,7 +28,10 @@ function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]):
   list.replaceChildren(h("option", { value: "" }, "Không"), ...parents.map(option));
 }
 
-/** Returns the possible parents. Parents apply to whole rows, so one clip represents each other row. */
+/**
+ * Returns the layers that can become the parent of `child`. A parent applies to a whole timeline row, so one clip
+ * stands for each of the other rows.
+ */
 function offered(child: Layer): Layer[] {
   const { time } = App.state;
   return Tracks.rows().flatMap(({ id, clips }) => {

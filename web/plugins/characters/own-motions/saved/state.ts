@@ -30,7 +30,7 @@ export const motionsOf = ({ motions }: LibraryItem): CharMotion[] => (Array.isAr
 export const isChosen = (item: string, motion: string): boolean =>
   chosen?.item === item && chosen.motion === motion;
 
-/** Moves the keyboard focus to the selected row, so that Enter applies the motion again. */
+/** Moves the keyboard focus to the row of the selected motion, so that Enter applies the motion again. */
 export function focusChosen(): void {
   if (!document.querySelector(".dlg-overlay")) document.querySelector<HTMLElement>(".cm-row.on")?.focus();
 }

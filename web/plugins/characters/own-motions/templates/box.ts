@@ -16,8 +16,8 @@ const HINT =
   "để chia sẻ cử chỉ (gói mẫu tôn trọng Hướng mặt và Tay).";
 
 /**
- * Minimum window height in pixels at which the box is open from the beginning. On smaller screens, it would hide the
- * cards below.
+ * Minimum window height in pixels at which the box with motion templates is open from the beginning. On smaller
+ * screens, the box would hide the cards below.
  */
 const MIN_HEIGHT_TO_OPEN_PX = 900;
 let open = window.innerHeight >= MIN_HEIGHT_TO_OPEN_PX;

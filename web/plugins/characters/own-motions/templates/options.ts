@@ -27,7 +27,7 @@ function remember(key: string, value: string): void {
 export const armOf = (value: unknown): ArmSide | "auto" => (value === "L" || value === "R" ? value : "auto");
 export const facingOf = (value: unknown): Facing => (value === "left" ? "left" : "right");
 
-/** Current settings for applying templates. */
+/** Current settings with which motion templates are applied. */
 export const presetOpts = {
   loops: 1,
   speed: 1,

@@ -57,7 +57,7 @@ function setPins(layer: Layer, skeleton: Layer, chain: string[], length: number 
   });
 }
 
-/** Returns the positions of the chain's first and last joint in the composition. */
+/** Returns the positions in the composition of the first and last joint of a chain of bones. */
 function spanOf(skeleton: Layer, chain: readonly string[], t: number): [Pair, Pair] {
   const pose = Skeleton.solve(skeleton, t);
   const joints = [BY[chain[0]!]!.root, BY[chain.at(-1)!]!.tip];

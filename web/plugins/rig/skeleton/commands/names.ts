@@ -52,7 +52,7 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
-/** Bones for the standard names of body parts, without their side. */
+/** The bone for each standard name of a body part. The names of limbs are given without their side. */
 const BONE_BY_PART_NAME: Readonly<Record<string, string>> = {
   hong: "hips",
   than: "chest",

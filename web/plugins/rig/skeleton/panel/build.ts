@@ -16,8 +16,8 @@ import { hintFor } from "./hint";
 const { h } = util;
 
 /**
- * Height of the viewer in pixels. If it is lower, the panel starts collapsed, since it would cover much of the
- * picture.
+ * Minimum height of the viewer in pixels at which the skeleton panel starts expanded. In a lower viewer, the panel
+ * would cover much of the picture.
  */
 const LOW_VIEWER_PX = 480;
 
