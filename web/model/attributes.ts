@@ -3,7 +3,10 @@ import { type Ordered, OrderedList } from "../core/ordered";
 import type { Keyframe, Layer, LayerSize, PropValue } from "../core/records";
 import { Anim } from "./anim/api";
 
-/** A record inside a layer, such as a mask, a path or a pin. Names of properties contain its id. */
+/**
+ * A record inside a layer, such as a mask, a path or a pin. The names of its animated properties contain the record's
+ * id.
+ */
 export interface Marked {
   id: string;
 }
@@ -30,9 +33,9 @@ export interface AttributeClip {
 export interface AttributePaste {
   layer: Layer;
   clip: AttributeClip;
-  /** Whether the user has chosen the group and the copy contains it. */
+  /** Whether the user wants to paste this attribute group and the copied clip has data for it. */
   wants(group: string): boolean;
-  /** Replaces the property's keyframes by the copied ones. Returns false if nothing was copied. */
+  /** Replaces the property's keyframes by those of the copied clip. Returns false if the copied clip has none. */
   transferKeys(prop: string): boolean;
   /** Replaces the property's keyframes and its static value by the copied ones. */
   putValue(prop: string, value: SeenValue): void;
@@ -54,13 +57,15 @@ export interface AttributePaste {
 /** A group of attributes that the user can choose when pasting from one clip to others. */
 export interface AttributeGroup extends Ordered {
   label: string;
-  /** Copies the group's data from a clip; undefined if the clip has none. */
+  /** Copies the group's attributes from a clip; returns undefined if the clip has none. */
   take(layer: Layer): Partial<AttributeClip> | undefined;
-  /** Pastes the group. Returns false if it doesn't fit the clip, or a message for the user. */
+  /**
+   * Pastes the group's attributes onto a clip. Returns false if they don't fit the clip, or a message for the user.
+   */
   put(job: AttributePaste): boolean | string;
   /**
-   * Whether expressions of this property are copied together with the group. Expressions of records that `exchange`
-   * copies are always included.
+   * Whether expressions of this property are copied together with the group. Expressions of pasted records, such as
+   * masks, are always included.
    */
   drives?(prop: string): boolean;
 }

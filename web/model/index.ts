@@ -1,4 +1,4 @@
-/** Loads all parts of the document model. The order matters. */
+/** Loads all parts of the document model. Some parts need the ones above them, so the order matters. */
 import "./document";
 import "./refs";
 import "./anim";

@@ -4,7 +4,7 @@ import { newId, refs, remapRefs } from "./refs";
 
 declare module "../core/records" {
   interface Layer {
-    /** Id that all pieces of a cut clip share. */
+    /** Id that all parts of a cut clip share. */
     pieceOf?: string;
     /**
      * Id of the clip that this one was cut from, or that it replaces in a copy of its composition. Random motions use
@@ -17,8 +17,8 @@ declare module "../core/records" {
 const EPS = 1e-6;
 
 /**
- * Returns the piece of a cut clip that is active at time `t`, on whichever row it is. References keep the id of the
- * original clip when it is cut, so use this to resolve them.
+ * Returns the part of a cut clip that is active at time `t`, on whichever row it is. References keep the id of the
+ * original clip when it is cut, so use this function to resolve them.
  */
 export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.project.layers): Layer {
   if (!named.pieceOf) return named;
@@ -38,7 +38,7 @@ export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.
 export const isPiece = (layer: Layer, named: Layer): boolean =>
   layer === named || (layer.pieceOf !== undefined && layer.pieceOf === named.pieceOf);
 
-/** Returns all pieces of a clip, the earliest first. */
+/** Returns all parts of a cut clip, the earliest first. A clip that wasn't cut is its only part. */
 export const piecesOf = (named: Layer, layers: readonly Layer[] = App.project.layers): Layer[] =>
   layers.filter((layer) => isPiece(layer, named)).sort((a, b) => a.start - b.start);
 
@@ -62,14 +62,14 @@ export function extendLists(sources: readonly Layer[], copies: readonly Layer[])
   if (copyIdBySource.size) remapRefs(others, { layer: (id) => copyIdBySource.get(id) ?? id });
 }
 
-/** Marks two clips as pieces of one cut clip. References to the clip then lead to whichever piece is active. */
+/** Marks two clips as parts of the same cut clip. References to the clip then lead to whichever part is active. */
 export function markPieces(clip: Layer, piece: Layer): void {
   clip.pieceOf ??= newId("pc");
   piece.pieceOf = clip.pieceOf;
   extendLists([clip], [piece]);
 }
 
-/** Redirects references to deleted clips to the remaining pieces of those clips. */
+/** If parts of a cut clip were deleted, redirects references from them to the remaining parts. */
 export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): void {
   const remainingPieceIds = new Map<string, string>();
   for (const layer of gone) {

@@ -117,7 +117,7 @@ function renewIds(layers: readonly Layer[]): void {
 export interface CopiedLayers {
   layers: readonly Layer[];
   ids: ReadonlyMap<string, string>;
-  /** Set if the whole composition was copied. */
+  /** Settings of the composition, if the whole composition was copied and not only some layers. */
   comp?: Composition;
 }
 

@@ -28,17 +28,20 @@ export interface HistoryEntry {
   /** Snapshots of the whole document before and after the edit. */
   before?: ProjectSnapshot;
   after?: ProjectSnapshot;
-  /** Actions that run after the document has been restored. `History.chain` adds them. */
+  /** Actions that run after undo or redo has restored the document. `History.chain` adds them. */
   chained?: StepActions[];
-  /** Number of the drag that created the step. */
+  /** Number of the drag that created the undo step; 0 or undefined if there was none. */
   drag?: number;
   /** When the step was added or last extended, in milliseconds since 1970. */
   time?: number;
-  /** Number of the step. Later steps have higher numbers. */
+  /** Running number of the undo step. Later steps have higher numbers. */
   number?: number;
   undo(): void;
   redo(): void;
-  /** Whether the step leaves the project unchanged, so that it needn't be saved. */
+  /**
+   * Whether the undo step leaves the saved project unchanged, as a change of the selection does. The project then
+   * needn't be saved.
+   */
   noDirty?: boolean;
   kind?: string;
   /** Id of the layer whose pixels the step has changed. */
@@ -128,17 +131,17 @@ export interface HistoryApi {
   undo(): void;
   redo(): void;
   /**
-   * Undoes all steps after `since` (all steps if undefined) so that they can't be redone. Returns false if there were
-   * none.
+   * Undoes all steps after the step `since` (all steps if undefined). These steps can't be redone. Returns false if
+   * there were none.
    */
   takeBack(since: HistoryEntry | undefined): boolean;
-  /** Adds actions that run after the step's own undo and redo. */
+  /** Adds actions to an undo step. They run after the step's own undo and redo. */
   chain(step: HistoryEntry, actions: StepActions): void;
-  /** Replaces the newest step. */
+  /** Replaces the newest undo step by `entry`. */
   replaceTop(entry: HistoryEntry): HistoryEntry;
   /**
-   * Merges all steps after `since` (all steps if undefined) into one. Without `label`, the merged step gets the label
-   * of the first one.
+   * Merges all undo steps after the step `since` (all steps if undefined) into one. Without `label`, the merged step
+   * gets the label of the first one.
    */
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined;
   /**

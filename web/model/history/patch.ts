@@ -42,8 +42,8 @@ function changedIn(one: ImageData, other: ImageData): Set<number> {
 }
 
 /**
- * One changed rectangle. It is compressed while the user is idle: only tiles that have changed are kept, and of those
- * only the side (before or after) that the bitmap doesn't contain at the moment.
+ * One changed rectangle of a bitmap. It is compressed while the user is idle: only tiles that have changed are kept,
+ * and of these only the version (before or after the change) that the bitmap doesn't contain at the moment.
  */
 class Change {
   readonly #x: number;
@@ -124,7 +124,7 @@ export class PixelPatch {
     return this.#changes.reduce((sum, change) => sum + change.bytes, 0);
   }
 
-  /** Compresses a part of the pixels. Returns true if there is more to do. */
+  /** Compresses a part of the stored pixels. Returns true if there is more to compress. */
   pack(): boolean {
     const next = this.#changes[this.#packed];
     if (next && !next.pack()) this.#packed++;

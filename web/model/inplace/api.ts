@@ -21,7 +21,7 @@ export interface InplaceLink {
 
 export interface InplaceChain {
   links: InplaceLink[];
-  /** Id of the innermost composition, which the last of these layers shows. */
+  /** Id of the innermost composition, which the last layer of `links` shows. */
   childId: string;
 }
 

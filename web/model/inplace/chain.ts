@@ -25,7 +25,7 @@ function toOuterComp({ layer, compId }: InplaceLink, t: number): Matrix {
   return mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
 }
 
-/** Converts positions and times between the edited and the displayed composition. */
+/** Part of `Inplace` that converts positions and times between the edited and the displayed composition. */
 export const chains = {
   resolve(hostId, chain) {
     if (!chain?.length) return null;
@@ -86,8 +86,8 @@ export const chains = {
   },
 
   toChild(x, y) {
-    const way = Inplace.matrix();
-    return way ? pointAt(way.inv, x, y) : { x, y };
+    const transform = Inplace.matrix();
+    return transform ? pointAt(transform.inv, x, y) : { x, y };
   },
 
   bump() {

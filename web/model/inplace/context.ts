@@ -5,7 +5,7 @@ import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
 
-/** Tells which compositions are displayed and edited, and runs work in another composition. */
+/** Part of `Inplace` that tells which compositions are displayed and edited, and runs work in another composition. */
 export const context = {
   isHost: (layer) => hostedComp(layer) !== null,
   isOpen: (layer) => Inplace.isHost(layer) && layer.ipx === true,

@@ -41,7 +41,7 @@ function editNested(
   Inplace.st = { hostId, chain: [...chain], childId: resolved.childId };
 }
 
-/** Starts and ends the editing of a nested composition while the outer one stays visible. */
+/** Part of `Inplace` that starts and ends the editing of a nested composition while the outer one stays visible. */
 export const entering = {
   enter(hostId, chain) {
     const { st } = Inplace;

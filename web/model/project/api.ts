@@ -115,8 +115,8 @@ export interface DocumentUpgrade extends Ordered {
 /** Defines layers that must stay together, such as a skeleton and the layers attached to its bones. */
 export interface Companions extends Ordered {
   /**
-   * Returns the layers of `all` that must be moved together with those in `gathered`. `all` contains the layers of
-   * one composition.
+   * Returns the layers that must be moved together with those in `gathered`. `all` contains all layers of their
+   * composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
 }
@@ -191,14 +191,14 @@ export interface CopyOptions {
    * stay.
    */
   outside?: RefMaps;
-  /** Whether the copies count as the same clips as their sources, like the two parts of a clip that was cut. */
+  /** Whether the copies count as the same clips as their sources, as the two parts of a cut clip do. */
   piece?: boolean;
 }
 
 export interface SplitOptions {
   /** Whether to put the second part on a new row above. */
   newRow?: boolean;
-  /** Whether both parts keep showing the same nested composition. */
+  /** Whether both parts keep showing the same nested composition. Otherwise each part gets its own. */
   shallow?: boolean;
 }
 
@@ -325,10 +325,10 @@ export interface ProjectApi {
   upgrade(comps: readonly CompData[]): void;
 }
 
-/** Rules about layers that must be moved into another composition together. */
+/** Rules that tell which layers must be moved into another composition together. */
 export const companionKinds = new OrderedList<Companions>("Lớp đi cùng");
 
-/** Sections that features add to the saved document. */
+/** Parts of the saved document that belong to features, such as the viewer's zoom positions. */
 export const documentSections = new OrderedList<DocumentSection>("Phần của dự án");
 
 /** Conversions for files of older versions. */
@@ -337,13 +337,13 @@ export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp d�
 /** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
   /**
-   * Whether this source moves the layer at the moment. Returns false, for example, if the layer was copied to a
-   * composition that doesn't contain its path.
+   * Whether the path, bone or other source moves the layer at the moment. Returns false, for example, if the layer
+   * was copied to a composition that doesn't contain its path.
    */
   holds(layer: Layer): boolean;
   /**
-   * Makes `to` move in the same way as `from`. Both have the same property values. `from` may be a copy of a layer's
-   * record.
+   * Makes the layer `to` move in the same way as `from`: attaches it to the same path or bone. Both layers have the
+   * same property values. `from` may be a copy of a layer's record.
    */
   handOn(from: Readonly<Layer>, to: Layer): void;
   /**
@@ -355,7 +355,10 @@ export interface PlaceSource extends Ordered {
 
 export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
 
-/** Something other than a layer to which the topmost layer of a parent chain can be attached, such as a bone. */
+/**
+ * Something besides a parent to which a layer can be attached, such as a bone. If the layer has parents, the topmost
+ * parent is the one that is attached.
+ */
 export interface FrameSource extends PlaceSource {
   /** Returns the transform that applies before the layer's own one; null if the layer isn't attached. */
   matrix(layer: Layer, t: number): Matrix | null;
@@ -376,7 +379,7 @@ export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 export interface Inheritance {
   from: Readonly<Layer>;
   prop: string;
-  /** Property of this layer that contains the keyframes now. */
+  /** Property of the new layer that contains the keyframes now. In the layer `from` they belong to `prop`. */
   own: string;
   keys: Keyframe[];
 }
@@ -384,7 +387,7 @@ export interface Inheritance {
 /** Updates data of a layer that is relative to its parent or bone, whenever the layer gets another parent or bone. */
 export interface Reframed extends Ordered {
   /**
-   * Called after the layer was attached to something else and its keyframes were converted. `frame` is the transform
+   * Called after the layer has got another parent or bone and its keyframes were converted. `frame` is the transform
    * from the old reference frame to the new one.
    */
   run(layer: Layer, frame: Matrix): void;

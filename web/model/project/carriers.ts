@@ -143,11 +143,11 @@ export function exactTimeFor(child: Layer, parent: Layer | null): number {
 export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
   const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
-  const share = { moments: motion ? framesPerLayer(freed.size) : 0 };
-  const held = [...freed].map((layer) => keepInPlace(layer, exactTimeFor(layer, null), share));
+  const options = { moments: motion ? framesPerLayer(freed.size) : 0 };
+  const settlers = [...freed].map((layer) => keepInPlace(layer, exactTimeFor(layer, null), options));
   for (const row of rows) Tracks.setRowParent(row!, null, false);
   for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
-  for (const settle of held) settle();
+  for (const settle of settlers) settle();
 }
 
 interface LeaveOptions {
@@ -181,9 +181,9 @@ export function leaveCarriers(
     const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);
     return isLeaving ? [{ layer, isOrphan, sources }] : [];
   });
-  const how = { moments: motion ? framesPerLayer(leaving.length) : 0, whole: true };
+  const options = { moments: motion ? framesPerLayer(leaving.length) : 0, whole: true };
   for (const { layer, isOrphan, sources } of leaving) {
-    const settle = keepInPlace(layer, t ?? exactTimeFor(layer, null), how);
+    const settle = keepInPlace(layer, t ?? exactTimeFor(layer, null), options);
     if (!motion) dropInherited(layer);
     if (isOrphan) {
       layer.parent = null;

@@ -10,7 +10,7 @@ import { compIn, timeAround, timeInside } from "./within";
 
 const TOLERANCE = 1e-6;
 
-/** A keyframe that was copied to a later piece of a cut clip, and its original. */
+/** A keyframe that was copied to a later part of a cut clip, and its original. */
 export interface Continued {
   layer: Layer;
   key: Keyframe;
@@ -94,7 +94,7 @@ interface GoOnOptions {
    * compositions long enough.
    */
   end?: number;
-  /** Returns true for clips that must not be changed. */
+  /** Returns true for later clips that must not get the movement. */
   without?(clip: Layer): boolean;
   /**
    * Returns true for properties whose values are copied unchanged. For all others, the difference between the resting
@@ -108,7 +108,7 @@ interface GoOnOptions {
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
 
-/** Copies the movement to the corresponding layers inside a later clip. */
+/** Copies a movement to the corresponding layers inside a later part of a cut clip. */
 function copyToLaterClip(
   clip: Layer,
   layers: readonly Layer[],
@@ -146,12 +146,12 @@ export function continueMovement(
     if (!there || there.comp === home.comp || without?.(clip)) continue;
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
-    // A movement that ended before the later clip must not change how that clip begins.
+    // A movement that ended before this later part of the clip must not change how the part begins.
     const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
     made.push(...copyToLaterClip(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
-  // The movement isn't visible in the first piece of the cut clip at all, so delete its keyframes there.
+  // The movement is only visible in later parts of the cut clip, so delete its keyframes in the first part.
   if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
     deleteKeys(parts, keys);
   return made;

@@ -49,7 +49,7 @@ export const parenting = {
     if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
     let at: Layer | null = parent;
     for (let step = 0; at && step < MAX_CHAIN; step++) {
-      // A reference to one piece of a cut clip stands for all of its pieces.
+      // A reference to one part of a cut clip stands for the whole clip.
       if (isPiece(at, child)) return false;
       at = nextCarrier(at);
     }

@@ -166,8 +166,8 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: numb
 }
 
 /**
- * Returns the frames in which the layer moves, by itself or because of its parents, bones or paths: at most
- * `maxFrames`, plus the one at time `t`.
+ * Returns the times of the frames in which the layer moves, by itself or because of its parents, bones or paths.
+ * These are at most `maxFrames` times, plus the time `t`.
  */
 export function movedTimes(layer: Layer, t: number, maxFrames: number): number[] {
   return movingTimes(

@@ -20,8 +20,8 @@ const MIN_DURATION = 0.5;
  * lose their parent keep moving as before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // A reference to one piece of a cut clip means all of its pieces. If the named piece is on the other side of the
-  // border, another piece may be on the layer's side.
+  // A reference to one part of a cut clip means the whole clip. If the named part is on the other side of the new
+  // composition's border, another part may be on the layer's side.
   const beside = (layer: Layer, named: Layer | null) => {
     const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
     return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));

@@ -8,8 +8,8 @@ export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
 /**
- * If a change of a property has less than this fraction of its effect on screen, correcting the property would need
- * enormous values.
+ * An expression may reduce the visible effect of a changed property. If less than this fraction remains, correcting
+ * the property would need enormous values.
  */
 const MIN_EFFECT = 0.01;
 

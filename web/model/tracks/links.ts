@@ -7,7 +7,7 @@ import { Tracks, type TracksApi } from "./api";
 
 const MAX_STEPS = 50;
 
-/** Sets the clip's parent with `Project.setParent`, or directly if that refuses. */
+/** Sets the clip's parent with `Project.setParent`, or directly if `setParent` refuses. */
 function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean): void {
   let done = false;
   try {
@@ -47,7 +47,7 @@ function dropDead(id: string, meta: RowMeta, alive: ReadonlySet<string | undefin
   return parent || matte;
 }
 
-/** Applies the parents and mattes of rows to the clips of one composition. */
+/** Gives the clips of one composition the parents and mattes that are set for their timeline rows. */
 class RowLinkUpdate {
   changed = false;
   readonly #byId: Map<string, Layer>;

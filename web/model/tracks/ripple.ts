@@ -2,7 +2,7 @@ import type { Layer } from "../../core/records";
 import type { Shift } from "./shift";
 
 export interface RippleContext extends Shift {
-  /** Whether later clips only close gaps that the edit has created. They then never move to a later time. */
+  /** Whether later clips only move to close gaps that the edit has created. They then never move to a later time. */
   closeOnly: boolean;
 }
 

@@ -27,7 +27,7 @@ export interface ShiftOptions {
   rowId?: string | null;
   /** Whether later clips of all rows move, not only those of `rowId`. */
   allRows?: boolean;
-  /** Ids of clips that the edit itself changes. */
+  /** Ids of clips that the edit itself changes. They are not moved together with the others. */
   exclude?: readonly string[];
   /** Whether rows with locked clips move too. */
   withLocked?: boolean;
@@ -86,8 +86,9 @@ function moveSpanned({ layer, props }: Spanner, at: number, delta: number): void
 }
 
 /**
- * Finds everything in the open composition that follows when time is removed before `at` or inserted there. Nothing
- * moves until `apply` is called. Each call starts from the original state, so `apply(0)` restores it.
+ * Finds the clips and keyframes of the open composition that move when an edit removes time before `at` or inserts
+ * time there. Nothing moves until `apply` is called. Each call starts from the original state, so `apply(0)` restores
+ * it.
  */
 export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const { rowId, allRows = false, exclude = [], withLocked = false } = options;

@@ -35,7 +35,8 @@ export function dragAs(row: HTMLElement, id: string, name: string): void {
     event.dataTransfer?.setData(DRAGGED_ITEM, id);
     if (!event.dataTransfer) return;
     event.dataTransfer.effectAllowed = "copy";
-    // Drags a small label instead of an image of the row, which would hide the drop position.
+    // Show a small label at the pointer during the drag. An image of the whole row, the browser's default, would hide
+    // the drop position.
     const dragLabel = h("div", { class: "mi-dragged", text: name });
     document.body.append(dragLabel);
     event.dataTransfer.setDragImage(dragLabel, -14, dragLabel.offsetHeight + 10);

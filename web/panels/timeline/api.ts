@@ -100,7 +100,7 @@ export interface TimelineApi {
   snapEnabled(): boolean;
   snapState(): SnapState;
   snapTargets(excludedIds?: readonly string[]): SnapTarget[];
-  /** Returns the clip that the switches in the row's header act on. */
+  /** Returns the clip that the row's header shows and that the switches in the header change. */
   activeClip(row: Row): Layer;
   /** Returns the layer rows of the edited composition, from top to bottom. */
   rowEls(): HTMLElement[];
@@ -228,7 +228,7 @@ export interface LaneContext {
   shift: number;
 }
 
-/** Adds lanes below a whole row. */
+/** Adds lanes below a timeline row, for the row as a whole. */
 export interface RowLanes extends Ordered {
   lanes(context: LaneContext): Lane[];
 }
@@ -240,7 +240,7 @@ export interface ClipHint {
   same: boolean;
   /** Position of the clip in the row, starting at 1. */
   idx: number;
-  /** Whether more than one clip of the row is expanded. */
+  /** Whether more than one clip of the row is expanded, so that lanes need the clip's number. */
   many: boolean;
 }
 
@@ -250,7 +250,7 @@ export interface ClipLaneContext extends LaneContext {
   hint: ClipHint | null;
 }
 
-/** Adds lanes below an expanded clip. */
+/** Adds lanes below a timeline row, for each expanded clip of the row. */
 export interface ClipLanes extends Ordered {
   lanes(context: ClipLaneContext): Lane[];
 }

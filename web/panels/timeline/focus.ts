@@ -48,8 +48,8 @@ function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
 }
 
 /**
- * Makes the timeline's composition the edited one. If the viewer is locked to another composition, the press is
- * swallowed instead.
+ * Makes the timeline's composition the edited one. If the viewer is locked to another composition, a press on the
+ * ruler only moves the playhead, and any other press shows a warning.
  */
 export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolean {
   const { inst, api } = tl;

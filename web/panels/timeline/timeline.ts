@@ -63,7 +63,7 @@ export class Timeline implements TimelineView {
    */
   seen = { left: 0, width: 0, barHeight: 0 };
   /**
-   * Horizontal scroll position to set after the next render; null for none. The content must get its new width first.
+   * Horizontal scroll position to be set after the next render, when the content has its new width; null for none.
    */
   goTo: number | null = null;
   /** Scroll position when the timeline was last visible. */

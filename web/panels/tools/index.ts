@@ -55,12 +55,12 @@ function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
     if (tool.options.length) fields = UI.buildSchema(box, tool.options, options);
     else box.append(h("div", { class: "hint" }, NO_OPTIONS));
   };
-  // Gestures in the viewer and the brush panel change the same option values.
+  // Gestures in the viewer and the brush panel change the same option values, so the fields must be updated.
   const refresh = () => {
     for (const field of fields) field.refresh();
   };
   App.on("brush:changed", refresh);
-  // Some options belong to the layer, so they also change in the properties panel and by undo.
+  // Some tool options are stored in the selected layer. They also change in the properties panel and by undo.
   App.on("project:changed", () => {
     if (App.getTool()?.dynamicOptions) refresh();
   });

@@ -42,7 +42,7 @@ declare module "../../core/ports" {
     stageH: number;
     views: Map<string, SavedView>;
     curComp: string | null;
-    /** Called first for every press, move and release. Return true to keep the event from the viewer. */
+    /** Receives all pointer events of the viewer first. The viewer ignores an event if this function returns true. */
     inputHook: ((kind: InputKind, event: PointerEvent) => boolean) | null;
     /** Modifier keys that the touch interface holds down. */
     mods: { shift: boolean; alt: boolean; ctrl: boolean } | null;

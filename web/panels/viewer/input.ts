@@ -46,7 +46,7 @@ function earlierSamples(event: PointerEvent): ToolEvent[] {
   return samples.slice(0, -1).map((sample) => Viewer._mkEvent(sample, dx, dy));
 }
 
-/** Returns the first module that wants to handle the press. The current tool is asked last. */
+/** Returns the handler of a press in the viewer: the first module that wants the press, or else the current tool. */
 function ownerOf(press: ToolEvent): PressOwner {
   const isForTool = (def: PressDef) => !def.tools || def.tools.includes(App.state.tool);
   return presses.first((def) => isForTool(def) && def.press(press)) || pressTool(press);

@@ -88,7 +88,7 @@ function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const x = util.clamp(corners[0].x + 4, 4, Math.max(4, viewer.stageW - ctx.measureText(label).width - 4));
   const y = util.clamp(corners[0].y - 5, 12, viewer.stageH - 5);
   polygon(ctx, corners);
-  // A dark line below a light one is visible on any picture.
+  // Draw a dark line first and a light one on top, so that the frame is visible on any picture.
   ctx.strokeStyle = "rgba(0, 0, 0, 0.45)";
   ctx.lineWidth = 3;
   ctx.stroke();

@@ -56,10 +56,10 @@ function separateCompIds(all: readonly CompData[]): void {
 
 /** Gives new ids to layers whose id is missing or exists twice. References mean the first layer with an id. */
 function separateLayerIds(layers: readonly Layer[]): void {
-  const met = new Set<string>();
+  const usedIds = new Set<string>();
   for (const layer of layers) {
-    if (!layer.id || typeof layer.id !== "string" || met.has(layer.id)) layer.id = Project.allocLayerId();
-    met.add(layer.id);
+    if (!layer.id || typeof layer.id !== "string" || usedIds.has(layer.id)) layer.id = Project.allocLayerId();
+    usedIds.add(layer.id);
   }
 }
 

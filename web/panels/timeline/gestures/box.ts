@@ -27,7 +27,7 @@ const SCROLL_ZONE = 28;
  */
 const TOP_SCROLL_ZONE = 54;
 const MAX_SCROLL_STEP = 24;
-/** If the pointer is this many pixels left of the view, the user isn't trying to scroll. */
+/** If the pointer is more than this many pixels left of the timeline, the timeline no longer scrolls. */
 const MAX_LEFT_DISTANCE = 400;
 
 /**

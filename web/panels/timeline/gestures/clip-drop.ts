@@ -8,7 +8,7 @@ import { rowAt, rowBoxes, rowsEnd } from "./rows-at";
 export type ClipDropTarget =
   { kind: "same" } | { kind: "join"; row: string } | { kind: "new"; above: string | null; y: number };
 
-/** Clips stay in their row if the pointer moves vertically by less than this many pixels. */
+/** Dragged clips stay in their row if the pointer moves vertically by less than this many pixels. */
 const MIN_ROW_CHANGE = 8;
 
 export const SAME_ROW: ClipDropTarget = { kind: "same" };

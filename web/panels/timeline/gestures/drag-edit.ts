@@ -7,7 +7,7 @@ import { type DragEnding, followPointer } from "../../../ui/drag";
 import type { TimelineView } from "../api";
 import { type DropPlace, guidesOf } from "./guides";
 
-/** Guides to show after one step of a drag. */
+/** What the timeline marks after one step of a drag. */
 export interface StepGuides {
   /** The time to which a clip edge has snapped; null if none has. */
   guide: number | null;

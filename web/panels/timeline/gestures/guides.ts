@@ -26,7 +26,8 @@ class Guides {
   }
 
   /**
-   * Marks the row that will receive the clips, or the line where a new row will open. Returns its top in the content.
+   * Marks the row that will receive the dragged clips, or the line where a new row will open. Returns the y position
+   * of the mark in the timeline's content.
    */
   drop(place: DropPlace | null): number {
     const row = place?.kind === "join" ? this.#rowRect(place.row) : undefined;

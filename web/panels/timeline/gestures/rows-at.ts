@@ -1,7 +1,7 @@
 import { Inplace } from "../../../model/inplace/api";
 import type { TimelineView } from "../api";
 
-/** Vertical range of a row in client pixels. */
+/** Vertical range of a timeline row in client pixels. */
 export interface RowBox {
   id: string;
   top: number;
@@ -31,7 +31,7 @@ export function rowAt(rows: readonly RowBox[], y: number, bottom: number, margin
     : { kind: "on", row: row.id };
 }
 
-/** Returns the vertical ranges of rows, to find the one under the pointer. */
+/** Returns the vertical ranges of timeline rows, to find the row under the pointer. */
 export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
   return elements.map((el) => {
     const { top, bottom } = el.getBoundingClientRect();

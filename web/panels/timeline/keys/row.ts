@@ -36,7 +36,8 @@ function keysAfter(id: string, toggles: boolean): string[] {
 
 function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): void {
   const { kid = "", layer = "", prop = "" } = mark.dataset;
-  // The first press rebuilds the marks, so the browser wouldn't report a double click.
+  // Double clicks are detected here: the first press rebuilds the keyframe marks, so the browser wouldn't report a
+  // double click.
   const twice = !press.shiftKey && util.isDouble(`key${kid}`, press.clientX, press.clientY);
   App.state.selBlock = null;
   selectKeys(keysAfter(kid, press.shiftKey), [layer]);

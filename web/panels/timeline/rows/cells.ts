@@ -55,7 +55,7 @@ interface Switch {
    * least one has.
    */
   look(all: boolean, any: boolean): { icon: string; cls: string };
-  /** Whether to leave the place empty because the switch has no use for this row. */
+  /** Whether to show an empty space instead of the switch, because the switch has no use for this row. */
   idle?(view: RowView): boolean;
 }
 

@@ -105,7 +105,7 @@ function sizeContent(tl: Timeline): number {
   return width;
 }
 
-/** Updates all rows from the open composition. */
+/** Updates all rows of the timeline from the open composition. */
 export function drawRows(tl: Timeline): void {
   const { comp, layers } = App.project;
   Tracks.normalize(layers, comp, { soft: true });

@@ -14,7 +14,7 @@ interface Listed extends TimelineView {
   /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };
   /**
-   * Horizontal scroll position to set after the next render; null for none. The content must get its new width first.
+   * Horizontal scroll position to be set after the next render, when the content has its new width; null for none.
    */
   goTo: number | null;
 }

@@ -19,7 +19,10 @@ declare global {
   }
 }
 
-/** Milliseconds until the name becomes editable. By then the browser has finished moving the focus for the press. */
+/**
+ * Milliseconds between a double press on a clip's name and the opening of its text field. By then the browser has
+ * finished moving the focus for the press.
+ */
 const RENAME_DELAY = 30;
 /** If the pointer moves farther than this many pixels, the press was a drag. */
 const CLICK_TOLERANCE = 4;
