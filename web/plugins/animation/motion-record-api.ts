@@ -36,7 +36,7 @@ export interface TakeTarget {
  */
 export interface RecOverride {
   kind: TakeKind;
-  /** Id of the pin. */
+  /** Id of the puppet pin that is being recorded. */
   id?: string;
   cur: Pair;
   curT: number;

@@ -82,7 +82,10 @@ export interface Track {
   cum: readonly number[];
 }
 
-/** The path of the hand while it colours a rectangle. */
+/**
+ * The path of a drawing hand while it colours a rectangle. `width` is the width of the coloured line, and `len` the
+ * length of the path.
+ */
 export interface FillPath extends Track {
   len: number;
   width: number;

@@ -5,7 +5,10 @@ export interface FreezeFrameApi {
   /** Duration of new freeze frames in seconds. */
   getDuration(): number;
   setDuration(seconds: number): void;
-  /** Inserts a freeze frame into a video clip at the time `t`, and moves later clips back. Call this inside an edit. */
+  /**
+   * Inserts a freeze frame into a video clip at the time `t`, and moves the later clips to the right. Call this
+   * inside an edit.
+   */
   apply(layer: Layer, t: number, duration?: number): Layer;
 }
 

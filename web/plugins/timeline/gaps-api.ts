@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { TimelineGapsApi } from "../../panels/timeline/api";
 
-/** An empty part of a row before a clip. */
+/** An empty part of a timeline row before a clip, from `t0` to `t1` in seconds. */
 export interface RowGap {
   t0: number;
   t1: number;

@@ -9,7 +9,7 @@ import { TEMPLATES } from "./templates";
 
 const { h } = util;
 
-/** Milliseconds after the last key press before the typed text takes effect. */
+/** Milliseconds after the last key press before the typed expression takes effect. */
 const TYPING_PAUSE_MS = 350;
 const INDENT = "  ";
 

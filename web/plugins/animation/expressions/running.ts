@@ -50,7 +50,7 @@ function addNeedsToCaller(needs: ReadonlySet<string>): void {
   if (caller) for (const key of needs) caller.needs.add(key);
 }
 
-/** Evaluates an expression, or returns the result that was computed for the same property, moment and depth. */
+/** Evaluates an expression, or returns the cached result for the same property, moment and nesting depth. */
 export function evaluateOnce(key: string, moment: string, evaluate: () => Result): Result {
   const cacheKey = `${running.length}|${moment}|${key}`;
   const cached = cachedResults.get(cacheKey);

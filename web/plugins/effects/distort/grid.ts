@@ -31,7 +31,7 @@ function trianglesOf(columns: number, rows: number): number[] {
   }).flat();
 }
 
-/** Returns a mesh that covers a layer's picture. */
+/** Returns the mesh with which a layer's picture is deformed. */
 export function gridOf({ w, h, bleed = 0 }: LayerSize): Grid {
   const key = [w, h, bleed].join();
   const cachedGrid = grids.get(key);

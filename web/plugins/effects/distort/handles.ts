@@ -81,7 +81,7 @@ export function offsetsTowards(layer: Layer, mode: DistortMode, { home }: Handle
   return [point[0] - home[0], point[1] - home[1]];
 }
 
-/** Returns the lines of the grid as points in the viewer. */
+/** Returns the lines of the deformation grid as points in the viewer. */
 export function gridLines(layer: Layer): Point[][] {
   const map = mapping(DistortWarp.value(layer, "distort", now()), DistortWarp.value(layer, "warp", now()));
   const stage = toStage(layer);

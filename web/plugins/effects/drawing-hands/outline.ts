@@ -52,7 +52,7 @@ export interface Finger {
   right: PenPoint[];
 }
 
-/** Length of a fingertip compared with a half circle. */
+/** Factor by which the drawn fingertips are longer than a half circle. */
 const FINGERTIP_FACTOR = 1.05;
 
 function direction([ak, am]: PenPoint, [bk, bm]: PenPoint): PenPoint {

@@ -32,7 +32,7 @@ export const scopes: AdjLayerApi = {
   },
 };
 
-/** Returns the layers below the adjustment layer that it affects. */
+/** Returns the layers below the adjustment layer that are chosen as its targets. */
 function affectedLayers(layer: Layer, layers: readonly Layer[]): Layer[] {
   const targets = new Set(AdjLayer.targets(layer));
   return layers.slice(layers.indexOf(layer) + 1).filter(({ id }) => targets.has(id));

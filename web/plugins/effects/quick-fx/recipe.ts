@@ -12,7 +12,7 @@ export function mapComponents(value: PropValue, change: (v: number, i: number) =
   return Array.isArray(value) ? value.map(change) : change(value, 0);
 }
 
-/** Interpolates between two values. */
+/** Interpolates between two property values. With `share` 0 the result is `from`, with 1 it is `to`. */
 export const blend = (from: PropValue, to: PropValue, share: number): PropValue =>
   mapComponents(from, (v, i) => v + (componentOf(to, i) - v) * share);
 

@@ -131,8 +131,8 @@ function write(layer: Layer, track: Track, note: EffectNote): void {
 }
 
 /**
- * Adds an effect to the layer. Keyframes of older effects are removed from the time span and the properties that the
- * new effect uses. The user's own keyframes stay.
+ * Adds a quick effect to the layer. Keyframes of older effects are removed from the time span and the properties that
+ * the new effect uses. The user's own keyframes stay.
  */
 export function writeTracks(layer: Layer, tracks: readonly Track[], atPlayhead: boolean): void {
   if (!tracks.length) return;

@@ -130,7 +130,7 @@ export const plans = {
   },
 } satisfies Partial<WhiteboardApi>;
 
-/** Resolves when the layer's present lines are known. The layer's picture must be loaded before. */
+/** Resolves when the lines of the layer's current picture have been found. The picture must be loaded before. */
 export async function planReady(layer: Layer): Promise<void> {
   for (;;) {
     Whiteboard.plan(layer);

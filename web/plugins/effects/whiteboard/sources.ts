@@ -31,7 +31,7 @@ export function sheetOf({ data }: Layer, size: LayerSize): LayerSize {
   return { w, h, cx: x + (w - size.w) / 2, cy: y + (h - size.h) / 2 };
 }
 
-/** Returns the bounding box of the painted pixels. */
+/** Returns the bounding box of the painted pixels in a bitmap, or null if nothing is painted. */
 export function alphaBox(bitmap: Bitmap): Box | null {
   const { width, height } = bitmap;
   const scale = Math.min(1, MAX_SIDE_PX / Math.max(width, height, 1));

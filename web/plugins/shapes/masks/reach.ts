@@ -63,7 +63,10 @@ const EDGE_MARGIN_PX = 3;
 const marginOf = (feather: number, scale: number) =>
   Math.ceil(feather * scale * FEATHER_REACH) + EDGE_MARGIN_PX;
 
-/** Returns the part of the box `within` that the mask can affect. */
+/**
+ * Returns the part of the canvas area `within` that the mask can affect. `m` is the transform from the layer to the
+ * canvas.
+ */
 export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
   if (mask.inverted) return within;
   const growth = Math.ceil(Math.max(0, mask.expansion) * scale);

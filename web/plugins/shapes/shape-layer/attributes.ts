@@ -27,7 +27,7 @@ const OTHERS = ["masks", "pos", "scale", "rotation", "opacity", "anchor"];
 const shapeOf = (layer: Layer) =>
   layer.type === "shape" ? (layer.data as unknown as ShapeParts | undefined) : undefined;
 
-/** Sets the fields of `to`. Fields that are undefined are deleted. */
+/** Copies `fields` to the object `to`. Fields that are undefined are deleted from `to`. */
 function assign<T extends object>(to: T, fields: Partial<T>): void {
   for (const key of Object.keys(fields) as (keyof T)[]) {
     if (fields[key] === undefined) delete to[key];

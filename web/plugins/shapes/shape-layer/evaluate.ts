@@ -16,7 +16,7 @@ import {
 } from "../shape-layer-api";
 import { TF_DEF } from "./data";
 
-/** The values of a visible group at a certain time. */
+/** Transform, look and paths of a visible group at a certain time. */
 export interface GroupNow {
   id: string;
   matrix: Matrix;

@@ -6,8 +6,8 @@ import { draw, paintsOnce } from "./draw";
 import { groupsNow } from "./evaluate";
 
 /**
- * Whether the property belongs to the shape. Paths use the same property names as masks, and a shape layer can have
- * both.
+ * Whether the property belongs to the paths of the shape layer and not to a mask. Paths use the same property names
+ * as masks, and a shape layer can have both.
  */
 const isShapeProperty = ({ masks }: Layer, prop: string): boolean =>
   prop.startsWith("shape") ||

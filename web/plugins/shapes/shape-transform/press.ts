@@ -11,7 +11,7 @@ import { dragGroup } from "./drag";
 
 const CURSORS = { anchor: "crosshair", rot: "grab", scale: "nwse-resize", scale1: "nwse-resize" };
 
-/** Returns the group of the layer under the pointer. */
+/** Returns the id of the layer's group that lies under the pointer. */
 function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
   const local = Renderer.toLocal(layer, now(), x, y);
   return App.Shape?.hitGroup(layer, now(), local.x, local.y) ?? null;

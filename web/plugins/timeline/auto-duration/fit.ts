@@ -24,7 +24,7 @@ interface Fit {
  */
 let endedWithContent: ReadonlySet<string> = new Set();
 
-/** Returns the duration at which the composition ends with its content. */
+/** Computes the duration at which the composition ends together with its content. */
 export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const halfFrame = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
   const near = (a: number, b: number) => Math.abs(a - b) <= halfFrame;

@@ -34,8 +34,8 @@ export class PasteJob implements AttributePaste {
   }
 
   /**
-   * Returns the property with the new id of the record to which it belongs. Returns undefined if this record wasn't
-   * pasted.
+   * Returns the name that a copied property has on the target layer, with the new id of the mask, path, group or pin
+   * to which the property belongs. Returns undefined if this mask, path, group or pin wasn't pasted.
    */
   renamed(prop: string): string | undefined {
     for (const owner of this.#owners) {

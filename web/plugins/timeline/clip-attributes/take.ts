@@ -19,7 +19,9 @@ function sizeOf(layer: Layer): LayerSize | undefined {
 export const isSource = (layer: Layer, { srcId, mark }: AttributeClip): boolean =>
   mark === App.project.mark && layer.id === srcId;
 
-/** Merges two values if both are records, because several groups may contain parts of one record. */
+/**
+ * Merges two copied values if both are objects, because several groups of attributes may contain parts of one object.
+ */
 function mergedRecords(before: unknown, value: unknown): unknown {
   const both = before && value && typeof value === "object" && !Array.isArray(value);
   return both ? { ...before, ...value } : value;

@@ -54,7 +54,10 @@ class PathBar {
 
 const CHANGES = ["nav:changed", "comp:changed", "comps:changed"] as const;
 
-/** Adds a bar with the path to the open composition above the viewer. Does nothing before the panels exist. */
+/**
+ * Adds a bar above the viewer with the path from the root composition to the open one. Does nothing before the panels
+ * exist.
+ */
 export function addToViewer(): void {
   if (!Viewer.stage) return;
   const pathBar = new PathBar();

@@ -15,7 +15,7 @@ const WITH_SUFFIX = /\s*\(dừng hình\)$/;
 interface FreezePosition {
   at: number;
   source: number;
-  /** Whether the clip must be cut at this position. */
+  /** Whether the clip must be cut in two to insert the freeze frame. */
   inside: boolean;
 }
 

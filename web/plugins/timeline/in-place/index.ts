@@ -31,7 +31,8 @@ playSteps.add({
   id: "in-place",
   order: 10,
   run() {
-    // Recording a movement plays the composition while the user drags a layer. Editing must continue then.
+    // Playback ends the editing of a nested composition, but not while the user records a movement by dragging a
+    // layer.
     if (!Viewer.toolActive()) Inplace.exit();
   },
 });

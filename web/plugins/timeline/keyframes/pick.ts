@@ -18,7 +18,7 @@ export interface PickOptions {
   anchor?: string;
 }
 
-/** Returns the keyframes inside a rectangle. */
+/** Returns the keyframes inside a selection rectangle of the timeline. */
 export function keysIn(keys: readonly PlacedKey[], { left, top, right, bottom }: Box): PlacedKey[] {
   return keys.filter(
     ({ x, y }) =>
@@ -43,7 +43,7 @@ export function onContent(tl: TimelineView, { left, top, right, bottom }: Box): 
   };
 }
 
-/** Selects the picked keyframes and updates their marks immediately. */
+/** Selects the keyframes with these ids and immediately marks them in the timeline. */
 export function select(tl: TimelineView, ids: string[]): void {
   App.state.selectedKeys = ids;
   showSelectedKeys(tl);

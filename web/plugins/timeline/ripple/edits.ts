@@ -10,7 +10,7 @@ import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 
-/** A layer that loses some seconds at one end. */
+/** A clip that is shortened by some seconds at its beginning or end. `end` is the time when the clip ends now. */
 interface Cut {
   layer: Layer;
   end: number;

@@ -16,7 +16,7 @@ export interface EvaluatedProperty {
   home: CompositionScope;
   layer: Layer;
   prop: string;
-  /** The requested time. `time` is the value of the variable with this name in the script. */
+  /** The requested time in seconds. `time` is the value of the variable `time` in the script. */
   t: number;
   time: number;
   /** The value from the keyframes. `value` is a copy that the script may change. */

@@ -5,7 +5,7 @@ import { add, mul, sub } from "./numbers";
 
 const HASH_RANGE = 2 ** 32;
 
-/** Returns a number that depends only on the text. */
+/** Returns a 32-bit hash of the text. */
 export function hashOf(text: string): number {
   let hash = 2166136261;
   for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);

@@ -65,7 +65,7 @@ export function compile(text: string): Script {
 /** Runs `work` as one evaluation with its own limit of steps. */
 export const evaluate = withOwnBudget;
 
-/** Returns the message about an error that the user sees. */
+/** Returns the message that the user sees for an error in an expression. */
 export function failureText(error: unknown): string {
   if (error instanceof Thrown) return textOfThrown(error.value);
   if (error instanceof BudgetExceeded) return `Error: ${error.message}`;

@@ -57,8 +57,8 @@ const treeSizes = new WeakMap<AnyNode, TreeSize>();
 export const levelsOf = (node: AnyNode): number => treeSizes.get(node)?.levels ?? MAX_TREE_DEPTH;
 
 /**
- * Returns the steps charged for running a function or an iteration of a loop. A malicious file may contain an
- * extremely long one.
+ * Returns the steps charged for running a function or an iteration of a loop. They depend on the number of syntax
+ * nodes, because a malicious file may contain an extremely long function.
  */
 export const stepsOf = (node: AnyNode): number =>
   1 + Math.floor((treeSizes.get(node)?.nodes ?? 0) / NODES_PER_STEP);

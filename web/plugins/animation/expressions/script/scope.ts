@@ -56,7 +56,7 @@ export class Scope {
     return index;
   }
 
-  /** Finds a variable. `hops` is the number of frames to go outwards. */
+  /** Finds a variable in this scope or in the outer ones. `hops` is the number of frames to go outwards. */
   find(name: string): (VariablePlace & { hops: number }) | null {
     let hops = 0;
     for (let scope: Scope | null = this; scope; scope = scope.outer, hops++) {

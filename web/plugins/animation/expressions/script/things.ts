@@ -44,7 +44,7 @@ export class ScriptFunction {
   own = false;
   /** Creates an object with `new`. Undefined if the function isn't a constructor. */
   make?: (args: Value[]) => Value;
-  /** Implements `instanceof`. */
+  /** Implements `instanceof`: whether this function is the constructor of the value. */
   made?: (value: Value) => boolean;
 
   constructor(

@@ -3,8 +3,8 @@ import type { FillPath, Rect } from "../../whiteboard-api";
 import { withDistances } from "./track";
 
 /**
- * Factor by which the rows that a hand colours are wider than their distance. The rows overlap, so that no gaps
- * remain between them.
+ * The rows that a hand colours are wider than the distance between them by this factor. The rows overlap, so that no
+ * gaps remain.
  */
 const OVERLAP_FACTOR = 1.45;
 

@@ -34,7 +34,7 @@ const ellipseIn = ([x0, y0, x1, y1]: Box): FlatPath =>
 interface Drawing {
   tx: HistoryTx;
   path: EditablePath;
-  /** Returns the path for a position of the pointer. */
+  /** Returns the outline that the tool draws for a position of the pointer. */
   outline(event: ToolEvent): FlatPath;
 }
 

@@ -5,7 +5,10 @@ export type Methods = ReadonlyMap<string, ScriptFunction>;
 
 type Method<T> = (self: T, args: Value[]) => Value;
 
-/** Creates the methods of a type. `own` converts the value on which a method is called, and charges for its size. */
+/**
+ * Creates the methods of a type of script values. `own` converts the value on which a method is called, and charges
+ * for its size.
+ */
 export function methods<T extends Value>(
   table: Record<string, Method<T>> & {
     toString?: Method<T>;
