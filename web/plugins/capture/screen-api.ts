@@ -9,14 +9,14 @@ import type {
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 
-/** Options that the user chooses before a capture. */
+/** Options that the user chooses before a screenshot or recording. */
 export interface RecordOptions {
   /** Record the system's sound. This option and `mic` apply only to recordings, not to screenshots. */
   sys: boolean;
   mic: boolean;
-  /** Let the user drag a region. Otherwise the whole source is captured. */
+  /** Let the user drag a region to capture. Otherwise the whole screen or window is captured. */
   region: boolean;
-  /** Add the result to the timeline at the playhead. */
+  /** Add the screenshot or recording to the timeline at the playhead. */
   timeline: boolean;
 }
 
@@ -36,7 +36,7 @@ export interface Rect {
   h: number;
 }
 
-/** The user's choice of a region. "full" means the whole source. */
+/** The user's choice of a region to capture. "full" means the whole screen or window. */
 export interface RegionChoice {
   kind: "cancel" | "full" | "region";
   region: CaptureRegion | null;
@@ -55,7 +55,7 @@ export interface CropPumpHandle {
 
 export interface AudioMix {
   ctx: AudioContext | null;
-  /** The mixed sound; null if there is none. */
+  /** The mixed sound of the system and the microphone; null if there is none. */
   stream: MediaStream | null;
 }
 
@@ -66,17 +66,17 @@ export interface ActiveRecording {
   /** An invisible element that plays the captured stream. */
   video: HTMLVideoElement;
   /**
-   * The canvas on which the region is drawn. Null if everything is recorded, or if frames are cropped without
-   * drawing.
+   * The canvas on which the captured region is drawn. Null if everything is recorded, or if frames are cropped
+   * without drawing.
    */
   canvas: HTMLCanvasElement | null;
-  /** The stream that is recorded. */
+  /** The stream that is passed to the media recorder. */
   out: MediaStream;
   pump: CropPumpHandle | null;
   chunks: Blob[];
   /**
-   * Deletes the parts of the recording in the browser's database. They protect against a crash until the recording is
-   * saved as a file.
+   * Deletes the parts of the recording that are stored in the browser's database. They protect against a crash until
+   * the recording is saved as a file.
    */
   drop(): Promise<void>;
   /** Stops watching the free disk space. */
@@ -89,7 +89,7 @@ export interface ActiveRecording {
   start: number;
   paused: boolean;
   pauseAt: number;
-  /** Total milliseconds spent paused. */
+  /** Total milliseconds for which the recording was paused. */
   accum: number;
 }
 
@@ -116,7 +116,7 @@ export interface SaveResult {
 
 export interface ImportClipOptions {
   timeline?: boolean;
-  /** Position on the timeline in seconds. By default the playhead. */
+  /** Position of the clip on the timeline in seconds. By default the playhead. */
   time?: number;
   type?: string;
 }
@@ -151,7 +151,7 @@ export interface RecordApi {
     region: CaptureRegion | null,
     options: Pick<RecordOptions, "timeline">,
   ): Promise<MediaItem>;
-  /** Returns why capturing is impossible here, or null if it may work. */
+  /** Returns why this browser or device can't capture the screen, or null if capturing may work. */
   captureBlockReason(): string | null;
   explainGdmError(error?: unknown): string;
   available(): boolean;
@@ -189,7 +189,7 @@ export interface RecordApi {
     stream: MediaStream,
     region: CaptureRegion | null,
     canvas: HTMLCanvasElement | null,
-    /** If `take` is given, it receives each frame, and nothing is drawn on the canvas. */
+    /** If `take` is given, it receives each captured frame, and nothing is drawn on the canvas. */
     options?: { force?: "track" | "worker"; take?(source: FrameSource): void },
   ): CropPumpHandle;
   cropCanvas(
@@ -208,7 +208,7 @@ export interface RecordApi {
   pause(): void;
   resume(): void;
   stop(): void;
-  /** Recorded time in milliseconds, without pauses. */
+  /** Returns the recorded time in milliseconds, without pauses. */
   elapsed(): number;
   formatTime(milliseconds: number): string;
   /** Records a stream until it ends, or for the given time. */
@@ -222,16 +222,16 @@ export interface RecordApi {
    * picture-in-picture window, or the page.
    */
   _showBar(): void;
-  /** Rejects if the browser has no picture-in-picture window for documents. */
+  /** Shows the recording bar in a picture-in-picture window. Rejects if the browser can't open one. */
   _showBarPip(): Promise<void>;
   _showBarInApp(): Promise<void>;
   _refreshBar(): void;
   _hideBar(): void;
-  /** Shows a text in the bar for a moment. */
+  /** Shows a text in the recording bar for a moment. */
   _flashBar(text: string): void;
   /** Builds the recording bar inside `root`. From then on, this bar shows the recording's state. */
   _mountBar(root: HTMLElement): HTMLElement;
-  /** Lets the user drag the bar inside its window. */
+  /** Lets the user drag the recording bar inside its window. */
   _bindBarDrag(bar: HTMLElement): void;
 
   _finish(): Promise<void>;
@@ -241,8 +241,8 @@ export interface RecordApi {
   ffmpegStatus(): Promise<TranscoderStatus>;
   serverBases(): string[];
   /**
-   * Saves into the recording folder, or as a download if there is none. Resolves with null if the user refuses the
-   * download.
+   * Saves a recording into the recording folder, or as a download if there is none. Resolves with null if the user
+   * refuses the download.
    */
   saveToDisk(blob: Blob, name: string, folder?: Promise<RecordFolder | null>): Promise<SaveResult | null>;
   importClip(blob: Blob, name: string, options?: ImportClipOptions): Promise<MediaItem>;

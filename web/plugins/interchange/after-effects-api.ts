@@ -5,34 +5,34 @@ import type { Interpolation } from "../../model/layer";
 import type { FlatPath } from "../../model/path/bezier";
 
 /**
- * The data that the import script receives. Lengths are pixels, measured from the centre of a layer's content. Times
- * are seconds of the composition that contains the layer. Angles are degrees, scales and opacities percent, colours 0
- * to 1. The script converts them into the units of After Effects.
+ * The data that the script for After Effects receives to rebuild the project. Lengths are pixels, measured from the
+ * centre of a layer's content. Times are seconds of the composition that contains the layer. Angles are degrees,
+ * scales and opacities percent, colours 0 to 1. The script converts these values into the units of After Effects.
  *
- * Everything is plain data, because the script contains it as text.
+ * Everything is plain data, because it is written into the script's text.
  */
 export interface AEModel {
   version: string;
   projectName: string;
   /** Name of the folder in the project panel of After Effects. */
   folderName: string;
-  /** Id of the composition that opens at the end. */
+  /** Id of the composition that After Effects opens at the end of the import. */
   root: string;
   media: AEMedia[];
   comps: AEComp[];
   warnings: string[];
-  /** Name of the undo step. Added when the script is generated. */
+  /** Name of the undo step that the import creates in After Effects. Added when the script is generated. */
   undoName?: string;
 }
 
-/** A file that the script imports. */
+/** A media file that the import script loads into After Effects. */
 export interface AEMedia {
   /**
-   * "m:" with the id of a media item, "d:" with the id of a layer whose picture was exported, or "p:" for the frames
-   * of a deformed layer.
+   * Id of the media file: "m:" with the id of a media item, "d:" with the id of a layer whose picture was exported,
+   * or "p:" for the frames of a deformed layer.
    */
   id: string;
-  /** Path in the package's folder. For an image sequence the path of its first picture. */
+  /** Path of the media file in the package's folder. For an image sequence, the path of its first picture. */
   file: string;
   kind: "video" | "image" | "audio" | "seq";
   seq?: { fps: number; count: number };
@@ -49,7 +49,7 @@ export interface AEComp {
   /** The layers of the composition, from the top one to the lowest. */
   layers: AELayer[];
   shyHide?: boolean;
-  /** The work area: start and length in seconds. */
+  /** The composition's work area: start and length in seconds. */
   wa?: [start: number, dur: number];
 }
 
@@ -63,7 +63,7 @@ export interface AEKey<T> {
 }
 
 export type AEValue<T> = { v: T } | { keys: AEKey<T>[] };
-/** `expr` is an expression that After Effects evaluates. */
+/** A value that may also have an expression. After Effects evaluates the expression `expr`. */
 export type AEProperty<T> = AEValue<T> & { expr?: string };
 
 export interface AETransform {
@@ -86,7 +86,7 @@ export interface AEMask {
 }
 
 export interface AEText {
-  /** Lines are separated by carriage returns. */
+  /** The layer's text. Its lines are separated by carriage returns. */
   text: string;
   font: string;
   size: number;
@@ -131,7 +131,7 @@ export interface AEShapeStroke {
   cap: number;
   /** Shape of the stroke's corners: 1 is miter, 2 round, 3 bevel. */
   join: number;
-  /** Length of the dashes in pixels; 0 draws a solid line. */
+  /** Length of the stroke's dashes in pixels; 0 draws a solid line. */
   dash: number;
   gap: number;
 }
@@ -143,14 +143,14 @@ export interface AEShapeGroup {
   fill: AEShapeFill | null;
   stroke: AEShapeStroke | null;
   trim: AETrim | null;
-  /** The group's transform; null if the group has none. */
+  /** The shape group's transform; null if the group has none. */
   xf: AETransform | null;
 }
 
 export interface AEShape {
   /** All shape groups of the layer, from the lowest to the top. */
   groups: AEShapeGroup[];
-  /** Paths, fill, stroke and trim of the lowest group, for import scripts that don't read `groups`. */
+  /** Paths, fill, stroke and trim of the lowest shape group, for import scripts that don't read `groups`. */
   paths: AEShapePath[];
   fill: AEShapeFill | null;
   stroke: AEShapeStroke | null;
@@ -180,11 +180,11 @@ export interface AELayerBase {
   muted: boolean;
   /** Id of the parent layer, which itself may be missing from the export. */
   parent: string | null;
-  /** Whether the source plays over time, like a video. */
+  /** Whether the layer's source plays over time, like a video. */
   hasSource: boolean;
   /** Whether only the layer's sound is used. */
   noVisual: boolean;
-  /** Number of properties that have a keyframe for every frame. */
+  /** Number of the layer's properties that have a keyframe for every frame. */
   baked: number;
   masks: AEMask[];
   /** Index of the label colour in After Effects; 0 for none. */
@@ -192,15 +192,15 @@ export interface AELayerBase {
   shy?: boolean;
   xf: AETransform;
   matte?: { src: string; type: string };
-  /** Volume in decibels. */
+  /** Volume of the layer in decibels. */
   audio?: AEValue<number>;
   effects?: AELayerEffect[];
   comment?: string;
 }
 
-/** The kind of layer in After Effects, with the fields of that kind. */
+/** The kind of an exported layer, with the fields of that kind. */
 export type AEContent =
-  /** `media` is null if the file is missing. */
+  /** `media` is the id of the layer's media file, or null if the file is missing. */
   | { kind: "footage"; media: string | null }
   | { kind: "solid"; color: AEColor; w: number; h: number; adjustment?: true }
   | { kind: "null" }
@@ -210,7 +210,7 @@ export type AEContent =
 
 export type AELayer = AELayerBase & AEContent;
 
-/** A file of the package. A blob's content is read only when the package is written. */
+/** A file of the exported package. A blob's content is read only when the package is written. */
 export interface AEPackageFile {
   path: string;
   blob?: Blob;
@@ -222,7 +222,7 @@ export interface AEBuildResult {
   /** Text of the script that imports the package into After Effects. */
   jsx: string;
   jsxName: string;
-  /** All files of the package, beginning with the script and the instructions. */
+  /** All files of the exported package, beginning with the script and the instructions. */
   files: AEPackageFile[];
   warnings: string[];
   /** Name of the folder that contains all files. */
@@ -241,7 +241,7 @@ export interface AEBuildOptions {
 }
 
 export interface AEExportApi {
-  /** Reads the whole project without changing it. */
+  /** Reads the whole project and collects the exported data. Doesn't change the project. */
   build(options?: AEBuildOptions): Promise<AEBuildResult>;
   /** Writes the package into `folder` if the target is a folder, otherwise as one ZIP file. */
   write(
@@ -256,7 +256,7 @@ export interface AEExportApi {
 export interface AEJsxApi {
   /** Returns the script that rebuilds the project when After Effects runs it. */
   generate(model: AEModel): string;
-  /** Returns the part of the script that is equal for all projects. */
+  /** Returns the part of the import script that is equal for all projects. */
   runtimeSource(): string;
 }
 

@@ -5,10 +5,10 @@ import type { ImportOptions } from "../../engine/media/api";
 export type PsdImportMode = "layers" | "flat" | "both";
 
 export interface PsdImportOptions {
-  /** Import each layer, the picture of the whole document, or both. */
+  /** What is imported: each layer, the picture of the whole document, or both. */
   mode: PsdImportMode;
   keepHidden: boolean;
-  /** Give the open composition the size of the document. */
+  /** Give the open composition the size of the imported document. */
   resize: boolean;
   /** Add the pictures to the timeline, not only to the project panel. */
   add: boolean;
@@ -21,7 +21,7 @@ export interface PsdImportOptions {
 
 /** Imports layered documents (PSD files). */
 export interface PsdImportApi {
-  /** Shows the import dialog, then imports the file. */
+  /** Shows the import dialog for a PSD file, then imports the file. */
   handle(file: File, options?: Pick<ImportOptions, "signal" | "step">): Promise<void>;
   /**
    * Adds the layers of an imported document to the timeline as a new composition. `group` is the document's group in
@@ -32,9 +32,9 @@ export interface PsdImportApi {
 
 export interface PsdExportOptions {
   mode: "layers" | "flat";
-  /** Also write hidden layers. They stay hidden in the document. */
+  /** Also write hidden layers into the PSD document. They stay hidden there. */
   hidden: boolean;
-  /** Write a hidden marker layer at the pivot of each body part of a rigged character. */
+  /** For characters with bones, write a small hidden marker layer at the pivot of each body part. */
   pivots: boolean;
 }
 
@@ -48,9 +48,9 @@ export interface PsdExportReport {
 
 /** Exports layered documents (PSD files). */
 export interface PsdExportApi {
-  /** Builds the document from the open composition at the playhead. Missing options get their default values. */
+  /** Builds a PSD document from the open composition at the playhead. Missing options get their default values. */
   build(options?: Partial<PsdExportOptions>): { psd: Psd; report: PsdExportReport };
-  /** Builds and encodes the document. Pauses between layers, so that the page stays responsive. */
+  /** Builds and encodes a PSD document. Pauses between layers, so that the page stays responsive. */
   toBlob(
     options?: Partial<PsdExportOptions>,
     progress?: { signal?: AbortSignal; step?(fraction: number): void },

@@ -13,7 +13,7 @@ export interface UserPreset extends SavedPreset {
   builtin: false;
   /** Time of creation as a Unix time in milliseconds. */
   created: number;
-  /** How the preset was added, if the user didn't create it here. */
+  /** How the brush preset was added. Undefined if the user created it here. */
   source?: "import" | "project";
 }
 
@@ -34,13 +34,13 @@ export interface BrushPresetFile {
 export interface BrushLibApi {
   user: UserPreset[];
   favs: Record<string, 1>;
-  /** The presets that strokes of the open project have used. */
+  /** Copies of the presets that were used for strokes in the open project. */
   used: Record<string, SavedPreset>;
   /** Returns the built-in presets, followed by the user's own. */
   all(): PresetEntry[];
   get(id: string): PresetEntry | null;
   apply(id: string, kind?: BrushKind): boolean;
-  /** Saves the current parameters as a new preset and returns its id. */
+  /** Saves the brush's current parameters as a new preset and returns its id. */
   saveCurrent(kind?: BrushKind, name?: string): string;
   updateFromCurrent(id: string, kind?: BrushKind): boolean;
   rename(id: string, name: string): boolean;
@@ -55,7 +55,7 @@ export interface BrushLibApi {
   importFile(file: File): Promise<number>;
   projectExport(): SavedPreset[] | undefined;
   projectImport(list?: unknown): number;
-  /** Stores pending changes immediately. */
+  /** Stores pending changes of the library immediately. */
   flush(): void;
 }
 

@@ -24,7 +24,10 @@ export type PressPoint = Pick<ToolEvent, "x" | "y" | "sx" | "sy">;
 export interface QuickDrawApi {
   st: QuickDrawSettings;
   save(): void;
-  /** Whether a gesture is running. It then receives all pointer movements, and no stroke can begin. */
+  /**
+   * Whether a gesture for colour or size is running. The gesture then receives all pointer movements, and no stroke
+   * can begin.
+   */
   busy(): boolean;
   mode(): "pick" | "size" | null;
   holdMs(): number;
@@ -37,7 +40,7 @@ export interface QuickDrawApi {
   down(event: ToolEvent, kind: BrushKind): boolean;
   move(event: ToolEvent): void;
   up(event?: ToolEvent): void;
-  /** Ends a gesture. If the user was picking a colour, the old colour is restored. */
+  /** Ends the running gesture. If the user was picking a colour, the old colour is restored. */
   cancel(): void;
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
   renderSizeBar(): void;

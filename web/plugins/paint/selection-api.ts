@@ -17,7 +17,7 @@ export interface PixelSelection {
   h: number;
   /** How much each pixel is selected, from 0 to 255, row by row. At least one value isn't 0. */
   mask: Uint8Array;
-  /** Bounding box of all values that aren't 0. */
+  /** Bounding box of all values in `mask` that aren't 0. */
   bbox: Box;
 }
 
@@ -29,10 +29,16 @@ export interface SelectionSnapshot {
   r: Int32Array;
 }
 
-/** The selected pixels inside a box of a layer. `bx` and `by` are the box's corner, `bw` and `bh` its size. */
+/**
+ * The selected pixels inside a box of a layer. `bx` and `by` are the box's upper left corner, `bw` and `bh` its size,
+ * all in pixels.
+ */
 export interface SelectedPart {
   layer: Layer;
-  /** How much each pixel is selected, from 0 to 255, row by row. The first value belongs to the corner of `frame`. */
+  /**
+   * How much each pixel is selected, from 0 to 255, row by row. The first value belongs to the upper left corner of
+   * `frame`.
+   */
   mask: Uint8Array;
   frame: { x: number; y: number; w: number };
   bx: number;
@@ -46,18 +52,18 @@ export interface PixelExtraction extends SelectedPart {
   canvas: Bitmap;
 }
 
-/** Pixels on the clipboard. */
+/** Pixels on the editor's own clipboard. */
 export interface PixelClipboard {
   /** A drawing that contains the copied pixels in their original place. It belongs to no composition. */
   piece: Layer;
   /**
-   * Moves a pasted layer to where the pixels were visible, if they were attached to a parent, bone or path that the
-   * pasted layer lacks.
+   * Moves a pasted layer to where the copied pixels were visible. Needed if a parent, bone or path moved the copied
+   * layer, but doesn't move the pasted one.
    */
   stay(layer: Layer): void;
-  /** Id of the row from which the pixels were copied. */
+  /** Id of the timeline row from which the pixels were copied. */
   row: string | undefined;
-  /** The composition and the document from which the pixels were copied. */
+  /** The composition and the project from which the pixels were copied. */
   compId: string;
   mark: symbol;
 }
@@ -72,9 +78,9 @@ export interface SelectionPath {
 export interface PixelSelApi {
   /** Whether pixels of a layer in the open composition are selected. */
   has(): boolean;
-  /** Returns the selection, whichever composition its layer belongs to. */
+  /** Returns the selection, even if its layer isn't in the open composition. */
   get(): PixelSelection | null;
-  /** Returns the layer of the selection if it is in the open composition. */
+  /** Returns the layer on which pixels are selected, or null if it isn't in the open composition. */
   layer(): Layer | null;
   clipboard(): PixelClipboard | null;
 
@@ -89,10 +95,11 @@ export interface PixelSelApi {
   /** Restores a selection without recording an undo step. */
   _setSnap(snapshot: SelectionSnapshot | null): void;
 
-  /** Selects the colour at a point. Resolves when all pixels have been examined. */
+  /** Selects all pixels that resemble the one at the given point. Resolves when the selection is finished. */
   wandAt(x: number, y: number, op?: SelectionOp): Promise<boolean>;
   /**
-   * Selects a shape. `points` contains two opposite corners of a rectangle or ellipse, or the vertices of a polygon.
+   * Selects the pixels inside a shape. `points` contains two opposite corners of a rectangle or ellipse, or the
+   * vertices of a polygon.
    */
   shapeSelect(kind: "rect" | "ellipse" | "lasso", points: readonly Point[], op?: SelectionOp): boolean;
   pathSelect(path: FlatPath, op?: SelectionOp, layer?: Layer | null, label?: string): boolean;

@@ -4,14 +4,15 @@ import type { StrokeRecord } from "../../layers/drawing/api";
 
 export type { StrokeRecord } from "../../layers/drawing/api";
 
-/** Remembers the strokes that were painted on each drawing. */
+/** Stores the strokes that were painted on each drawing, so that they can be repeated. */
 export interface StrokeLogApi {
   /** Maximum number of recorded points per layer. */
   MAX: number;
   /** Returns the layer's stroke log itself, not a copy. It must not be changed. */
   list(layer: Layer | null | undefined): readonly StrokeRecord[];
   /**
-   * Whether there are brush strokes that can be repeated. Eraser strokes don't count, and `count` ignores them too.
+   * Whether the drawing has brush strokes that can be repeated. Eraser strokes don't count, neither here nor in
+   * `count`.
    */
   has(layer: Layer | null | undefined): boolean;
   count(layer: Layer | null | undefined): number;

@@ -19,14 +19,14 @@ export type Channel = "both" | "left" | "right";
 /** Options for measuring the loudness of a sound. */
 export interface AmplitudeOptions {
   channel?: Channel;
-  /** Time in milliseconds over which the level falls. 0 switches smoothing off. */
+  /** Time in milliseconds over which the measured loudness falls after a sound. 0 switches smoothing off. */
   smooth?: number;
-  /** Sensitivity: a factor for the level. */
+  /** Factor by which the measured loudness is multiplied. */
   gain?: number;
   fps?: number;
 }
 
-/** The loudness of a sound: one byte per frame, encoded in Base64. */
+/** The measured loudness of a sound. `values` contains one byte per frame, encoded in Base64. */
 export interface Measured {
   fps: number;
   count: number;
@@ -44,7 +44,7 @@ export interface AmplitudeLink {
   amp: string;
   min: number;
   max: number;
-  /** Threshold: lower levels count as silence. */
+  /** Threshold from 0 to 1. Lower levels count as silence. */
   thr: number;
 }
 
@@ -71,7 +71,7 @@ export interface CopiedKeys {
 }
 
 export interface KeysPrefs extends Required<AmplitudeOptions> {
-  /** How far the keyframes may deviate from the level, in percent. */
+  /** Maximum deviation of the keyframes from the measured level, in percent. */
   tol: number;
 }
 
@@ -85,7 +85,7 @@ export interface LinkPrefs {
 export interface Remembered<T> {
   key: string;
   load(): T;
-  /** Merges the valid fields of a record into the remembered options. */
+  /** Stores the valid fields of a record in the remembered options. */
   save(record: Partial<T>): T;
 }
 
@@ -93,7 +93,7 @@ export interface Remembered<T> {
 export interface AmplitudeApi {
   isAmplitude(layer: Layer | null | undefined): layer is Layer;
   /**
-   * Returns the level from 0 to 1, and 0 outside the clip.
+   * Returns the level of an amplitude layer from 0 to 1. Outside the layer's clip, the level is 0.
    *
    * `reader` is the layer that uses the level, or the id of its composition. If `reader` is given, `t` is a time of
    * the reader's composition, otherwise a time of the amplitude layer's own composition.
@@ -107,18 +107,21 @@ export interface AmplitudeApi {
   list(all: true): AmplitudeEntry[];
 
   analyzeFile(file: Blob, options?: AmplitudeOptions): Promise<Measured>;
-  /** Adds an amplitude layer directly above a layer with sound. */
+  /** Measures a layer's sound, and adds an amplitude layer directly above this layer. */
   convert(source: Layer, options: AmplitudeOptions): Promise<Layer>;
   keysPrefs: Remembered<KeysPrefs> & { defaults: KeysPrefs };
 
-  /** Returns the level of the clip from 0 to 100, with as few points as the tolerance allows. */
-  keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
   /**
-   * Creates keyframes of the level on the amplitude layer's "Slider" property. Call this inside an edit, like
-   * `pasteKeys`.
+   * Returns keyframes for the level of an amplitude layer, from 0 to 100. `tol` is the allowed deviation; a larger
+   * one gives fewer keyframes.
    */
+  keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
+  /** Creates keyframes for the level on the amplitude layer's "Slider" property. Must be called inside an edit. */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
-  /** Creates keyframes on a property, beginning at time `t`. Returns the ids of the keyframes. */
+  /**
+   * Pastes keyframes onto a property, beginning at time `t`. Returns the ids of the new keyframes. Must be called
+   * inside an edit.
+   */
   pasteKeys(points: readonly LevelPoint[], layer: Layer, prop: string, t: number): string[];
   /**
    * Pastes keyframes that were copied from the "Slider" property of an amplitude layer onto the selected property.
@@ -135,7 +138,7 @@ export interface AmplitudeApi {
   linkPrefs: Remembered<LinkPrefs> & {
     remember(link: AmplitudeLink): LinkPrefs;
     defaultsFor(prop: string): LinkRange;
-    /** Returns the key under which a property's options are remembered. All puppet pins share one key. */
+    /** Returns the key under which the link options for a property are remembered. All puppet pins share one key. */
     kind(prop: string): string;
   };
 }

@@ -7,7 +7,7 @@ export interface MouthPicture {
   /** Position of the picture's centre in pixels, relative to the picture of the closed mouth. */
   dx: number;
   dy: number;
-  /** Scale factor for the media file. */
+  /** Scale factor for the mouth picture. */
   k: number;
 }
 
@@ -21,7 +21,7 @@ export interface MouthSwapData {
   /** Id of the amplitude layer that the mouth follows; empty for none. */
   amp: string;
   thr: number;
-  /** Level above which the mouth is fully open. Only used if there is a half-open picture. */
+  /** Sound level above which the mouth is fully open. Only used if there is a half-open picture. */
   thr2: number;
 }
 

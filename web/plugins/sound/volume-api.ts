@@ -6,8 +6,8 @@ import type { AudioSource } from "../../exporters/sound/api";
 import type { BarPart } from "../../panels/timeline/api";
 
 /**
- * `l` is one of the layers through which a nested layer is reached. `off` is the number of seconds to add to a time
- * of the layer's composition to get a time of the open composition.
+ * `l` is one of the nested layers that lead to a layer. `off` is the number of seconds to add to a time of the
+ * composition that contains `l`, to get a time of the open composition.
  */
 export interface PathEntry {
   l: Layer;
@@ -18,7 +18,7 @@ export type Rgb = [number, number, number];
 
 export interface WaveColors {
   wave: string;
-  /** Colour of parts that exceed full scale. */
+  /** Colour of the parts of a waveform that are too loud and will be distorted. */
   clip: string;
   darkBar: boolean;
 }
@@ -38,8 +38,8 @@ declare module "../../engine/playback/api" {
     gainAtLayer(layer: Layer, t: number): number;
     gainAtSource(source: AudioSource, t: number): number;
     /**
-     * Converts a volume into a vertical position on a line of the given height in pixels. `volFromY` does the
-     * reverse.
+     * Converts a volume into a vertical position on the volume line, whose area is `height` pixels high. `volFromY`
+     * does the reverse.
      */
     yFromVol(volume: number, height: number): number;
     volFromY(y: number, height: number): number;
@@ -52,11 +52,11 @@ declare module "../../engine/playback/api" {
     parseCssColor(text: string | readonly number[] | null | undefined): Rgb | null;
     luma(color: Rgb | null): number;
     waveColors(background: string | null | undefined): WaveColors;
-    /** Returns the background colour on which the user sees the waveform. */
+    /** Returns the background colour behind a clip's waveform. */
     barColorOf(layer: Layer, bar?: HTMLElement | null): string;
     sizeWaveCanvas(canvas: HTMLCanvasElement, width: number, height: number): void;
     decorateBar(bar: HTMLElement, layer: Layer, pps: number, part?: BarPart): void;
-    /** Draws the waveform of a clip, or a part of it, with `pps` pixels per second. */
+    /** Draws the waveform of a clip, or a part of it. `pps` is the width of one second in pixels. */
     drawWave(
       canvas: HTMLCanvasElement,
       peaks: MediaPeaks | null,
@@ -67,7 +67,7 @@ declare module "../../engine/playback/api" {
     WAVE_COLOR: string;
     WAVE_CLIP_COLOR: string;
     WAVE_BAR_COLOR: string;
-    /** The level that counts as full scale. */
+    /** Sound level above which waveforms are drawn in the warning colour. */
     CLIP_THRESHOLD: number;
   }
 }

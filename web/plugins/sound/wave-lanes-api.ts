@@ -12,22 +12,25 @@ import type { Row } from "../../model/tracks/api";
 export interface WaveKind extends Ordered {
   fits(layer: Layer): boolean;
   label(layer: Layer): string;
-  /** Additional text for the tooltip of the row's head. */
+  /** Additional text for the tooltip of the lane's name. */
   hint?: string;
-  /** Returns the media item whose sound is shown. */
+  /** Returns the media item whose sound the lane shows. */
   media(layer: Layer): MediaItem | null | undefined;
   /**
-   * Converts a time of the layer's composition into a position in the file, in seconds. Returns null where the sound
-   * isn't heard.
+   * Converts a time of the layer's composition into a position in the sound file, in seconds. Returns null where the
+   * sound isn't heard.
    */
   timeAt(layer: Layer, t: number): number | null;
-  /** Returns the gain at a time. If omitted, the sound is shown at its original level. */
+  /**
+   * Returns the factor for the sound's level at a time. Without this function, the sound is shown at its original
+   * level.
+   */
   gainAt?(layer: Layer, t: number): number;
-  /** A line on top of the waveform. Its values are from 0 to 1. */
+  /** A curve that is drawn on top of the waveform. Its values are from 0 to 1. */
   curve?: { color: string; at(layer: Layer, t: number): number | null };
   /**
-   * Returns a text that changes whenever the lane must be redrawn. The layer's own times, speed and volume needn't be
-   * included.
+   * Returns a text that changes whenever the waveform lane must be redrawn. Changes of the layer's times, speed and
+   * volume are detected without this text.
    */
   looks?(layer: Layer): string;
 }
@@ -68,7 +71,7 @@ declare module "../../core/records" {
   }
 
   interface LayerRuntime {
-    /** The drawn waveform, and a key for everything it depends on. */
+    /** The drawn waveform of the layer. `key` contains everything on which the picture depends. */
     wave?: { canvas: HTMLCanvasElement; key: string };
   }
 }

@@ -8,7 +8,7 @@ export type MemoryEstimate = Record<MemoryKind | "total", number>;
 
 /** Reduces the preview's resolution during playback and scrubbing, and watches the memory on small devices. */
 export interface TouchPerfApi {
-  /** Sizes in bytes from which a project counts as large and as very large. */
+  /** Memory use in bytes from which a project counts as large and as very large. */
   WARN: readonly [number, number];
   LEVELS: readonly { value: PreviewLevel; label: string }[];
   /** Times of the last two seeks, in milliseconds. */
@@ -21,7 +21,7 @@ export interface TouchPerfApi {
   setLevel(value: string): void;
   /** Returns the preview scale that the quality setting "auto" uses for the open composition. */
   targetScale(): number;
-  /** Whether the user is dragging the playhead. */
+  /** Whether the user is dragging the timeline's playhead. */
   scrubbing(): boolean;
   proxyScale(): number;
   estimate(): MemoryEstimate;

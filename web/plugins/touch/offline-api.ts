@@ -17,7 +17,7 @@ export interface BackupRecord {
   time: number;
   ver: string;
   reason: string;
-  /** Null if the project was empty or could not be packed. */
+  /** The project's file; null if the project was empty or could not be packed. */
   project: Blob | null;
   projectName: string;
   library: ReturnType<CharLibApi["list"]>;
@@ -35,7 +35,7 @@ declare module "../../projects/store/migrate" {
     reg: ServiceWorkerRegistration | null;
     /** Time of the last automatic copy of the project; 0 if none has been made yet. */
     lastAuto: number;
-    /** Seconds before a new version is loaded automatically. */
+    /** Seconds before a new version of the app is loaded automatically. */
     AUTO_UPDATE_S: number;
     /** Whether the page runs as an installed app. */
     standalone(): boolean;
@@ -54,7 +54,7 @@ declare module "../../projects/store/migrate" {
     swInfo(): Promise<CacheInfo | null>;
     rollback(): Promise<void>;
     unpin(): Promise<void>;
-    /** Looks for a new version. Resolves with false if the check failed, for example without a network. */
+    /** Looks for a new version of the app. Resolves with false if the check failed, for example without a network. */
     checkUpdate(): Promise<boolean>;
     dialog(): void;
   }

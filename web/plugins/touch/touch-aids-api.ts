@@ -5,7 +5,7 @@ declare module "../../ui/touch" {
   interface TouchApi {
     /** Whether the Delete key would delete something now. */
     canDelete?(): boolean;
-    /** Does what the Delete key would do. */
+    /** Runs the command of the Delete key. */
     deleteSelected?(): void;
     /** Selects all visible keyframes of the timeline, or all layers if no keyframes are visible. */
     selectAllKeys?(): void;

@@ -17,17 +17,20 @@ declare module "../../ui/touch" {
     penSeen: boolean;
     /** When the pen last left the picture, as a value of `performance.now()`. */
     lastPenUp: number;
-    /** Whether each press on a keyframe, clip or row adds it to the selection or removes it. */
+    /**
+     * Whether multiple selection is on: each press on a keyframe, clip or row then adds it to the selection or
+     * removes it.
+     */
     multi: boolean;
-    /** Whether the fingers that are still down have opened the picture's context menu. */
+    /** Whether the present touch has opened the picture's context menu. */
     _lpFired?: boolean;
 
     /** Returns the label for the current function of a single finger on the picture. */
     fingerText(): string;
-    /** Whether this device is meant for touch. */
+    /** Whether this device has a touch screen as its main input. */
     detect(): boolean;
     shouldBeOn(): boolean;
-    /** Stores the user's choice and applies it. */
+    /** Stores whether touch mode is on, off or automatic, and applies the choice. */
     set(mode: TouchApi["st"]["mode"]): void;
     apply(on: boolean): void;
     /** Passes the user's pen settings to the brushes. */
@@ -36,7 +39,7 @@ declare module "../../ui/touch" {
     modActive(key: ModKey): boolean;
     /** Updates the buttons of the touch bar. */
     renderBar(): void;
-    /** Limits the touch bar to the width of the picture. */
+    /** Limits the touch bar's width, so that the bar isn't wider than the picture. */
     fitBar(): void;
     setBarCollapsed(collapsed: boolean): void;
 
@@ -60,6 +63,6 @@ declare module "../../core/events" {
   }
 }
 
-/** Touch mode: replaces mouse and keyboard by fingers and pen. */
+/** The API of touch mode, in which fingers and pen replace mouse and keyboard. */
 export const Touch = { on: false } as TouchApi;
 App.Touch = Touch;

@@ -85,7 +85,10 @@ function copyStyles(from: Document, to: Document): void {
   }
 }
 
-/** Browsers open a picture-in-picture window only in response to a click in this page. */
+/**
+ * Opens a picture-in-picture window for the recording bar. Browsers allow this only in response to a click in this
+ * page.
+ */
 async function openPip(): Promise<Window> {
   const maker = pipMaker();
   const { current } = Recorder;
@@ -137,8 +140,8 @@ async function showInPage(): Promise<void> {
 }
 
 /**
- * Pauses the recording when the user opens the editor's window from the taskbar. The editor must not be recorded, and
- * its bar lets the user continue or stop.
+ * Pauses the recording when the user opens the editor's window from the taskbar, because the editor must not be
+ * recorded. The recording bar in the editor then lets the user continue or stop.
  */
 async function pauseWhenOpened(): Promise<void> {
   if (place !== "title" || document.hidden) return;
@@ -174,7 +177,7 @@ export function hideBar(): void {
   if (place === "title") setTitlePrefix("");
   document.removeEventListener("visibilitychange", pauseWhenOpened);
   place = null;
-  // The editor's window may reappear late, so the message stays until the user closes it.
+  // The editor's window may appear with a delay, so the message stays until the user closes it.
   if (unseenError) notice = showNotice(unseenError);
   unseenError = "";
   globalThis.svlNative?.closeRecBar?.().catch(() => {});
@@ -194,7 +197,7 @@ function flashBar(text: string): void {
   }, FLASH_MS);
 }
 
-/** Milliseconds until the system has removed the editor's window from the screen. */
+/** Milliseconds that the system needs to remove the editor's window from the screen. */
 const WINDOW_HIDING_MS = 400;
 
 async function resume(): Promise<void> {
@@ -212,7 +215,7 @@ const ACTIONS: Record<RecBarAction["action"], () => unknown> = {
   shot: () => Recorder.snapshotDuring(),
 };
 
-/** The small bar that shows the recording's state and controls it. */
+/** The small bar that shows whether a recording is running, and lets the user control it. */
 export const bar = {
   _showBar: showBar,
   _showBarPip: showInPip,
@@ -237,8 +240,8 @@ export const bar = {
 
   _onBarAction(given) {
     const action = typeof given === "string" ? given : given?.action;
-    // A click in the bar shows that the user has seen the error. When the recording stops, the bar disappears, so the
-    // error is shown again in the editor.
+    // A click in the recording bar shows that the user has seen the error. When the recording stops, the bar
+    // disappears, so the error is shown again in the editor.
     if (action !== "stop") unseenError = "";
     if (Object.hasOwn(ACTIONS, action)) ACTIONS[action]();
   },

@@ -2,7 +2,7 @@ import type { CaptureRegion } from "../../../../main/bridge-types";
 import { type FrameSource, type RecordApi, Recorder } from "../screen-api";
 import { cropRect, fitBox } from "./geometry";
 
-/** All names under which the different kinds of pictures store their size. The first one that isn't 0 is used. */
+/** All properties in which videos, frames and canvases store their size. The first one that isn't 0 is used. */
 interface Sized {
   videoWidth?: number;
   videoHeight?: number;
@@ -34,7 +34,7 @@ export const cropping = {
     const size = Recorder.sourceSize(source);
     const { x, y, w, h } = cropRect(size.w, size.h, region, even);
     const canvas = given ?? document.createElement("canvas");
-    // Setting the size clears a canvas even if the size stays equal, and a recording of the canvas would stall.
+    // Set the size only if it has changed. Setting it clears the canvas, and a recording of the canvas would stall.
     if (canvas.width !== w) canvas.width = w;
     if (canvas.height !== h) canvas.height = h;
     context(canvas)?.drawImage(source, x, y, w, h, 0, 0, w, h);
@@ -49,8 +49,8 @@ export const cropping = {
 } satisfies Partial<RecordApi>;
 
 /**
- * Draws the region into a canvas that is being recorded. The canvas keeps its size even if the captured window
- * changes, because encoders can't change their size. The picture is scaled to fit.
+ * Draws the captured region into a canvas that is being recorded. The canvas keeps its size even if the captured
+ * window changes, because encoders can't change their size. The picture is scaled to fit.
  */
 export function drawInto(canvas: HTMLCanvasElement, source: FrameSource, region: CaptureRegion | null): void {
   const size = Recorder.sourceSize(source);

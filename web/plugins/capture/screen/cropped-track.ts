@@ -12,8 +12,8 @@ export interface CroppedTrack {
 }
 
 /**
- * Crops frames without drawing them. They stay in memory or on the graphics card, since reading a large canvas takes
- * longer than a frame lasts.
+ * Creates a track with frames that are cropped without drawing them on a canvas. The frames stay in memory or on the
+ * graphics card, since reading a large canvas takes longer than a frame lasts.
  */
 function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedTrack {
   const track = new MediaStreamTrackGenerator({ kind: "video" });
@@ -25,7 +25,7 @@ function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedT
   };
   const { width, height } = rectOf(first);
   let canvas: HTMLCanvasElement | undefined;
-  /** When the captured window changes its size, frames must be drawn to keep the track's size. */
+  /** Draws a frame into a canvas of the track's size. Needed when the captured window has changed its size. */
   const fitted = (source: FrameSource) => {
     canvas ??= Object.assign(document.createElement("canvas"), { width, height });
     drawInto(canvas, source, region);
@@ -49,7 +49,7 @@ function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedT
 
 function cropByDrawing(source: FrameSource, region: CaptureRegion): CroppedTrack {
   const canvas = Recorder.cropCanvas(source, region, document.createElement("canvas"), true);
-  // With rate 0, the stream takes a frame only on request. An automatic rate would miss half of the frames.
+  // With rate 0, the canvas sends a frame only on request. An automatic rate would miss half of the frames.
   const [track] = canvas.captureStream(0).getVideoTracks() as CanvasCaptureMediaStreamTrack[];
   return {
     track,

@@ -89,8 +89,8 @@ export const dialogs = {
       const [sys, mic, region, timeline] = (["sys", "mic", "region", "timeline"] as const).map(ticked);
       const options = { sys, mic, region, timeline };
       storeOptions(options);
-      // Ask for the folder before the recording, so that saving needs no dialog at the end. Ask only once, because
-      // the user may not want a folder.
+      // Ask for the recording folder before the recording, so that saving needs no dialog at the end. Ask only once,
+      // because the user may not want a folder.
       if (recording && !askedForFolder) await Recorder.ensureFolder().catch(() => null);
       askedForFolder = true;
       if (!dialog.el.isConnected) return;

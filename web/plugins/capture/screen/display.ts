@@ -7,8 +7,8 @@ const displays = async (): Promise<DisplayInfo[]> =>
   (await globalThis.svlNative?.listDisplays?.().catch(() => null)) ?? [];
 
 /**
- * Returns the display that a stream shows, or null for a window. Browsers don't tell which display the user chose, so
- * it is recognised by its size.
+ * Returns the display that a video shows, or null if it shows a window. Browsers don't tell which display the user
+ * chose, so it is recognised by its size.
  */
 export async function displayOf(video: FrameSource): Promise<DisplayInfo | null> {
   if (Recorder._lastPick?.kind !== "screen") return null;
@@ -18,15 +18,16 @@ export async function displayOf(video: FrameSource): Promise<DisplayInfo | null>
   return (await displays()).find(fits) ?? null;
 }
 
-/**
- * Whether the recording bar would be recorded wherever it stands, because the only display is captured completely.
- */
+/** Whether the recording bar would be recorded at any position, because the only display is captured completely. */
 export async function fillsScreen({ display, region, video }: ActiveRecording): Promise<boolean> {
   if (surfaceOf(display) !== "monitor" || region) return false;
   return !(await otherDisplay(video));
 }
 
-/** Returns a display that certainly isn't captured, or undefined. Displays are told apart by their sizes. */
+/**
+ * Returns a display that certainly isn't captured, or undefined if there is none. Displays are recognised by their
+ * sizes.
+ */
 async function otherDisplay(video: FrameSource): Promise<DisplayInfo | undefined> {
   const captured = await displayOf(video);
   const sizeOf = ({ bounds, scaleFactor }: DisplayInfo) =>

@@ -70,7 +70,7 @@ function lengthenComposition(end: number): void {
   App.edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
 }
 
-/** Returns a message that says in which format and where the file was saved. */
+/** Returns a message about the saved recording's format and place. */
 function resultText(mime: string, converted: boolean, saved: SaveResult): string {
   if (converted) return ` (đã đổi sang MP4)${placeOf(saved)}`;
   const webm = Recorder.isMp4Mime(mime) ? "" : " (WebM — máy này không ghi MP4 trực tiếp)";
@@ -80,11 +80,11 @@ function resultText(mime: string, converted: boolean, saved: SaveResult): string
 interface Recorded {
   film: Blob;
   mime: string;
-  /** Date for the file name. By default now. */
+  /** Date for the recording's file name. By default now. */
   date?: Date;
   /**
-   * Deletes the copy of the recording in the browser's database. Called when the file is saved or the user doesn't
-   * want it.
+   * Deletes the copy of the recording in the browser's database. Called when the file is saved, or when the user
+   * discards the recording.
    */
   drop(): Promise<void>;
 }
@@ -97,8 +97,8 @@ const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean 
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
 
 /**
- * Saves the file. Resolves with null if the user postpones saving; the recording then stays in the browser's
- * database.
+ * Saves the recording as a file. Resolves with null if the user postpones saving; the recording then stays in the
+ * browser's database.
  */
 async function saveFile(
   { blob, name }: TranscodeResult,
@@ -129,8 +129,8 @@ async function saveAndImport(
   const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime), date);
   // Ask for the folder before anything else, because browsers show the folder dialog only shortly after a click.
   const folder = Recorder.ensureFolder().catch(() => null);
-  const whole = await withIndex(film, Recorder.isMp4Mime(mime));
-  const transcoded = await Recorder.transcodeIfNeeded(whole, mime, name);
+  const indexedFilm = await withIndex(film, Recorder.isMp4Mime(mime));
+  const transcoded = await Recorder.transcodeIfNeeded(indexedFilm, mime, name);
   const type = transcoded.mime || transcoded.blob.type;
   const [saved, item] = await Promise.all([
     saveFile(transcoded, await folder, drop),
@@ -189,7 +189,7 @@ export const finishing = {
       try {
         return await writeInto(folder, blob, name);
       } catch (error) {
-        // On a full disk a download would fail too, and without a message.
+        // If the disk is full, a download would fail too, and without a message. So report the error.
         if (isFull(error)) throw error;
         console.warn("[Quay màn hình] không ghi được vào thư mục:", error);
       }

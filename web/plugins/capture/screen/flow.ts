@@ -15,8 +15,8 @@ const FRAME_RATE = 30;
 const SIZE_POLL_MS = 50;
 const MAX_SIZE_POLLS = 81;
 /**
- * Milliseconds until the captured stream shows neither the editor's window nor the dimming behind the browser's
- * dialog.
+ * Milliseconds until the captured stream no longer shows the editor's window and the dimmed background of the
+ * browser's dialog.
  */
 const STREAM_SETTLES_MS = 300;
 
@@ -33,7 +33,7 @@ export const storeOptions = (options: RecordOptions) =>
 
 const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
-/** Request options that only some browsers support. */
+/** Options for capturing a screen that only some browsers support. */
 interface DisplayOptions extends DisplayMediaStreamOptions {
   systemAudio?: "include" | "exclude";
 }
@@ -76,7 +76,7 @@ function notePick(stream: MediaStream): void {
   Recorder._lastPick = { sourceId: deviceId, display_id: "", kind, name: track.label };
 }
 
-/** Plays the stream in an invisible element, so that its frames can be drawn. */
+/** Plays the captured stream in an invisible element, so that its frames can be drawn. */
 async function play(stream: MediaStream): Promise<HTMLVideoElement> {
   const video = document.createElement("video");
   Object.assign(video, { srcObject: stream, muted: true, playsInline: true, autoplay: true });
@@ -85,7 +85,10 @@ async function play(stream: MediaStream): Promise<HTMLVideoElement> {
   return video;
 }
 
-/** Returns the region to capture, null for the whole source, or undefined if the user cancels. */
+/**
+ * Lets the user choose the region to capture. Resolves with null for the whole source, and with undefined if the user
+ * cancels.
+ */
 async function regionOf(video: FrameSource, mode: CaptureMode): Promise<CaptureRegion | null | undefined> {
   const { kind, region } = await Recorder.pickRegion(video, { mode, pick: Recorder._lastPick });
   if (kind === "cancel") return undefined;
@@ -93,7 +96,10 @@ async function regionOf(video: FrameSource, mode: CaptureMode): Promise<CaptureR
   return region;
 }
 
-/** The steps from the request for a screen to the screenshot, or to the start of the recording. */
+/**
+ * The steps of a screen capture: from asking for a screen to the finished screenshot, or to the start of the
+ * recording.
+ */
 export const flow = {
   _pendingMode: null,
   _lastPick: null,
@@ -125,7 +131,8 @@ export const flow = {
       return null;
     } finally {
       Recorder._pendingMode = null;
-      // `endCapture` allows the next capture. A running recording calls it itself when it ends.
+      // `endCapture` allows the next capture. While a recording is running, the recording calls `endCapture` when it
+      // ends.
       if (!Recorder.busy) endCapture();
     }
   },
@@ -144,7 +151,7 @@ export const flow = {
       // picture.
       if (!own) await Recorder.hideMain();
       await pause(STREAM_SETTLES_MS);
-      // For a screenshot, the frame on which the user chooses the region is also the frame that is kept.
+      // For a screenshot, the user chooses the region on a frozen frame. The same frame is then saved.
       const still = mode === "shot" ? frameCopy(video) : null;
       const region = options.region ? await regionOf(still ?? video, mode) : null;
       if (region === undefined) {
@@ -152,7 +159,7 @@ export const flow = {
         return null;
       }
       await Recorder._afterOverlayGone();
-      // The user may have stopped sharing by the browser's own button while choosing the region.
+      // While choosing the region, the user may have stopped sharing by the browser's own button.
       if (display.getVideoTracks().every(({ readyState }) => readyState === "ended"))
         throw new DOMException("", "AbortError");
       if (mode === "record") return Recorder.startRecording(display, mic, video, region, options);
@@ -183,7 +190,7 @@ export const flow = {
 
   /**
    * Waits until the captured stream no longer shows the window in which the user chose the region. The window is
-   * closed already, but the stream may lag a little behind.
+   * already closed, but the stream is slightly delayed.
    */
   _afterOverlayGone: () => pause(200),
 
@@ -192,7 +199,7 @@ export const flow = {
       try {
         track.stop();
       } catch {
-        // Continue with the other tracks.
+        // If one track can't be stopped, continue with the others.
       }
     }
   },

@@ -6,12 +6,12 @@ import { database, STORE } from "./database";
 const KEY = "svl.recordFolder";
 const FOLDER_KEY = "folder";
 /**
- * Name under which the browser's folder picker remembers its last folder. A prefix is added later, which gives
- * "svl-record".
+ * Name under which the browser's folder picker remembers the last folder for recordings. The prefix "svl-" is added
+ * later.
  */
 const PICKER_KIND = "record";
 
-/** Permission functions that only some browsers have. */
+/** Functions for file permissions that only some browsers have. */
 interface AskingHandle extends FileSystemDirectoryHandle {
   queryPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
   requestPermission?(options: { mode: "readwrite" }): Promise<PermissionState>;
@@ -20,7 +20,7 @@ interface AskingHandle extends FileSystemDirectoryHandle {
 const MODE = { mode: "readwrite" } as const;
 const isDesktop = () => App.env.kind === "desktop";
 
-/** Remembers the folder for recordings. */
+/** Reads, stores and asks for the folder in which recordings are saved. */
 export const folders = {
   getNativeFolder() {
     try {
@@ -35,7 +35,7 @@ export const folders = {
       if (path) localStorage.setItem(KEY, path);
       else localStorage.removeItem(KEY);
     } catch {
-      // If the folder can't be remembered, the user is asked again next time.
+      // If the browser can't store the folder, the user is asked again next time.
     }
   },
 
@@ -45,7 +45,7 @@ export const folders = {
       const read = (store: IDBObjectStore) => store.get(FOLDER_KEY) as IDBRequest<AskingHandle | undefined>;
       const handle = await database.run(STORE, "readonly", read);
       if (!handle) return null;
-      // After a restart, browsers ask the user for permission again.
+      // After a restart of the browser, the user must allow access to the folder again.
       const known = (await handle.queryPermission?.(MODE)) ?? "granted";
       const state = known === "prompt" ? await handle.requestPermission?.(MODE) : known;
       return state === "granted" ? handle : null;

@@ -9,8 +9,8 @@ export interface Size {
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 /**
- * Clips a selection in device-independent pixels (DIP) to the overlay, and makes its size positive. Dragging up or to
- * the left gives a negative size.
+ * Limits a dragged selection to the overlay window, in device-independent pixels (DIP). Also makes its size positive,
+ * since dragging up or to the left gives a negative size.
  */
 export function normalizeDipRect(
   { x = 0, y = 0, w = 0, h = 0 }: Partial<Rect>,
@@ -25,8 +25,8 @@ export function normalizeDipRect(
 }
 
 /**
- * Converts a selection in device-independent pixels into fractions of the display. Returns null if the selection is
- * too small to be intended.
+ * Converts a dragged selection from device-independent pixels into fractions of the display. Returns null if the
+ * selection is smaller than one pixel.
  */
 export function regionFromDip(selection: Partial<Rect>, { width, height }: Size): CaptureRegion | null {
   if (!width || !height) return null;
@@ -34,7 +34,7 @@ export function regionFromDip(selection: Partial<Rect>, { width, height }: Size)
   return w < 1 || h < 1 ? null : { x: x / width, y: y / height, w: w / width, h: h / height };
 }
 
-/** Converts device-independent pixels of the whole desktop into those of one display. */
+/** Converts a position in device-independent pixels from coordinates of the whole desktop to those of one display. */
 export const toLocalDip = <T extends Partial<Rect>>(
   selection: T,
   { x = 0, y = 0 }: Partial<ScreenRect>,
@@ -45,7 +45,8 @@ export const toLocalDip = <T extends Partial<Rect>>(
 });
 
 /**
- * Converts a selection on a display into a region, and into the matching pixels of a video that shows this display.
+ * Converts a selection on a display into a region (fractions of the display), and into the matching pixels of a video
+ * that shows this display.
  *
  * `global` means that the selection is in coordinates of the whole desktop. `even` makes the sides of the pixel
  * rectangle even numbers.
@@ -64,7 +65,7 @@ export function dipToVideoRect(
 }
 
 /**
- * Converts a start and a length from fractions into whole pixels. With `even`, the start and the length are even
+ * Converts the start and length of a captured region from fractions into whole pixels. With `even`, both are even
  * numbers, which encoders need.
  */
 function cropSide(frame: number, start: number, length: number, even: boolean): [number, number] {
@@ -77,7 +78,10 @@ function cropSide(frame: number, start: number, length: number, even: boolean): 
   return [from, whole(to - from)];
 }
 
-/** Returns the pixels of a frame that a region covers. Without a region, that is the whole frame. */
+/**
+ * Returns the rectangle of a frame, in pixels, that a captured region covers. Without a region, this is the whole
+ * frame.
+ */
 export function cropRect(width: number, height: number, region: CaptureRegion | null, even = false): Rect {
   const { x, y, w, h } = region ?? { x: 0, y: 0, w: 1, h: 1 };
   const [left, across] = cropSide(Math.floor(width), x, w, even);
@@ -103,7 +107,10 @@ export function matchDisplay<T extends { id?: unknown; display_id?: unknown }>(
 /** Size of the recording bar's window and its distances from the display's edges, in pixels. */
 const BAR = { width: 420, height: 56, below: 24, above: 24 };
 
-/** Returns the bar's position at the bottom of the display, or at the top if the region reaches to the bottom. */
+/**
+ * Returns the position of the recording bar: at the bottom of the display, or at the top if the captured region
+ * reaches to the bottom.
+ */
 export function placeRecBarBounds(
   { bounds: { x, y, width, height } }: { bounds: ScreenRect },
   region: CaptureRegion | null,

@@ -32,7 +32,8 @@ const members: Omit<RecordApi, keyof typeof recording> = {
   ...sourcePicker,
 };
 Object.assign(Recorder, members);
-// Some members of `recording` are getters, which `Object.assign` would read only once.
+// Copy the property descriptors, because some members of `recording` are getters. `Object.assign` would copy only
+// their present values.
 Object.defineProperties(Recorder, Object.getOwnPropertyDescriptors(recording));
 
 function command(mode: CaptureMode, label: string, icon: string, order: number, place: number): void {

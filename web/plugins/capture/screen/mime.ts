@@ -26,7 +26,7 @@ function accepted(type: string): boolean {
   }
 }
 
-/** Chooses and describes the file types of recordings. */
+/** Chooses and describes the file formats of recordings. */
 export const types = {
   pickMime(preference) {
     if (typeof globalThis.MediaRecorder?.isTypeSupported !== "function") return "";

@@ -11,7 +11,7 @@ const RESULTS: Record<RegionChoice["kind"], RegionOverlayResult> = {
   region: { canceled: false, full: false },
 };
 
-/** Size of the captured picture, or of the display if there is no picture. */
+/** Returns the size of the captured picture, or of the display if there is no picture. */
 const sizeOf = ({ videoSize, bounds }: RegionOverlayInit) => (videoSize?.width ? videoSize : bounds);
 
 globalThis.svlNative?.onRegionOverlayInit?.(async (init) => {

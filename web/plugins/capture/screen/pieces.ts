@@ -7,7 +7,10 @@ type Key = [start: number, number: number];
 
 const allOf = (start: number) => IDBKeyRange.bound([start], [start, []]);
 
-/** Name of the browser lock that a page holds while it works on a recording. */
+/**
+ * Returns the name of the browser lock that a page holds while it works on a recording. Other pages can see from the
+ * lock that the recording isn't lost.
+ */
 const lockOf = (start: number) => `svl-record-${start}`;
 
 /**
@@ -21,23 +24,27 @@ export class PieceKeeper {
 
   constructor(
     private readonly start: number,
-    /** Pieces in memory. Once a piece is stored, it is replaced by its stored copy. */
+    /**
+     * Parts of the recording. Each part is replaced by its copy in the database as soon as it is stored, which frees
+     * memory.
+     */
     private readonly pieces: Blob[],
-    /** Called when the disk is full. */
+    /** Callback for a full disk. */
     private readonly full: () => void = () => {},
   ) {
     const done = new Promise<void>((resolve) => {
       this.#releaseLock = resolve;
     });
     navigator.locks?.request(lockOf(start), () => done).catch(() => {});
-    // When the disk is nearly full, browsers delete data for which no page has requested permanent storage.
+    // Request permanent storage. Otherwise browsers may delete the stored recording when the disk is nearly full.
     navigator.storage?.persist?.().catch(() => {});
   }
 
   add(piece: Blob): void {
     this.pieces.push(piece);
     this.#writing ??= this.#write()
-      // Pieces that could not be stored stay in memory and are tried again with the next piece.
+      // Pieces of the recording that could not be stored stay in memory. They are stored together with the next
+      // piece.
       .catch((error) => {
         console.warn("[Quay màn hình] không cất được phần đã quay:", error);
         if (isFull(error)) this.full();
@@ -47,7 +54,7 @@ export class PieceKeeper {
       });
   }
 
-  /** Deletes the stored pieces. Call this once the recording is saved as a file. */
+  /** Deletes the recording's pieces from the database. Call this once the recording is saved as a file. */
   async drop(): Promise<void> {
     await this.#writing;
     await deletePieces(this.start).catch((error) => console.warn("[Quay màn hình]", error));
@@ -79,7 +86,8 @@ export async function lostRecordings(): Promise<LostRecording[]> {
   const { held = [] } = (await navigator.locks?.query()) ?? {};
   return database.transact([STORE], "readonly", async (transaction) => {
     const store = transaction.objectStore(STORE);
-    // Only recordings have arrays as keys. Databases sort arrays after all strings.
+    // Only recordings have arrays as keys, and databases sort arrays after all strings. So this query returns only
+    // recordings.
     const keys = (await answerOf(store.getAllKeys(IDBKeyRange.lowerBound([])))) as Key[];
     const starts = [...new Set(keys.map(([start]) => start))];
     const lost = starts.filter((start) => !held.some(({ name }) => name === lockOf(start)));

@@ -4,8 +4,8 @@ import { drawInto } from "./crop";
 const TICK_MS = 33;
 
 /**
- * Source of a worker that ticks 30 times a second. The page's own timers tick only once a second while the page is
- * hidden.
+ * Source code of a worker that sends a message 30 times a second. The page's own timers run only once a second while
+ * the page is hidden.
  */
 const CLOCK = `let timer, next = performance.now();
 const tick = () => {
@@ -18,7 +18,10 @@ tick();`;
 
 type Draw = (source: FrameSource) => void;
 
-/** Passes every frame of the track to `draw`. Calls `ended` if the track ends although nobody stopped it. */
+/**
+ * Passes every frame of the video track to `draw`. Calls `ended` if the track ends although the returned function
+ * wasn't called.
+ */
 function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void): () => void {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
   let stopped = false;
@@ -59,8 +62,8 @@ function followTimer(tick: () => void): () => void {
 }
 
 /**
- * Draws the captured region again and again while it is recorded. Animation frames can't be used, because they stop
- * while the editor's window is hidden during the recording.
+ * Draws the captured region repeatedly while it is recorded. Animation frames can't be used, because they stop while
+ * the editor's window is hidden during the recording.
  */
 export const pumping = {
   startCropPump(video, stream, region, canvas, { force, take } = {}) {
@@ -81,7 +84,7 @@ export const pumping = {
         else if (canvas) drawInto(canvas, source, region);
         handle.frames++;
       } catch {
-        // Ignore the failure: the next frame may succeed.
+        // Ignore an error in a single frame, because the next frame may succeed.
       }
     };
     const byClock = () => {

@@ -12,13 +12,13 @@ import { changesSize, WHOLE } from "./surface";
 const FRAME_RATE = 30;
 const PIECE_MS = 1000;
 /**
- * Milliseconds between key frames. MP4 recorders release data only at key frames, and a crash loses everything that
- * wasn't released.
+ * Milliseconds between the video's key frames. MP4 recorders deliver data only at key frames, and a crash loses
+ * everything that wasn't delivered.
  */
 const KEY_FRAME_INTERVAL_MS = 2000;
-/** Bits for each pixel of a recorded frame. This is enough for small moving letters; still pictures need far less. */
+/** Bits for each pixel of a recorded frame. This is enough for sharp small letters that move. */
 const BITS_PER_PIXEL = 0.11;
-/** Minimum video bit rate. In small regions details matter, for example running digits. */
+/** Minimum video bit rate in bits per second. Small regions often show fine details, for example running digits. */
 const MIN_VIDEO_BIT_RATE = 3_000_000;
 const AUDIO_BIT_RATE = 160_000;
 
@@ -27,7 +27,7 @@ const NO_MICROPHONE = "Micro đã ngắt: phim từ đây không có tiếng nó
 
 let current: ActiveRecording | null = null;
 
-/** Returns the running recording and forgets it, so that exactly one caller can finish it. */
+/** Returns the running recording and clears `current`, so that only one caller can finish the recording. */
 export function takeRecording(): ActiveRecording | null {
   const taken = current;
   if (taken) hideBar();
@@ -78,8 +78,8 @@ const playSilently = (video: HTMLVideoElement) => {
 };
 
 /**
- * Returns the captured stream's own video track. If the picture must be cropped or resized, returns a new track, and
- * `pump`, the loop that draws its frames.
+ * Returns the video track to record. This is the captured stream's own track, unless the picture must be cropped or
+ * resized. Then it is a new track, and `pump` is the loop that draws its frames.
  */
 function takePictures(display: MediaStream, video: HTMLVideoElement, region: CaptureRegion | null) {
   const crop = region ?? (changesSize(display) ? WHOLE : null);
@@ -105,11 +105,11 @@ function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
     track.addEventListener("ended", () => current === made && tellInBar(NO_MICROPHONE));
   }
   rec.onstop = () => void Recorder._finish();
-  // Sharing ended: the user clicked the browser's own button or closed the captured window.
+  // The tracks end when the user clicks the browser's own button for stopping, or closes the captured window.
   for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
 }
 
-/** Starts, pauses and stops a recording, and returns the running one. */
+/** Starts, pauses and stops recordings. */
 export const recording = {
   get busy() {
     return current !== null;

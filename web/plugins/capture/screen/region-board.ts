@@ -13,7 +13,10 @@ export interface BoardOptions {
   hint: string;
 }
 
-/** Size of the selection after a press without a drag, as a fraction of the picture. It is too small to count. */
+/**
+ * Size of the selected region after a press without a drag, as a fraction of the picture. Regions smaller than
+ * `MIN_SIDE` don't count.
+ */
 const PRESS_SIZE = 0.002;
 const MIN_MOVE = 0.003;
 const MIN_SIDE = 0.004;
@@ -26,7 +29,10 @@ const { h } = dom;
 const isLarge = (region: CaptureRegion | null): region is CaptureRegion =>
   Boolean(region && region.w > MIN_SIDE && region.h > MIN_SIDE);
 
-/** Shows a frozen picture that fills the window and lets the user drag a region on it. `choice` resolves once. */
+/**
+ * Shows a frozen picture of the captured screen and lets the user drag a region on it. `choice` resolves with the
+ * user's choice.
+ */
 export class RegionBoard {
   readonly el: HTMLElement;
   readonly choice: Promise<RegionChoice>;
@@ -64,7 +70,7 @@ export class RegionBoard {
     );
   }
 
-  /** Adds the board to the page and starts listening to keys and the pointer. */
+  /** Adds the region chooser to the page and starts listening to keys and the pointer. */
   open(parent: HTMLElement): void {
     const { signal } = this.#closing;
     parent.append(this.el);
@@ -94,7 +100,7 @@ export class RegionBoard {
   }
 
   #key(event: KeyboardEvent): void {
-    // While a button has the focus, Enter presses this button.
+    // While a button has the focus, the Enter key presses this button instead of confirming the region.
     const pressed = event.key === "Enter" && (event.target as Element).closest?.(".svl-rec-actions");
     if (pressed || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();

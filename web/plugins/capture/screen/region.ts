@@ -27,7 +27,7 @@ function choiceOf(answer: RegionOverlayResult | null | undefined): RegionChoice 
   return { kind: region ? "region" : "full", region };
 }
 
-/** Returns a copy of the current frame. The copy stays empty if the browser refuses access to the pixels. */
+/** Returns a copy of the video's current frame. The copy stays empty if the browser refuses access to the pixels. */
 export function frameCopy(video: FrameSource): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
   const { w, h } = Recorder.sourceSize(video);
@@ -42,8 +42,8 @@ export function frameCopy(video: FrameSource): HTMLCanvasElement {
 }
 
 /**
- * Shows the board in full screen, where the user chooses the region. In full screen, the Escape key doesn't reach the
- * page. It only ends full screen, so the end of full screen cancels the choice.
+ * Shows the board on which the user chooses the region in full screen. In full screen, the page receives no Escape
+ * key, which only ends full screen. So the end of full screen cancels the choice.
  */
 async function fillScreen(board: RegionBoard): Promise<() => void> {
   const onFullscreenChange = () => {
@@ -53,7 +53,8 @@ async function fillScreen(board: RegionBoard): Promise<() => void> {
     await board.el.requestFullscreen();
     document.addEventListener("fullscreenchange", onFullscreenChange);
   } catch {
-    // If the browser refuses full screen, the board fills only the editor's window, which is large enough too.
+    // If the browser refuses full screen, the region chooser fills only the editor's window, which is large enough
+    // too.
   }
   return () => {
     document.removeEventListener("fullscreenchange", onFullscreenChange);
@@ -61,7 +62,7 @@ async function fillScreen(board: RegionBoard): Promise<() => void> {
   };
 }
 
-/** Lets the user choose the part of the source to capture, and remembers it. */
+/** Lets the user choose the region to capture, and remembers it. */
 export const regions = {
   sizeLabel,
 
@@ -106,7 +107,7 @@ export const regions = {
         remembered: Recorder.getRegion(),
         mode: mode ?? Recorder._pendingMode ?? "record",
         videoSize: { width: w, height: h },
-        // The overlay window isn't transparent, so it shows a picture of the screen.
+        // The window of the region chooser isn't transparent, so it shows a picture of the screen.
         frameDataUrl: Recorder.grabFrozenDataUrl(video),
       }),
     );

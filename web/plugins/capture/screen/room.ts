@@ -11,8 +11,8 @@ export const isFull = (error: unknown): boolean =>
   (error as Partial<Error> | null)?.name === "QuotaExceededError";
 
 /**
- * Watches the free disk space during a recording. Calls `onNearlyFull` once if the space hardly suffices for the
- * recording's file.
+ * Watches the free disk space during a recording. Calls `onNearlyFull` once when the remaining space is only just
+ * enough for the recording's file. Returns a function that stops watching.
  */
 export function watchDiskSpace(recordedBytes: () => number, onNearlyFull: () => void): () => void {
   const check = async () => {

@@ -39,8 +39,8 @@ function fill(grid: HTMLElement, sources: readonly CaptureSource[], choose: (id:
 }
 
 /**
- * A dialog in the page for choosing a screen or window. Used if the desktop app handles capture requests by asking
- * the page.
+ * A dialog for choosing the screen or window to capture. Only the desktop app needs it, because browsers have a
+ * dialog of their own.
  */
 export const sourcePicker = {
   showSourcePicker({ id, sources: given, ownId }: DisplayPickRequest): Promise<DisplayPickResult> {

@@ -5,12 +5,15 @@ type Source = Partial<CaptureSource> & { sourceId?: string };
 export const isScreen = ({ kind, id, sourceId }: Source): boolean =>
   kind === "screen" || (id || sourceId || "").startsWith("screen:");
 
-/** Whether the source is one of the program's own windows. Their titles begin with its name. */
+/**
+ * Whether a window that can be captured belongs to this program. The titles of such windows begin with the program's
+ * name.
+ */
 export const isOwnSource = ({ id, own, name = "" }: Source, ownId?: string): boolean =>
   Boolean((ownId && id === ownId) || own) || /^kivrel(?![\p{L}\p{N}_])|selvaro/iu.test(name);
 
 const { compare } = new Intl.Collator("vi");
 
-/** Sorts screens before windows, and each kind by name. */
+/** Sorts the sources that can be captured: screens before windows, and each kind by name. */
 export const sortSources = <T extends Source>(list: readonly T[]): T[] =>
   [...list].sort((a, b) => Number(isScreen(b)) - Number(isScreen(a)) || compare(a.name ?? "", b.name ?? ""));

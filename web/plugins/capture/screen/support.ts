@@ -15,7 +15,7 @@ interface Told {
   cause?: { name?: string; message?: string };
 }
 
-/** Messages for microphone errors. The general messages for these error types speak of files. */
+/** Messages for microphone errors by error type. The general messages for these types speak of files. */
 const MICROPHONE_FAULTS: Record<string, string> = {
   NotAllowedError: "trình duyệt hoặc hệ điều hành không cho phép dùng micro",
   NotFoundError: "không tìm thấy micro nào",
@@ -25,7 +25,7 @@ const MICROPHONE_FAULTS: Record<string, string> = {
 export const microphoneFault = (error: unknown): string =>
   MICROPHONE_FAULTS[(error as Partial<Error> | null)?.name ?? ""] ?? reasonOf(error);
 
-/** Tells what this device can capture, and explains failures. */
+/** Tells whether this device can capture the screen, and explains failures. */
 export const support = {
   supported: () => typeof navigator.mediaDevices?.getDisplayMedia === "function",
 

@@ -11,7 +11,7 @@ const KEY = "svl.recordSurface";
 export const surfaceOf = (stream: MediaStream): Surface | undefined =>
   stream.getVideoTracks()[0]?.getSettings().displaySurface as Surface | undefined;
 
-/** Returns the kind of source that the user chose last time. The browser's dialog opens with it. */
+/** Returns the kind of source that the user captured last time. The browser's dialog preselects this kind. */
 export function lastSurface(): Surface {
   const kept = stored.read(KEY);
   return kept === "window" || kept === "browser" ? kept : "monitor";
@@ -23,8 +23,8 @@ export function noteSurface(stream: MediaStream): void {
 }
 
 /**
- * Whether the captured source can change its size while it is recorded. Encoders can't follow, so such pictures are
- * scaled to fit.
+ * Whether the captured window or tab can change its size during a recording. Encoders need a constant size, so such
+ * pictures are scaled to fit.
  */
 export const changesSize = (stream: MediaStream): boolean =>
   ["window", "browser"].includes(surfaceOf(stream) ?? "monitor");
@@ -37,8 +37,8 @@ const MAX_POLLS = 8;
 const POLL_MS = 50;
 
 /**
- * Returns the colours at two points of the captured picture. If the picture shows only the editor's page, the first
- * point is the middle of the page. If it shows the whole window, the second point is.
+ * Returns the colours at two points of the captured picture. One of them is the middle of the editor's page: the
+ * first if the picture shows only the page, the second if it shows the whole browser window.
  */
 function coloursInMiddle(video: HTMLVideoElement): number[][] {
   const { w, h } = Recorder.sourceSize(video);
@@ -55,8 +55,8 @@ const isNear = (pixel: readonly number[], colour: string) =>
   pixel.every((value, i) => Math.abs(value - Number.parseInt(colour.slice(1 + 2 * i, 3 + 2 * i), 16)) < 60);
 
 /**
- * Whether the captured window is the editor's own. Browsers don't tell, so the page shows a coloured mark for a
- * moment and this function looks for it in the captured picture.
+ * Whether the captured window is the editor's own. Browsers don't tell. So the page briefly shows a coloured mark,
+ * and this function looks for the mark in the captured picture.
  */
 export async function showsEditor(video: HTMLVideoElement): Promise<boolean> {
   const mark = util.h("div", {

@@ -6,8 +6,7 @@ import type { AEColor, AEKey, AEValue } from "../after-effects-api";
 export const r6 = (x: number): number => Math.round(x * 1e6) / 1e6;
 
 /**
- * Returns a rounded number. Records from damaged files may contain anything, so other values are replaced by the
- * default.
+ * Returns the rounded number, or the rounded `fallback` if `x` isn't a number. Damaged files may contain anything.
  */
 export const num = (x: unknown, fallback = 0): number =>
   Number.isFinite(x) ? r6(x as number) : r6(Number.isFinite(fallback) ? fallback : 0);
@@ -35,15 +34,15 @@ export function keyList<T extends PropValue>(layer: Layer, prop: string): AEKey<
   }));
 }
 
-/** Exports a number that may have keyframes. */
+/** Returns a number property for After Effects: its keyframes, or its fixed value. */
 export function numberOf(layer: Layer, prop: string, value: unknown, usual = 0): AEValue<number> {
   const keys = keyList<number>(layer, prop);
   return keys.length ? { keys } : { v: num(value, usual) };
 }
 
 /**
- * Exports a path that may have keyframes. In After Effects all keyframes of a path must have the same number of
- * vertices. Keyframes that differ from the first one are dropped.
+ * Returns a path property for After Effects: its keyframes, or its fixed value. In After Effects, all keyframes of a
+ * path must have the same number of vertices. Keyframes that differ from the first one are dropped.
  */
 export function pathOf(layer: Layer, prop: string, value: number[]): AEValue<number[]> {
   const keys = keyList<number[]>(layer, prop);
@@ -59,14 +58,14 @@ export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T
 const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [value]);
 
 /**
- * Largest total error of dropped keyframes, as a multiple of the error that is allowed from one keyframe to the next.
+ * Maximum total error of dropped keyframes, as a multiple of the error that is allowed from one keyframe to the next.
  * Without this limit, the errors of a slow curve would add up.
  */
 const MAX_TOTAL_ERROR_FACTOR = 10;
 
 /**
- * Range of slopes that decides whether keyframes can be dropped: a line from `start` with a slope in this range
- * passes close enough to every keyframe dropped so far.
+ * Decides which keyframes can be dropped. A line from the keyframe `start` must pass close enough to all dropped
+ * keyframes. This class stores the range of slopes for which the line does so.
  */
 class SlopeRange {
   readonly #from: number[];

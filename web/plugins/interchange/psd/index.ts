@@ -48,8 +48,8 @@ const holdsLayers = (group: string) =>
 const showsLayers = (group: string) => holdsLayers(group) || !Media.groupComp(group);
 
 /**
- * The button of a group in the project panel. Groups that belong to an imported project get the second action, all
- * other groups the first one.
+ * Adds two actions for a group in the project panel. Only one of them is shown: the second for groups that belong to
+ * an imported project, the first for all others.
  */
 Media.groupActions.push(
   {

@@ -11,7 +11,7 @@ const FORMAT = "vqbrush";
 
 type Given = Pick<SavedPreset, "id" | "name" | "params"> & { kind: unknown };
 
-/** Reads presets from a file. Files may be damaged, so ids and names that aren't text are ignored. */
+/** Reads brush presets from a file. Files may be damaged, so ids and names that aren't text are ignored. */
 function presetsIn(list: readonly unknown[]): Given[] {
   const text = (value: unknown) => (typeof value === "string" ? value : "");
   return (list as readonly (Partial<Given> | null)[]).flatMap((one) =>
@@ -20,8 +20,8 @@ function presetsIn(list: readonly unknown[]): Given[] {
 }
 
 /**
- * Adds missing presets to the library. Returns how many were added, and the id under which each given preset is now
- * available.
+ * Adds missing presets to the brush library. Returns how many were added, and the id under which each given preset is
+ * now available.
  */
 function addAll(list: readonly Given[], source: UserPreset["source"]) {
   const ids = new Map<string, string>();
@@ -29,7 +29,7 @@ function addAll(list: readonly Given[], source: UserPreset["source"]) {
   for (const given of list) {
     const params = Brush.norm(given.params);
     const known = given.id ? BrushLib.get(given.id) : null;
-    // `norm` returns the fields in a fixed order, so equal parameters give equal texts.
+    // `norm` returns the parameters in a fixed order, so equal parameters give equal JSON.
     const same = known && JSON.stringify(Brush.norm(known.params)) === JSON.stringify(params);
     const kind = given.kind === "brush" || given.kind === "eraser" ? given.kind : kindOf(params);
     const id = same

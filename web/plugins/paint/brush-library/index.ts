@@ -16,8 +16,8 @@ Object.assign(BrushLib, presets, exchanging, { flush });
 recall();
 
 /**
- * When a stroke uses a preset, the project keeps a copy of the preset. The copy is taken from the library, so it
- * doesn't contain changes that the user hasn't saved as a preset.
+ * When a stroke uses a brush preset, the project keeps a copy of the preset. The copy is taken from the library, so
+ * it doesn't contain changes that the user hasn't saved.
  */
 App.on("brush:stroke", ({ kind, box }) => {
   const id = Brush.activeId[kind];

@@ -33,7 +33,7 @@ function uniqueName(name: string): string {
   return free;
 }
 
-/** Adds a preset. If its id or name is already used, it gets another one. */
+/** Adds a brush preset. If its id or name is already used, the preset gets another one. */
 export function addPreset(
   given: Omit<SavedPreset, "id"> & Pick<UserPreset, "source"> & { id?: string },
 ): string {

@@ -30,7 +30,7 @@ function readStored(): Store | undefined {
   return util.isRecord(saved) ? (saved as Store) : undefined;
 }
 
-/** Returns the stored presets by id, or none if the list is unreadable. */
+/** Returns the stored brush presets by id. Entries without an id are left out. */
 function presetsIn({ user }: Store): Map<string, StoredPreset> {
   const named = (Array.isArray(user) ? user : []).filter(
     (preset) => typeof preset?.id === "string" && preset.id,
@@ -117,12 +117,12 @@ export function recall(): void {
   replaceLibrary(presets, favs);
   const { active } = saved;
   for (const kind of KINDS) recallActive(kind, active?.[kind]);
-  // Nothing must be written now, because the store already contains this library.
+  // The library was just read from the store, so it needn't be written.
   hasChanges = false;
 }
 
 App.on("brush:changed", storeSoon);
-// Store changes that were made right before the page is closed.
+// Store changes that were made right before the page is closed. Not every browser sends all of these events.
 document.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && flush());
 window.addEventListener("pagehide", flush);
 window.addEventListener("beforeunload", flush);

@@ -108,7 +108,7 @@ const schema = (row: Row): SchemaItem => {
   return { type: "range", key, label, min, max, step: 1, suffix };
 };
 
-/** Fills `box` with the fields for the brush or the eraser. */
+/** Replaces the content of `box` by the fields for the brush's or the eraser's parameters. */
 export function buildForm(box: HTMLElement, kind: BrushKind, showMessage: (text: string) => void): Field[] {
   box.replaceChildren();
   const accessor = {

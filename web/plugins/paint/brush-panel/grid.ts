@@ -14,7 +14,7 @@ const MAX_PAINTING_MS = 12;
 export interface GridHost {
   lib: BrushLibApi;
   kind(): BrushKind;
-  /** Remembers the preset that was chosen last. "Cập nhật preset" updates this preset. */
+  /** Remembers the preset that was chosen last. The button "Cập nhật preset" updates this preset. */
   select(id: string | null): void;
   showMessage(text: string): void;
 }
@@ -52,7 +52,7 @@ export class Grid {
     this.#paintSoon();
   }
 
-  /** Marks the active preset as changed. */
+  /** Marks the active preset with an asterisk, because its parameters were changed but not saved. */
   markEdited(): void {
     const name = this.el.querySelector(".bp-card.active > .bp-name");
     if (name && Brush.dirty[this.host.kind()] && !name.textContent!.endsWith("*")) name.append(" *");

@@ -9,7 +9,7 @@ import { fillLate } from "../../../layers/drawing/fill";
 
 /**
  * Returns the part of the layer's bitmap that is inside the composition. Returns null if the layer is rotated,
- * because this part is then no upright rectangle.
+ * because the part is then not an upright rectangle.
  */
 function compositionBoxOn(layer: Layer): Box | null {
   const { width, height } = App.project.comp;

@@ -14,7 +14,7 @@ import { documentStep } from "../../../model/history/steps";
 import { Project, type ProjectSnapshot } from "../../../model/project/api";
 import { frameAround, MARGIN, type WideFrame } from "./frame";
 
-/** Margin in pixels around a stroke that enlarges the drawing. */
+/** Margin in pixels that is added around a stroke when the stroke enlarges the drawing. */
 const STROKE_MARGIN_PX = 24;
 
 const sizeOf = ({ width: w, height: h }: Bitmap) => ({ w, h });
@@ -25,7 +25,7 @@ function setFrame(layer: Layer, from: Bitmap, to: Bitmap, x: number, y: number):
   Object.assign(layer.data, sizeOf(to));
 }
 
-/** Returns the corners of the composition with a margin, in pixels of the layer's bitmap. */
+/** Returns the corners of the composition with a margin, converted to pixels of the layer's bitmap. */
 function corners(layer: Layer, { width, height }: Bitmap) {
   const { comp } = App.project;
   return [
@@ -40,8 +40,8 @@ function corners(layer: Layer, { width, height }: Bitmap) {
 }
 
 /**
- * Returns a frame in which the whole composition can be painted. Returns null if the layer's size is fixed or already
- * sufficient.
+ * Returns the size of a bitmap on which the whole composition can be painted. Returns null if the layer's bitmap
+ * can't be enlarged or is large enough.
  */
 function wideFrame(layer: Layer): WideFrame | null {
   const { canvas } = layer.rt;
@@ -55,7 +55,9 @@ export function paintableBox(layer: Layer): Box | null {
   return frame && { x0: -frame.x, y0: -frame.y, x1: frame.w - frame.x, y1: frame.h - frame.y };
 }
 
-/** Copies the runtime data of a layer, because earlier undo steps still refer to the old bitmap. */
+/**
+ * Copies the runtime data of a layer before they are changed, because earlier undo steps still refer to the old ones.
+ */
 function ownRuntime(rt: LayerRuntime): LayerRuntime {
   const copy = { ...rt, encoded: undefined };
   if (copy.strokeLog) copy.strokeLog = [...copy.strokeLog];
@@ -68,7 +70,10 @@ function grownStep(label: string, { id }: Layer, old: Bitmap, before: ProjectSna
   return Object.assign(own, { pixLayer: id, _bytes: 4 * old.width * old.height });
 }
 
-/** Returns the frame that contains the old bitmap and the stroke with a margin, limited to `room`. */
+/**
+ * Returns the box for an enlarged bitmap. It contains the old bitmap and the stroke with a margin, but doesn't exceed
+ * `room`.
+ */
 function grownFrame(old: Box, { x0, y0, x1, y1 }: Box, room: Box): Box {
   return {
     x0: Math.max(room.x0, Math.min(old.x0, Math.floor(x0 - STROKE_MARGIN_PX))),
@@ -82,8 +87,8 @@ const isInside = (box: Box, { x0, y0, x1, y1 }: Box): boolean =>
   box.x0 >= x0 && box.y0 >= y0 && box.x1 <= x1 && box.y1 <= y1;
 
 /**
- * Enlarges the bitmap if the stroke extends beyond it. Returns a function that creates the undo step, or null if
- * nothing changed.
+ * Enlarges the layer's bitmap if the stroke extends beyond it. Returns a function that creates the undo step, or null
+ * if nothing changed.
  */
 export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => HistoryEntry) | null {
   const { layer, canvas, room } = edit;
@@ -131,15 +136,15 @@ export class Growth {
   }
 
   /**
-   * Gives the layer a larger, temporary bitmap. Returns null if the layer's size is fixed or already covers the
-   * composition.
+   * Gives the layer a larger, temporary bitmap. Returns null if the layer's bitmap can't be enlarged or already
+   * covers the composition.
    */
   static begin(layer: Layer): Growth | null {
     const frame = wideFrame(layer);
     return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
   }
 
-  /** Restores the layer's original frame, and copies what was painted inside it. */
+  /** Gives the layer its original bitmap back, and copies what was painted inside the original area. */
   putBack(layer: Layer, painted?: Box | null): void {
     const { x, y, w, h } = this.frame;
     if (painted !== null) {

@@ -18,8 +18,8 @@ function takeGrowth(layer: { rt: object }): Growth | undefined {
 }
 
 /**
- * Whether the drawing's bitmap can be enlarged when the stroke ends, not before it begins. A deformed drawing can't
- * show strokes beyond its bitmap, so it must be enlarged before.
+ * Whether the drawing can be enlarged after the stroke instead of before it. A deformed drawing can't show strokes
+ * beyond its bitmap, so it must be enlarged first.
  */
 const canWait = (layer: Layer, { late }: PaintOptions) => late && !Renderer.isHooked(layer);
 

@@ -35,7 +35,7 @@ function frameSide(
   return [cut ? Math.round((from + to) / 2 - maxLength / 2) : from, length + Math.abs((length - size) % 2)];
 }
 
-/** Returns the frame that a drawing needs to show all bitmaps in their places. */
+/** Returns the rectangle of the composition that the merged drawing must cover to contain all bitmaps. */
 export function frameAround(
   bitmaps: readonly Placed[],
   comp: { width: number; height: number },

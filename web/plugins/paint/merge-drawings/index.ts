@@ -14,7 +14,7 @@ import { strokesIn } from "./strokes";
 
 const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type === "drawing");
 
-/** Draws all layers, even if they aren't visible now. The first one is the lowest. */
+/** Draws the layers into a new bitmap, even if they aren't visible now. The first one is the lowest. */
 function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitmap {
   return Renderer.borrowing(() => {
     const ctx = Renderer.canvas(w, h, { read: true });
@@ -24,7 +24,7 @@ function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitm
   });
 }
 
-/** Creates the bitmap and the recorded strokes of the new drawing. Must run before the layers are removed. */
+/** Creates the bitmap and the stroke log of the merged drawing. Must run before the original layers are removed. */
 function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
   const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t));
   // If the stroke log of one layer is incomplete, the merged log is marked as incomplete too. Otherwise its strokes
@@ -51,7 +51,7 @@ function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: Lay
   return merged;
 }
 
-/** Removes the merged layers, and mattes of other layers that refer to them. */
+/** Removes the layers that were merged, and the track mattes of other layers that refer to them. */
 function removeMerged(layers: readonly Layer[]): void {
   const gone = new Set(layers.map(({ id }) => id));
   Project.removeLayers([...gone]);

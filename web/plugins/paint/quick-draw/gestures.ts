@@ -76,7 +76,9 @@ function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
   Viewer.drawOverlay();
 }
 
-/** Changes the brush size so that the edge of the shown circle stays under the pointer. */
+/**
+ * Changes the brush's size and hardness while the user drags. The edge of the shown circle stays under the pointer.
+ */
 function resize(sizing: Sizing, { sx, sy }: ToolEvent): void {
   const { clamp } = util;
   const { kind, from, size0, hardness0 } = sizing;
@@ -108,8 +110,8 @@ export const gestures = {
 
   sample(x, y) {
     try {
-      // Draw pending changes first, so that the colour is up to date. Pens report many positions per frame, and most
-      // of them need no drawing.
+      // Draw pending changes first, so that the picked colour is up to date. If nothing has changed, skip drawing,
+      // because pens report many positions per frame.
       if (Engine._dirty) Engine.render();
     } catch (error) {
       console.warn("[Lấy màu]", error);

@@ -1,7 +1,10 @@
 import { App } from "../../../core/app";
 import { Viewer } from "../../../panels/viewer/api";
 
-/** The state of the keyboard's modifier keys. It determines the look of the pointer before a press. */
+/**
+ * Whether Alt and Ctrl are held on the keyboard. The cursor depends on these keys even before the user presses the
+ * pointer.
+ */
 export const keys = { alt: false, ctrl: false };
 
 const painting = () => App.state.tool === "brush" || App.state.tool === "eraser";
@@ -19,7 +22,7 @@ for (const type of ["keydown", "keyup"] as const) {
     type,
     (event) => {
       set(event.altKey, event.ctrlKey || event.metaKey);
-      // Releasing Alt would move the focus to the browser's menu.
+      // Prevents the browser from moving the focus to its menu when Alt is released.
       if (type === "keyup" && event.key === "Alt" && painting() && !typing(event.target))
         event.preventDefault();
     },

@@ -17,7 +17,7 @@ interface Bar {
 let bar: Bar | null = null;
 let deselect: HTMLButtonElement | null = null;
 
-/** Keeps presses on the bar from painting on the picture below. */
+/** Prevents presses on the bar from also painting on the picture below. */
 const keepPresses = (element: HTMLElement) =>
   element.addEventListener("pointerdown", (event) => event.stopPropagation());
 

@@ -19,7 +19,7 @@ const options: SchemaItem[] = [
   { type: "checkbox", key: "shapeFill", label: "Tô màu (màu phụ)", default: false },
 ];
 
-/** Makes the shape as wide as high, in the direction of the drag. */
+/** Returns the end point for a square or circle: the shape gets equal sides, in the direction of the drag. */
 const equalSides: ShapeConfig["constrain"] = (x0, y0, x1, y1) => {
   const side = Math.max(Math.abs(x1 - x0), Math.abs(y1 - y0));
   return [x0 + (x1 < x0 ? -side : side), y0 + (y1 < y0 ? -side : side)];

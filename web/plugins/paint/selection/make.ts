@@ -74,7 +74,7 @@ export const making = {
     const contiguous = App.state.toolOpts.selContig !== false;
     const order = { x: px, y: py, tolerance: option("selTol"), contiguous, ...refineOpts() };
     const mask = await wandOn(layer, size, order);
-    // The layer may have been deleted or changed while its pixels were examined.
+    // Look the layer up again, because it may have been deleted or changed while its pixels were examined.
     const now = App.project.mark === mark ? App.findLayer(layer.id) : null;
     if (!mask || !now || sizeOf(now).w * sizeOf(now).h !== mask.length) return false;
     step(opLabel("Đũa thần", op), () => combine(now, mask, op));

@@ -7,7 +7,7 @@ export function pictureOf(layer: Layer): CanvasImageSource | null {
   const { loading, video } = layer.rt;
   if (loading) return null;
   const picture = App.layerType(layer)?.picture?.(layer, App.state.time) ?? null;
-  // A seeking video still shows its previous frame.
+  // While a video is seeking, it still shows its previous frame.
   return picture === video && video?.seeking ? null : picture;
 }
 
@@ -18,8 +18,8 @@ export function pictureOf(layer: Layer): CanvasImageSource | null {
 let photo: { picture: CanvasImageSource; pixels: Bitmap } | null = null;
 
 /**
- * Returns the layer's picture as a bitmap with `w` × `h` pixels. For a drawing, this is its own bitmap, which must
- * not be changed.
+ * Returns the layer's picture as a bitmap with `w` × `h` pixels. For a drawing, this is the layer's own bitmap, which
+ * must not be changed.
  */
 export function pixelsOf(layer: Layer, { w, h }: { w: number; h: number }): Bitmap | null {
   const picture = pictureOf(layer);

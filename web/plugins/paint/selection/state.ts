@@ -11,17 +11,17 @@ export const selectionState: {
   selection: PixelSelection | null;
   /** Increases with each change of the selection. */
   version: number;
-  /** The document to which the layer belongs. Another document may have a layer with the same id. */
+  /** The project that contains the selected layer. Another project may have a layer with the same id. */
   mark: symbol | null;
-  /** Whether a stroke is changing the selection. */
+  /** Whether a stroke of a selection tool is changing the selection. */
   stroking: boolean;
 } = { selection: null, version: 0, mark: null, stroking: false };
 
 const whole = ({ w, h }: { w: number; h: number }): Box => ({ x0: 0, y0: 0, x1: w, y1: h });
 
 /**
- * Replaces the selection. A mask without selected pixels means no selection. All selected pixels must lie inside
- * `within`.
+ * Replaces the selection of pixels. A mask without selected pixels removes the selection. All selected pixels must
+ * lie inside `within`.
  */
 export function select(next: Omit<PixelSelection, "bbox"> | null, within = next && whole(next)): void {
   const bbox = next && boxIn(next.mask, next.w, within!);
@@ -32,7 +32,9 @@ export function select(next: Omit<PixelSelection, "bbox"> | null, within = next 
   Viewer.drawOverlay();
 }
 
-/** Returns the selection if it belongs to this layer and the layer still has the same size. */
+/**
+ * Returns the selection of pixels if it belongs to this layer and the layer still has the same size, otherwise null.
+ */
 export function selectionOn(layer: Layer): PixelSelection | null {
   const { selection } = selectionState;
   const { w, h } = sizeOf(layer);
@@ -40,7 +42,8 @@ export function selectionOn(layer: Layer): PixelSelection | null {
 }
 
 /**
- * Combines a new mask of the layer with the selection. Subtracting has no effect if nothing is selected on the layer.
+ * Replaces, extends or reduces the selection by a new mask of the layer. Subtracting has no effect if nothing is
+ * selected on the layer.
  */
 export function combine(layer: Layer, mask: Uint8Array, op: SelectionOp): void {
   const old = selectionOn(layer);
@@ -52,7 +55,7 @@ export function combine(layer: Layer, mask: Uint8Array, op: SelectionOp): void {
   }
 }
 
-/** Removes the selection, without an undo step, if its layer was deleted, converted or resized. */
+/** Removes the selection of pixels, without an undo step, if its layer was deleted, converted or resized. */
 function dropInvalidSelection(): void {
   const { selection, mark } = selectionState;
   if (!selection) return;
@@ -61,6 +64,7 @@ function dropInvalidSelection(): void {
 }
 
 App.on("project:changed", dropInvalidSelection);
-// A stroke beyond the edge may have enlarged the drawing. The selection then no longer fits.
+// A stroke beyond the drawing's edge may have enlarged the drawing. The selection is then removed, because its size
+// no longer fits.
 App.on("layer:pixels", dropInvalidSelection);
 App.on("comp:changed", () => Viewer.drawOverlay());

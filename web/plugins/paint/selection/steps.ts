@@ -10,7 +10,8 @@ const SUFFIX = { replace: "", add: " (cộng)", sub: " (trừ)" } satisfies Reco
 export const opLabel = (base: string, op: SelectionOp): string => base + SUFFIX[op];
 
 /**
- * The last snapshot. It is reused until the selection changes, because compressing a large mask takes milliseconds.
+ * The last compressed copy of the selection. It is reused until the selection changes, because compressing a large
+ * mask takes milliseconds.
  */
 let lastSnapshot: { version: number; snapshot: SelectionSnapshot | null } = { version: 0, snapshot: null };
 

@@ -12,13 +12,13 @@ export const supported = (layer: Layer | null | undefined): layer is Layer =>
 
 export const NOT_LOADED = "Ảnh của lớp chưa tải xong";
 
-/** Returns the size of the layer's own picture in pixels, whatever its scale is. */
+/** Returns the size in pixels of the layer's own picture, before the layer is scaled. */
 export function sizeOf(layer: Layer): { w: number; h: number } {
   const { w, h } = Renderer.layerSize(layer, App.state.time);
   return { w: Math.max(1, Math.round(w)), h: Math.max(1, Math.round(h)) };
 }
 
-/** Returns the transform from the composition to the layer's pixels, at the playhead. */
+/** Returns the matrix that converts points of the composition into pixels of the layer's picture, at the playhead. */
 export function compToBmp(layer: Layer): Matrix {
   const { w, h } = sizeOf(layer);
   const inverse = invMat(Renderer.worldMatrix(layer, App.state.time));
@@ -26,8 +26,8 @@ export function compToBmp(layer: Layer): Matrix {
 }
 
 /**
- * Returns the layer on which a new selection is made: the selected layer, or else the one at the given point, which
- * becomes selected.
+ * Returns the layer on which pixels are selected: the selected layer, or else the one at the given point, which is
+ * then selected.
  */
 export function targetLayer(point?: Point): Layer | null {
   const t = App.state.time;
@@ -42,8 +42,8 @@ export function targetLayer(point?: Point): Layer | null {
 }
 
 /**
- * Returns the layer for a new selection if its picture is ready. Otherwise tells the user why nothing can be
- * selected.
+ * Returns the layer on which the user can select pixels. If its picture isn't ready or there is no such layer, tells
+ * the user why and returns null.
  */
 export function needTarget(point: Point): Layer | null {
   const layer = targetLayer(point);

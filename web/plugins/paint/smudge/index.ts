@@ -26,7 +26,7 @@ let drag: Drag | null = null;
 const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
 const strength = () => util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
 
-/** Ends a stroke whose result was either drawn into the bitmap or discarded. */
+/** Ends a smudge stroke. Its result has already been drawn into the bitmap or discarded. */
 function lift({ layer, finger, change }: Drag): void {
   finger.release();
   layer.rt.stroke = null;

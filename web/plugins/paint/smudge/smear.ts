@@ -40,7 +40,7 @@ export class Finger implements Painting, LiveStroke {
   readonly touched = new Region();
   readonly #paint: WetPaint;
   readonly #view = new StrokeView(this);
-  /** Area that has changed since the last call of `take`. */
+  /** Area that the stroke has changed since the last call of `take`. */
   #fresh: Box | null = null;
 
   constructor(
@@ -54,8 +54,8 @@ export class Finger implements Painting, LiveStroke {
   }
 
   /**
-   * Moves paint from one place to another. Transparent areas don't erase anything, and no pixel receives more paint
-   * than its source has. An even colour thus stays unchanged.
+   * Smudges at one point: moves paint from `from` to `to`. Transparent areas don't erase anything, and no pixel
+   * receives more paint than its source has. Areas of a single colour therefore don't change.
    */
   #step(from: Point, to: Point, strength: number): void {
     const box = wholeWithin(around(to.x, to.y, this.radius), this.room);

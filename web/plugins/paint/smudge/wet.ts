@@ -4,8 +4,8 @@ import type { Box } from "../../../core/box";
 const TILE_SIDE_PX = 128;
 
 /**
- * Pixels of a box, row by row. Each pixel has four numbers: red, green and blue multiplied by the alpha, and the
- * alpha (0 to 255).
+ * Pixels of a rectangle, row by row. Each pixel has four numbers: red, green and blue multiplied by the alpha, and
+ * the alpha (0 to 255).
  */
 export type Cells = Float32Array;
 
@@ -29,9 +29,9 @@ const MAX_SPARE_TILES = 64;
 const spareTiles: Cells[] = [];
 
 /**
- * The pixels of a bitmap while it is being smudged. They have a higher precision, because a stroke passes over the
- * same place many times, and rounding each time would change the colours. Tiles are created only where they are
- * needed.
+ * The pixels of a bitmap while the user smudges it. They are stored as floating-point numbers, because a stroke
+ * passes over the same place many times, and rounding each time would change the colours. Tiles are created only
+ * where they are needed.
  */
 export class WetPaint {
   readonly #tiles = new Map<string, Cells>();
@@ -61,14 +61,17 @@ export class WetPaint {
     return cells;
   }
 
-  /** Keeps the tiles for the next stroke, which usually follows soon. */
+  /** Keeps the tiles' memory for the next stroke, which usually follows soon. */
   release(): void {
     spareTiles.push(...this.#tiles.values());
     spareTiles.length = Math.min(spareTiles.length, MAX_SPARE_TILES);
     this.#tiles.clear();
   }
 
-  /** Calls `work` for every row of every tile in the box. */
+  /**
+   * Calls `work` for each row of pixels inside the box, separately for each tile. `from` and `to` are positions in
+   * the tile, `at` is the position in the box.
+   */
   #each(box: Box, work: (cells: Cells, from: number, to: number, at: number) => void): void {
     const { x0, y0, x1, y1 } = box;
     const width = widthOf(box);
@@ -102,12 +105,12 @@ export class WetPaint {
     this.#each(box, (cells, from, to, at) => cells.set(all.subarray(at, at + to - from), from));
   }
 
-  /** Converts the pixels of a box into the format of a bitmap. */
+  /** Converts the pixels of a box into image data with 8 bits per channel. */
   result(box: Box): ImageData {
     const image = new ImageData(widthOf(box), box.y1 - box.y0);
     const { data } = image;
     const cells = this.read(box, results);
-    // Assigning to image data rounds to the nearest value.
+    // Image data store integers, so each assigned value is rounded.
     for (let i = 0; i < data.length; i += 4) {
       const cover = cells[i + 3]!;
       if (!cover) continue;

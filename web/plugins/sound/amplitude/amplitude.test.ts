@@ -13,7 +13,7 @@ import { UI } from "../../../ui/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
 import { choosing } from "./choices";
 import { decode, encode } from "./data";
-import { sliderKeys, thinned } from "./keys";
+import { sliderKeys, withoutNeedlessPoints } from "./keys";
 import { levels } from "./level";
 import { applyLinks, changedBy, linking, reframeLinks } from "./links";
 import { measure } from "./measure";
@@ -188,10 +188,10 @@ test("a layer that a sound moves stays at loud and at silent moments when it get
 });
 
 test("of a level only the points stay that its shape needs", () => {
-  expect(thinned(points(0, 0, 0, 50, 50), 0.5).map(({ t }) => t)).toEqual([0, 0.2, 0.3, 0.4]);
-  expect(thinned(points(...Array(50_000).fill(7)), 0.5)).toHaveLength(2);
-  expect(thinned(points(0, 10, 20, 30), 0.5)).toHaveLength(2);
-  expect(thinned(points(0, 1), 0.5)).toHaveLength(2);
+  expect(withoutNeedlessPoints(points(0, 0, 0, 50, 50), 0.5).map(({ t }) => t)).toEqual([0, 0.2, 0.3, 0.4]);
+  expect(withoutNeedlessPoints(points(...Array(50_000).fill(7)), 0.5)).toHaveLength(2);
+  expect(withoutNeedlessPoints(points(0, 10, 20, 30), 0.5)).toHaveLength(2);
+  expect(withoutNeedlessPoints(points(0, 1), 0.5)).toHaveLength(2);
 });
 
 test("slider keyframes begin where the trimmed clip does, and can be pasted onto numbers and pairs", () => {

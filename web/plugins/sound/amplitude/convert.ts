@@ -12,7 +12,7 @@ import { measure } from "./measure";
 export const mediaOf = (layer: Layer): MediaItem | undefined => Media.get(layer.data.mediaId);
 
 /** Whether the layer has a sound that can be measured. */
-export const sounds = (layer: Layer): boolean => canSound(layer) && Boolean(layer.data.mediaId);
+export const hasMeasurableSound = (layer: Layer): boolean => canSound(layer) && Boolean(layer.data.mediaId);
 
 /** Measures the loudness of a sound file that isn't a media item of the project. */
 async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound> {
@@ -42,7 +42,7 @@ export const converting = {
   },
 
   async convert(given, options) {
-    const item = sounds(given) ? mediaOf(given) : undefined;
+    const item = hasMeasurableSound(given) ? mediaOf(given) : undefined;
     if (!item) throw new Error("Hãy chọn lớp âm thanh hoặc video");
     if (!item.file) throw new Error("Thiếu tệp media - hãy nhập lại");
     const { mark } = App.project;

@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import type { Channel, Measured } from "../amplitude-api";
 
-/** The stored data of an amplitude layer: the measured level and its origin. */
+/** The stored data of an amplitude layer: the measured loudness, and the sound from which it was measured. */
 export interface AmplitudeData extends Measured {
   channel?: Channel;
   smooth?: number;

@@ -6,7 +6,7 @@ import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { numberBox, numberIn } from "../../../ui/fields/number-box";
 import { Amplitude, type AmplitudeOptions, type Channel } from "../amplitude-api";
-import { sounds } from "./convert";
+import { hasMeasurableSound } from "./convert";
 
 const { h } = util;
 
@@ -36,7 +36,7 @@ function numberInput(value: number, limits: { min: number; max: number; step: nu
 }
 
 function openDialog(): void {
-  const source = App.getSelectedLayers().find(sounds);
+  const source = App.getSelectedLayers().find(hasMeasurableSound);
   if (!source) {
     UI.toast("Hãy chọn một lớp âm thanh hoặc video trước", "warn");
     return;
@@ -81,6 +81,6 @@ commands.add({
   contexts: ["layer"],
   layerMenu: ["sound", 20],
   menu: ["layer", 65, "line"],
-  enabled: () => App.getSelectedLayers().some(sounds),
+  enabled: () => App.getSelectedLayers().some(hasMeasurableSound),
   run: openDialog,
 });

@@ -46,5 +46,6 @@ App.Puppet?.pinSources.add({
   },
 });
 
-// The feature that shows waveforms in the timeline loads later and may be missing.
+// Wait until all plugins have loaded, because the plugin that shows waveforms in the timeline loads later and may be
+// missing.
 App.once("app:ready", addLanes);

@@ -26,12 +26,12 @@ accessors.add({
 const rounded = (value: number, digits: number) => Number(value.toFixed(digits));
 
 /**
- * Drops points that deviate from the line between their remaining neighbours by at most the tolerance.
+ * Drops points that deviate by at most `tolerance` from the line between the remaining points.
  *
- * Each dropped point narrows the range of possible slopes from the last kept point. So the time grows only linearly
- * with the number of points, even for an hour of silence.
+ * Each dropped point narrows the range of slopes that the line from the last kept point may have. Therefore the time
+ * grows only linearly with the number of points, even for an hour of silence.
  */
-export function thinned(points: readonly LevelPoint[], tolerance: number): LevelPoint[] {
+export function withoutNeedlessPoints(points: readonly LevelPoint[], tolerance: number): LevelPoint[] {
   if (points.length <= 2) return [...points];
   const kept = [points[0]!];
   let [low, high] = [-Infinity, Infinity];
@@ -48,8 +48,8 @@ export function thinned(points: readonly LevelPoint[], tolerance: number): Level
 }
 
 /**
- * Returns how many numbers one value of the property has, for example 2 for a position. Returns 0 if the property
- * can't take over copied numbers.
+ * Returns how many numbers a value of the property consists of, for example 2 for a position. Returns 0 if keyframes
+ * with numbers can't be pasted onto the property.
  */
 function numbersPerValue(layer: Layer, prop: string): number {
   const def = Anim.PROPS[prop] ?? accessors.sorted().find((one) => one.match(prop));
@@ -80,7 +80,7 @@ export const sliderKeys = {
       if (t >= start + dur - EPS) break;
       if (t >= start - EPS) points.push({ t: rounded(t, 6), v: Math.round((bytes[i]! / 255) * 1000) / 10 });
     }
-    return thinned(points, tol);
+    return withoutNeedlessPoints(points, tol);
   },
 
   makeKeys(layer, { tol = Amplitude.keysPrefs.load().tol } = {}) {

@@ -4,7 +4,7 @@ import { isSameName } from "../../../core/text";
 import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
-import { sounds } from "./convert";
+import { hasMeasurableSound } from "./convert";
 import { dataOf, isAmplitude } from "./data";
 import { timeFor } from "./level";
 import { linksOf } from "./links";
@@ -12,22 +12,22 @@ import { linksOf } from "./links";
 const EPS = 1e-6;
 
 /**
- * Returns the media item from which an amplitude layer was measured: that of its source layer, of a layer with the
- * same name, or of the stored media id.
+ * Returns the media item whose sound was measured for an amplitude layer. The item is found by the measured layer, by
+ * a layer with the same name, or by the stored media id.
  */
 function sourceMedia(layer: Layer | null): MediaItem | undefined {
   if (!isAmplitude(layer)) return undefined;
   const { srcId, srcName, mediaId } = dataOf(layer);
   const source = App.findLayer(srcId);
   const found =
-    source && sounds(source)
+    source && hasMeasurableSound(source)
       ? source
-      : Project.allLayers().find((one) => isSameName(one.name, srcName) && sounds(one));
+      : Project.allLayers().find((one) => isSameName(one.name, srcName) && hasMeasurableSound(one));
   return Media.get(found?.data.mediaId ?? mediaId);
 }
 
 /**
- * Returns the position in the sound file for a time of the amplitude layer's composition, in seconds. Returns null
+ * Converts a time of the amplitude layer's composition into a position in the sound file, in seconds. Returns null
  * outside the clip.
  */
 function secondAt({ start, dur, srcOffset = 0 }: Layer, t: number): number | null {
@@ -42,7 +42,7 @@ function labelOf(layer: Layer): string {
   return `Sóng nguồn + giá trị liên kết (${Amplitude.LINK_PROPS[prop]?.label ?? prop} ${min}→${max})`;
 }
 
-/** Adds waveform rows to the timeline for amplitude layers, and for layers that follow them. */
+/** Adds waveform lanes to the timeline for amplitude layers, and for layers that follow an amplitude layer. */
 export function addLanes(): void {
   const kinds = App.WaveX?.kinds;
   kinds?.add({

@@ -16,7 +16,10 @@ interface Found {
   home: CompData;
 }
 
-/** The last known index of each layer in its list. Layers are looked up many times per frame. */
+/**
+ * The last known index of each layer in its composition's list, by layer id. Layers are looked up many times per
+ * frame, and searching the list would be slow.
+ */
 const knownIndexes = new Map<string, number>();
 
 /** Finds a layer by its id in the given list. The last known index is tried first. */
@@ -58,7 +61,8 @@ function layersBeingDrawn(): readonly Layer[] {
 
 /**
  * Returns the layers that lead from the composition `from` up to the composition `to` in the current drawing, or null
- * if `from` isn't being drawn inside `to`. A composition may be shown several times, each time at another moment.
+ * if `from` isn't being drawn inside `to`. The current drawing matters because a composition may be shown several
+ * times, each time at another moment.
  */
 function drawnPath(from: string, to: string): Layer[] | null {
   const path: Layer[] = [];
@@ -72,7 +76,10 @@ function drawnPath(from: string, to: string): Layer[] | null {
   return null;
 }
 
-/** Returns the level at a time. Levels are interpolated between frames, so that they change smoothly. */
+/**
+ * Returns an amplitude layer's level at a time, from 0 to 1. Levels are interpolated between frames, so that they
+ * change smoothly.
+ */
 function levelIn(layer: Layer, t: number): number {
   const bytes = bytesOf(layer);
   const x = (t - layer.start + (layer.srcOffset || 0)) * rateOf(layer);
@@ -111,7 +118,8 @@ interface Heard {
 
 /**
  * Finds where a sound continues after a cut. Cutting a clip that shows a nested composition also cuts that
- * composition, so the rest of the sound is in another one. Returns the layer with the rest, and the time in it.
+ * composition, so the second part of the sound is in a new composition. Returns the layer with the second part, and
+ * the time in its composition.
  */
 function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | null {
   const from = compOf(reader);
@@ -131,8 +139,8 @@ function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | n
 }
 
 /**
- * Returns the pieces of all cut clips that show a nested composition. Listing all layers here would be too slow,
- * since this runs in every frame.
+ * Returns the pieces of all cut clips that show a nested composition. Uses plain loops, because this function runs in
+ * every frame.
  */
 function piecesOfCutHosts(): Layer[] {
   const found: Layer[] = [];
@@ -142,15 +150,15 @@ function piecesOfCutHosts(): Layer[] {
 }
 
 /**
- * Finds the rest of a cut sound if neither the sound's nor the reader's composition contains the other. Both
- * compositions then use the same time.
+ * Finds the second part of a cut sound if the sound's composition and the reader's composition aren't nested in each
+ * other. The same time then applies to both.
  */
 function continuedElsewhere({ layer, home }: Found, time: number): Heard | null {
   const hosts = piecesOfCutHosts();
   const cut = hosts.filter((host) => hostedComp(host) === home.comp.id);
   const pieces = hosts.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
-  const rests = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
-  const rest = rests.find((one) => one && isActiveAt(one, time));
+  const secondParts = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
+  const rest = secondParts.find((one) => one && isActiveAt(one, time));
   return rest ? { layer: rest, time } : null;
 }
 
@@ -178,7 +186,7 @@ export const levels = {
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
     const time = reader ? timeFor(reader, comp.id, t) : t;
-    // If the clip was cut, an id stands for whichever piece is active at this time.
+    // `amplitude` may be the id of a clip that was cut. The id then stands for the piece that is active at this time.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
     if (isActiveAt(layer, time)) return levelIn(layer, time);
     const rest = reader ? continuedIn(found, reader, t) : null;

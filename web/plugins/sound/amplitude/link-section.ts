@@ -54,7 +54,10 @@ class LinkCard {
     this.port.restructure("Xóa liên kết biên độ", (layer) => void layer.links?.splice(this.index, 1));
   }
 
-  /** Shows what the link does at the playhead, and updates as long as the panel is visible. */
+  /**
+   * Creates the text that shows the link's effect at the playhead. The text is updated as long as the panel is
+   * visible.
+   */
   readout(): HTMLElement {
     const el = h("div", { class: "hint amp-readout" });
     const refresh = () => {

@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { Amplitude, type AmplitudeApi, type AmplitudeLink } from "../amplitude-api";
 import { LINK_PROPS } from "./targets";
 
-/** Returns the links that have an amplitude layer. */
+/** Returns the layer's links for which an amplitude layer has been chosen. */
 export const linksOf = ({ links = [] }: Layer): AmplitudeLink[] => links.filter(({ amp }) => amp);
 
 export const linking = {
@@ -47,8 +47,8 @@ const MAX_SKEW = 1e-6;
 const ROUNDING_FACTOR = 1e6;
 
 /**
- * Converts links when the layer gets another parent, so that movements look the same. A link can only express this if
- * the new parent isn't rotated.
+ * Converts a layer's links to sounds when the layer gets another parent, so that its movements look the same. This is
+ * possible only if the new parent isn't rotated.
  */
 export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
   if (Math.abs(b) + Math.abs(c) > MAX_SKEW) return;

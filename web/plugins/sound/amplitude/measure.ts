@@ -3,13 +3,13 @@ import type { AmplitudeOptions, Measured } from "../amplitude-api";
 import { encode } from "./data";
 
 /**
- * Share of all frames that are quieter than full level. The loudest 3 % are ignored, so that a single loud noise
+ * Share of frames that are quieter than the full level. The loudest 3 % are ignored, so that a single loud noise
  * doesn't make everything else quiet.
  */
 const FULL_LEVEL_SHARE = 0.97;
 const SILENCE = 1e-6;
 
-/** Returns the loudness of each frame as the root mean square. */
+/** Returns the loudness of a sound in each frame as the root mean square. */
 function loudness({ channels }: SoundLevels, channel: AmplitudeOptions["channel"]): Float64Array {
   const [left, right = left] = channels as [Float32Array, Float32Array?];
   const chosen: readonly Float32Array[] = { left: [left], right: [right], both: channels }[channel ?? "both"];
@@ -17,7 +17,7 @@ function loudness({ channels }: SoundLevels, channel: AmplitudeOptions["channel"
   return Float64Array.from(left, (_, i) => Math.sqrt(meanAt(i)));
 }
 
-/** Smooths the level. It rises faster than it falls, as a mouth opens fast and closes slowly. */
+/** Smooths the measured loudness. The level rises faster than it falls, because mouths open fast and close slowly. */
 function smoothed(raw: Float64Array, fps: number, release: number): Float64Array {
   if (release === 0) return raw;
   const falling = Math.max(1, release);
@@ -31,7 +31,7 @@ function smoothed(raw: Float64Array, fps: number, release: number): Float64Array
   });
 }
 
-/** Measures a sound and returns the levels in the form that an amplitude layer stores. */
+/** Measures the loudness of a sound. Returns it in the form that an amplitude layer stores. */
 export function measure(sound: SoundLevels, { channel, smooth = 80, gain }: AmplitudeOptions = {}): Measured {
   const { fps, duration } = sound;
   const levels = smoothed(loudness(sound, channel), fps, smooth);

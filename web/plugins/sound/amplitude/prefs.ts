@@ -11,10 +11,10 @@ const MIN_VALUES = { smooth: 0, gain: 0.1, fps: 0, tol: 0 };
 const DEFAULTS: KeysPrefs = { channel: "both", smooth: 80, gain: 1, fps: 0, tol: 0.5 };
 
 /**
- * Merges stored options into known ones. Stored data may be damaged or of another version, so only valid fields are
- * used.
+ * Returns the known options, replaced by the valid ones in `given`. Stored options may be damaged or come from
+ * another version.
  */
-function keysWith(known: KeysPrefs, given: unknown): KeysPrefs {
+function mergedKeyOptions(known: KeysPrefs, given: unknown): KeysPrefs {
   const merged = { ...known };
   if (!util.isRecord(given)) return merged;
   if (CHANNELS.includes(given.channel)) merged.channel = given.channel as Channel;
@@ -38,9 +38,9 @@ function linksWith(known: LinkPrefs, given: unknown): LinkPrefs {
 const keysPrefs: AmplitudeApi["keysPrefs"] = {
   key: KEYS,
   defaults: DEFAULTS,
-  load: () => keysWith(DEFAULTS, stored.read(KEYS)),
+  load: () => mergedKeyOptions(DEFAULTS, stored.read(KEYS)),
   save(record) {
-    const merged = keysWith(keysPrefs.load(), record);
+    const merged = mergedKeyOptions(keysPrefs.load(), record);
     stored.write(KEYS, merged);
     return merged;
   },

@@ -24,8 +24,8 @@ refs.add({
 });
 
 /**
- * The layer from which the level was measured. It is needed to show the waveform. It may be in any composition, or
- * deleted.
+ * Keeps an amplitude layer's reference to the layer whose sound was measured. The reference is needed to show the
+ * waveform. The measured layer may be in any composition, or deleted.
  */
 refs.add({
   id: "amplitude-source",

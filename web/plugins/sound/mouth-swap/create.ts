@@ -20,7 +20,7 @@ export interface Mouths {
 }
 
 export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
-  /** Hide the layers from which the mouth is made. */
+  /** Hide the layers whose pictures are used for the new mouth layer. */
   hide: boolean;
 }
 
@@ -40,7 +40,10 @@ function placeOf(layer: Layer): Place {
   return { x: px - (cos * ax - sin * ay), y: py - (sin * ax + cos * ay), scale, turn };
 }
 
-/** Returns a picture's position relative to the closed mouth, whose place the new layer takes. */
+/**
+ * Returns a mouth picture's position relative to the closed mouth. The new mouth layer has the position of the closed
+ * mouth.
+ */
 function pictureOf(layer: Layer, closed: Layer): MouthPicture {
   const [own, frame] = [placeOf(layer), placeOf(closed)];
   const [x, y] = [(own.x - frame.x) / frame.scale, (own.y - frame.y) / frame.scale];
@@ -83,8 +86,8 @@ export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: M
 }
 
 /**
- * Names of layers that show an open mouth. A vowel such as "a" counts only as a separate word, so "nửa" doesn't
- * match.
+ * Matches names of layers that show an open mouth. A vowel such as "a" counts only as a separate word, so "nửa"
+ * doesn't match.
  */
 const OPEN = /open|mở|mo(?![\p{L}\d_])|(?<![\p{L}\d_])(a|há)(?![\p{L}\d_])/iu;
 const CLOSED = /clos|đóng|dong|ngậm|khép|shut/i;

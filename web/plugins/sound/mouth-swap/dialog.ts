@@ -46,7 +46,7 @@ function openDialog(): void {
 
   const create = (close: () => void) => {
     close();
-    // Undo may have replaced the layers while the dialog was open.
+    // Look the layers up again, because undo may have replaced them while the dialog was open.
     const [shut, wide, half] = [closed, open, mid].map((one) => App.getLayer(one.value()));
     if (!shut || !wide || shut === wide) {
       UI.toast("Cần chọn 2 lớp khác nhau", "warn");

@@ -17,7 +17,10 @@ const OFFSETS = [
 
 const THRESHOLD = { min: 0.01, max: 0.99, step: 0.01, decimals: 2 };
 
-/** Returns the pictures of the project. The chosen picture is included even if its file is missing. */
+/**
+ * Returns the project's pictures that can be chosen for a mouth. The chosen picture is included even if its file is
+ * missing.
+ */
 function pictureChoices(slot: MouthSlot, chosen: string | undefined): [string, string][] {
   const pictures = Media.list().filter(
     ({ id, kind, missing }) => kind === "image" && (!missing || id === chosen),

@@ -10,12 +10,12 @@ import "./wave.css";
 const MIN_WIDTH_PX = 3;
 const MIN_HEIGHT_PX = 16;
 const BAR_HEIGHT_PX = 22;
-/** Width in pixels of one canvas. A waveform consists of several canvases. */
+/** Width in pixels of one canvas. The waveform of a clip consists of several canvases. */
 const CANVAS_WIDTH_PX = 400;
 
 /**
- * The waveform on a clip's bar in the timeline. Only the canvases near the visible part exist, so scrolling draws few
- * new ones.
+ * The waveform on a clip's bar in the timeline. It consists of several canvases. Only those near the visible part
+ * exist, so scrolling draws few new ones.
  */
 class BarWave {
   readonly el = util.h("div", { class: "svl-vol" });

@@ -6,7 +6,7 @@ const LIGHT_LUMA = 0.62;
 
 const HEX = /^#(?:([\da-f])([\da-f])([\da-f])|([\da-f]{2})([\da-f]{2})([\da-f]{2}))$/i;
 const RGB = /^rgba?\(\s*([\d.]+)\s*,\s*([\d.]+)\s*,\s*([\d.]+)/i;
-/** Format in which browsers return mixed colours. The components are from 0 to 1. */
+/** Matches the format in which browsers return colours made with `color-mix`. The components are from 0 to 1. */
 const SRGB = /^color\(srgb\s+([\d.e-]+)\s+([\d.e-]+)\s+([\d.e-]+)/i;
 
 function parse(text: string): number[] | null {
@@ -40,7 +40,7 @@ export const colors = {
   barColorOf(layer, bar) {
     const style = bar && getComputedStyle(bar);
     const shown = [style?.backgroundColor, style?.getPropertyValue("--c")];
-    // The computed colour of a bar without its own background is transparent, so it is skipped.
+    // Skip transparent colours, which bars without their own background have.
     const readable = shown.find((color) => color && !/, 0\)$/.test(color) && Volume.parseCssColor(color));
     return readable?.trim() || Tracks.clipColor(layer) || layer.labelColor || Volume.WAVE_BAR_COLOR;
   },

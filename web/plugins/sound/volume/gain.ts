@@ -16,7 +16,7 @@ const MAX_PERCENT = 400;
 const NORMAL_PERCENT = 100;
 const SILENT_DB = -100;
 
-/** Margin in pixels above and below the volume line. */
+/** Margin in pixels above and below the volume line on a clip's bar. */
 const MARGIN_PX = 3;
 /** Share of the height that the volume line uses for volumes up to 100 %. Louder volumes use the rest. */
 const NORMAL_SHARE = 0.7;
@@ -24,8 +24,8 @@ const NORMAL_SHARE = 0.7;
 const heightWithoutMargins = (height: number): number => Math.max(1, height - 2 * MARGIN_PX);
 
 /**
- * Returns the animated volume. An expression must be evaluated in the layer's own composition, but sounds are mixed
- * from all compositions.
+ * Returns the animated volume at time `t`. The volume's expression must be evaluated in the layer's own composition,
+ * but sounds are mixed from all compositions.
  */
 function animatedVolume(layer: Layer, t: number): unknown {
   const value = () => Anim.value(layer, "volume", t);
@@ -34,7 +34,7 @@ function animatedVolume(layer: Layer, t: number): unknown {
   return isInOtherComp ? Renderer.within({ cur: home }, value) : value();
 }
 
-/** Computes the volume for playback, export and waveforms alike. */
+/** Computes the volume of layers. Playback, export and waveforms all use these functions. */
 export const gain = {
   hasAudio: canSound,
 

@@ -26,7 +26,7 @@ App.on("wavex:peaks", scheduleTimelines);
 
 let pending = false;
 
-/** Apply changes to the sound immediately. */
+/** Apply changes of the project to the sound that is playing. Several changes in a row are applied together. */
 App.on("project:changed", () => {
   if (pending) return;
   pending = true;

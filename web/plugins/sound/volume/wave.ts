@@ -18,14 +18,14 @@ const colorsByLabel = new Map<string, WaveColors>();
 function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {
   const label = Tracks.clipColor(layer);
   const colors = colorsByLabel.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar));
-  // An element has no computed colour until it is part of the page.
+  // Store the colours only if the bar is part of the page, because other elements have no computed colour yet.
   if (bar?.isConnected) colorsByLabel.set(label, colors);
   return colors;
 }
 
 /**
- * Returns the highest level in a part of the sound file. For long parts it reads the coarse peaks, because reading
- * the fine ones would take too long.
+ * Returns the highest level in a part of the sound file. For long parts, reads peaks at a low resolution, because
+ * reading the fine ones would take too long.
  */
 function loudest(sound: MediaPeaks, fromSecond: number, toSecond: number): number {
   const { peaks, dur } = sound;
@@ -42,8 +42,8 @@ function loudest(sound: MediaPeaks, fromSecond: number, toSecond: number): numbe
 }
 
 /**
- * Returns the level for each pixel column. `scale` is the number of columns per second, and `from` the number of
- * columns to skip after the clip's start.
+ * Returns the sound level for each pixel column of a waveform. `scale` is the number of columns per second, and
+ * `from` the number of columns to skip after the clip's start.
  */
 function levelsOf(
   sound: MediaPeaks,
@@ -74,7 +74,7 @@ export const wave = {
   sizeWaveCanvas(canvas, width, height) {
     const ratio = devicePixelRatio || 1;
     const [w, h] = [width, height].map((length) => Math.max(1, Math.round(length * ratio)));
-    // Setting the size allocates new memory, even if the size stays equal.
+    // Set the size only if it has changed, because setting it allocates new memory.
     if (canvas.width !== w) canvas.width = w!;
     if (canvas.height !== h) canvas.height = h!;
     Object.assign(canvas.style, { width: `${width}px`, height: `${height}px` });
@@ -91,7 +91,7 @@ export const wave = {
     const colors = colorsOf(layer, canvas.closest<HTMLElement>(".tl-bar"));
     const mid = Math.floor(height / 2);
     const most = mid - Math.round(ratio);
-    // Leave enough space beyond full scale, so that the warning colour is easy to notice.
+    // Leave enough space above the full level, so that the warning colour is easy to notice.
     const full = Math.max(1, mid - Math.round(3 * ratio));
     ctx.fillStyle = colors.wave;
     levels.forEach((level, x) => {

@@ -17,8 +17,8 @@ import { canvasOf } from "./picture";
 displaySwitches.add("wavex");
 
 /**
- * Returns the current record of a timeline row. Rows of different compositions may have the same id, so the row's
- * clips identify its composition.
+ * Returns the current record of a timeline row. Rows of different compositions may have the same id, so the
+ * composition is found by the clips in the row.
  */
 function currentRow(row: Row): Row {
   const ids = new Set(row.clips.map(({ id }) => id));

@@ -10,7 +10,7 @@ import "./lanes.css";
 const { h } = util;
 
 /**
- * Total width in pixels up to which all pictures of a row are drawn at once, so that scrolling shows them
+ * Maximum total width in pixels of a row's waveforms that are all drawn at once, so that scrolling shows them
  * immediately.
  */
 const MAX_WIDTH_AT_ONCE_PX = 48_000;

@@ -9,7 +9,7 @@ import { type WaveKind, WaveX } from "../wave-lanes-api";
 
 /** Maximum width in pixels of a canvas that browsers draw reliably. */
 const MAX_PICTURE_WIDTH_PX = 16_000;
-/** Lower levels are drawn as silence. */
+/** Sound level below which a waveform is drawn as silence. */
 const SILENCE_LEVEL = 0.004;
 
 const COLORS = {
@@ -22,12 +22,12 @@ const COLORS = {
   text: "rgba(255,255,255,0.55)",
 };
 
-/** The area to draw on, in pixels of the page. `timeAt` converts a column into a time. */
+/** The canvas area for a waveform, in pixels of the page. `timeAt` converts a column into a time. */
 interface Frame {
   ctx: CanvasRenderingContext2D;
   width: number;
   height: number;
-  /** Width of a physical screen pixel. */
+  /** Width of a physical screen pixel, in pixels of the page. */
   step: number;
   timeAt(x: number): number;
 }
@@ -165,7 +165,10 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
   else if ("none" in sound) drawText(frame, "Không có tiếng");
 }
 
-/** Returns the part of a clip that one picture shows: the whole clip, or as much as fits around `x`. */
+/**
+ * Returns the part of a clip's waveform that one canvas shows: the whole clip, or as much as fits around `x`. All
+ * values are in pixels.
+ */
 export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
   const maxWidth = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
   if (width <= maxWidth) return { from: 0, width };
@@ -196,7 +199,7 @@ export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
   if (held?.key === key) return held.canvas;
   const canvas = held?.canvas ?? util.h("canvas", { class: "tl-wavex-cv" });
   const [w, h] = [part.width, WaveX.ROWH].map((length) => Math.round(length * ratio)) as [number, number];
-  // Setting the size allocates new memory, even if the size stays equal.
+  // Set the size only if it has changed, because setting it allocates new memory.
   if (canvas.width !== w) canvas.width = w;
   if (canvas.height !== h) canvas.height = h;
   canvas.style.cssText = `left:${part.from}px;width:${part.width}px;height:${WaveX.ROWH}px`;

@@ -9,7 +9,7 @@ import { UI } from "../../../ui/api";
 import { type MemoryEstimate, TouchPerf, type TouchPerfApi } from "../light-preview-api";
 
 const MIB = 1_048_576;
-/** Estimated number of decoded frames that a playing video holds. */
+/** Estimated number of decoded frames that a playing video holds in memory. */
 const PICTURES_AHEAD = 6;
 
 /**

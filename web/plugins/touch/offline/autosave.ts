@@ -12,8 +12,8 @@ const SAVE_DELAY_MS = 4000;
 const MIN_INTERVAL_MS = 20_000;
 
 /**
- * Whether automatic copies are made. They are needed only if the project library is switched off, because the library
- * stores every project itself.
+ * Whether the open project is copied automatically. Copies are needed only if the project library is switched off,
+ * because the library stores every project itself.
  */
 export const isOn = (): boolean =>
   Boolean(App.Touch?.on || PWA.standalone()) &&
@@ -21,7 +21,7 @@ export const isOn = (): boolean =>
   !PWA.disableLegacyAutosave &&
   !App.Projects?.enabled();
 
-/** Whether there are unsaved changes to copy. */
+/** Whether there are unsaved changes for an automatic copy. */
 export const isDue = (): boolean => isOn() && App.state.dirty && !isEmpty();
 
 let running = false;

@@ -9,7 +9,7 @@ export interface WorkerMessage {
 /** Names of the browser's caches. Each cache contains one version of the app. */
 export interface CacheMeta {
   current?: string;
-  /** The version before the current one. */
+  /** The app's version before the current one. */
   previous?: string | null;
   /** Version of the app that is served instead of the current one, because the user has gone back to it. */
   pinned?: string | null;

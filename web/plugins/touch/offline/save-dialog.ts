@@ -65,7 +65,8 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
       if (busy) return;
       busy = true;
       try {
-        // Call `deliver` directly in the click handler, because browsers open the share dialog only then.
+        // Call `deliver` directly in the click handler, because browsers open the share dialog only in response to a
+        // click.
         const delivered = await deliver(PWA.fileName(input.value, ext));
         // If the user closed the share dialog, this dialog stays open. Otherwise a film that took an hour to export
         // could be lost.
@@ -96,7 +97,7 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
           run: run(sharing ? (name) => shareOr(next, blob, name) : download),
         },
       ],
-      // A touch beside the dialog doesn't close it: the file may exist nowhere else.
+      // A touch beside the dialog doesn't close it, because the file may not be stored anywhere else.
       canClose: (reason) => reason !== "overlay",
       onClose: () => resolve(null),
     });

@@ -17,7 +17,7 @@ async function run<T>(
   return database.run(VALUES, mode, work);
 }
 
-/** Reads and writes single values by key. */
+/** Reads and writes single values in the browser's database. */
 export const db = {
   get: (key: string) => run<unknown>("readonly", (store) => store.get(key)),
   put: (key: string, value: unknown) => run("readwrite", (store) => store.put(value, key)),

@@ -22,8 +22,8 @@ interface MessageToWorker extends Waitable {
 }
 
 /**
- * The types of service workers. TypeScript can't load them together with those of pages, so the needed ones are
- * declared here.
+ * The part of the service worker types that this file uses. TypeScript can't load the complete types together with
+ * those of pages.
  */
 interface WorkerScope {
   offlineFiles: { version: string; build: string; files: string[] };
@@ -37,8 +37,8 @@ interface WorkerScope {
 }
 
 const scope = self as unknown as WorkerScope;
-// This imported script lists the program's files. When browsers look for a new service worker, they also compare this
-// script.
+// This imported script lists the app's files. Browsers notice a new version of the app by comparing this script as
+// well.
 scope.importScripts("./offline-files.js");
 
 const { version, build, files } = scope.offlineFiles;
@@ -83,9 +83,9 @@ async function install(): Promise<void> {
     const response = await fetch(path, { cache: "reload" });
     if (response.ok) await cache.put(path, await storable(response));
   };
-  // A file that fails to download is fetched again and stored when it is first needed.
+  // A file that can't be downloaded now is downloaded again and stored when it is first needed.
   await Promise.allSettled(PRECACHE.map(keep));
-  // If no older version is in use, this one can start immediately.
+  // If no older version of the app is in use, this version can start immediately.
   if (!(await readMeta()).current) await scope.skipWaiting();
 }
 
@@ -113,7 +113,8 @@ async function fromNetwork(key: Request | string, keep: boolean): Promise<Respon
     if (keep) keepCopy(key, response);
     return response;
   }
-  // The page may still run the previous version, whose files the server no longer has. So all caches are searched.
+  // The page may still run the previous version of the app, whose files are no longer on the server. So search all
+  // caches.
   const kept = await caches.match(key, anywhere);
   const headers = { "Content-Type": "text/plain; charset=utf-8" };
   return kept ?? response ?? new Response(MISSING, { status: 504, headers });

@@ -10,8 +10,8 @@ import { askWorker } from "./worker";
 const TAKEOVER_TIMEOUT_MS = 4000;
 
 /**
- * Saves all work before the page is reloaded. Returns true if everything is stored somewhere. Only then may the page
- * reload without a question.
+ * Saves all work before the page is reloaded. Returns true if everything is stored. Otherwise the browser must ask
+ * the user before the page is reloaded.
  */
 async function saveEverything(reason: string): Promise<boolean> {
   const { revision } = App.state;
@@ -21,7 +21,10 @@ async function saveEverything(reason: string): Promise<boolean> {
   return App.state.revision === revision && Boolean(kept || backup?.project);
 }
 
-/** Reloads the page. Unsaved work stays marked as changed, so that the browser asks before it leaves the page. */
+/**
+ * Reloads the page. Unless `safe` is true, the project stays marked as changed, so that the browser asks before it
+ * leaves the page.
+ */
 function reload(safe: boolean): void {
   if (safe) App.markDirty(false);
   location.reload();
@@ -30,10 +33,10 @@ function reload(safe: boolean): void {
 let updating = false;
 
 /**
- * Installs the new version. `unasked` is true if the user didn't request the update. Then the update is cancelled if
- * unsaved changes would be lost, and the function returns false.
+ * Installs a new version of the app. `unasked` is true if the user didn't request the update. Then the update is
+ * cancelled if unsaved changes would be lost, and the function returns false.
  */
-async function update(waiting: ServiceWorker | null | undefined, unasked: boolean): Promise<boolean> {
+async function installUpdate(waiting: ServiceWorker | null | undefined, unasked: boolean): Promise<boolean> {
   if (updating) return true;
   updating = true;
   UI.toast("Đang sao lưu dự án + thư viện trước khi cập nhật...");
@@ -42,7 +45,7 @@ async function update(waiting: ServiceWorker | null | undefined, unasked: boolea
     updating = false;
     return false;
   }
-  // An even newer version may have replaced the announced one.
+  // Meanwhile, an even newer version may have replaced the announced one.
   const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
   if (!next) {
     reload(safe);
@@ -64,7 +67,7 @@ export const updates = {
   AUTO_UPDATE_S: 15,
 
   async applyUpdate(waiting?: ServiceWorker | null) {
-    await update(waiting, false);
+    await installUpdate(waiting, false);
   },
 
   async rollback() {
@@ -83,7 +86,7 @@ export const updates = {
 
 const isBusy = (): boolean => ProjectFile.turn() !== "yes" || document.querySelector(".dlg-overlay") !== null;
 
-/** Counts down while the user is idle, then installs the new version. */
+/** Counts down while the user is idle, then installs the new version of the app. */
 function countDown(text: HTMLElement, waiting: ServiceWorker): () => void {
   let left = PWA.AUTO_UPDATE_S;
   const show = () => {
@@ -98,7 +101,7 @@ function countDown(text: HTMLElement, waiting: ServiceWorker): () => void {
     if (left > 0) return show();
     stop();
     text.textContent = "";
-    await update(waiting, true);
+    await installUpdate(waiting, true);
   };
   const timer = setInterval(tick, 1000);
   show();
@@ -107,7 +110,7 @@ function countDown(text: HTMLElement, waiting: ServiceWorker): () => void {
 
 const ID = "svl-update";
 
-/** Shows a banner that a new version is available. */
+/** Shows a banner that a new version of the app is available. */
 export function showBanner(waiting: ServiceWorker): void {
   if (document.getElementById(ID)) return;
   const text = util.h("span");

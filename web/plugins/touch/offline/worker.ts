@@ -17,12 +17,12 @@ export function askWorker<T>(type: WorkerMessage["type"]): Promise<T | null> {
   });
 }
 
-/** Calls `onWaiting` for each new version that is ready to be installed. */
+/** Calls `onWaiting` for each new version of the app that is ready to be installed. */
 function watch(registration: ServiceWorkerRegistration, onWaiting: (worker: ServiceWorker) => void): void {
   const watchInstallation = () => {
     const worker = registration.installing;
     worker?.addEventListener("statechange", () => {
-      // The very first service worker needs no consent, because no older version is running.
+      // The very first service worker needs no consent from the user, because no older version is running.
       if (worker.state === "installed" && navigator.serviceWorker.controller) onWaiting(worker);
     });
   };

@@ -24,7 +24,7 @@ interface Bar {
 
 let bar: Bar | null = null;
 /**
- * All values on which the bar's position depends, joined to a text. The bar is placed again only if this text
+ * Text that contains all values on which the bar's position depends. The bar is placed again only if this text
  * changes.
  */
 let positionKey = "";
@@ -56,8 +56,8 @@ interface Around {
 }
 
 /**
- * Returns the box around the visible marks of the selected keyframes. Within a row, the marks are sorted by time, so
- * only the first and last one are measured.
+ * Returns the box around the visible selected keyframes in the timeline. Within a row, keyframes are sorted by time,
+ * so only the first and last one are measured.
  */
 function marksBox(scroll: HTMLElement | undefined): Around | null {
   const marks = [...(scroll?.querySelectorAll(".kf.sel") ?? [])];

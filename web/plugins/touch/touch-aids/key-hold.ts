@@ -54,7 +54,7 @@ function rest(): void {
 
 function down(event: PointerEvent): void {
   if (gesture) {
-    // Two fingers zoom and scroll the timeline.
+    // With two fingers, the user zooms and scrolls the timeline instead.
     end();
     return;
   }

@@ -13,7 +13,7 @@ import { TouchSelect } from "../touch-aids-api";
 
 const MASK_TOOLS = ["select", "pen"];
 
-/** Updates the bar next to the selected keyframes after the running command has finished. */
+/** Updates the bar with the keyframe actions after the running command has finished. */
 export const refreshSoon = (): void => void setTimeout(() => TouchSelect.updateKeyBar());
 
 export const selecting = {

@@ -28,7 +28,7 @@ function store<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): 
  */
 const isLight = () => (App.TouchPerf ? App.TouchPerf.level() !== "off" : App.Touch!.st.proxy);
 
-/** Changes a setting and informs the brushes and other features. */
+/** Changes a setting of touch mode and informs the brushes and other features. */
 function change<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): void {
   store(key, value);
   const { st } = App.Touch!;

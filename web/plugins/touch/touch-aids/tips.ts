@@ -7,7 +7,7 @@ import { firstInput } from "../../../ui/first-input";
 
 const HOLD_MS = 520;
 const MAX_HOLD_MOVE_PX = 10;
-/** Milliseconds within which the click that belongs to a long press arrives. */
+/** Maximum milliseconds between a long press and the browser's click event for this press. */
 const CLICK_DELAY_MS = 900;
 const TIP_DURATION_MS = 3500;
 const WINDOW_MARGIN_PX = 6;
@@ -56,8 +56,8 @@ export function showTip(element: Element): void {
 }
 
 /**
- * Opens the context menu of the element under the finger. The press itself may have made the panel replace this
- * element, so the new element is looked up by its position.
+ * Opens the context menu of the element under the finger. If the panel has replaced this element since the press,
+ * uses the element that is now at the same position.
  */
 function openMenu({ target, x, y }: Hold): void {
   const on = target.isConnected ? target : (document.elementFromPoint(x, y) ?? document.body);

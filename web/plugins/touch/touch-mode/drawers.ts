@@ -58,14 +58,17 @@ export function markDrawers(): void {
 
 const observer = new MutationObserver(markDrawers);
 
-/** Observes the dock area, because every change of the layout creates new elements. */
+/**
+ * Starts or stops observing the dock area. Every change of the layout creates new elements, which must be marked
+ * again.
+ */
 export function watchDocks(on: boolean): void {
   observer.disconnect();
   if (on && layout.area) observer.observe(layout.area, { childList: true });
 }
 
-// When another panel of the same group comes to the front, no new elements are created, so the observer above doesn't
-// notice.
+// When another panel of the same group comes to the front, no new elements are created, so the `MutationObserver`
+// isn't called.
 App.on("panel:shown", () => Touch.on && markDrawers());
 
 export const drawers = {

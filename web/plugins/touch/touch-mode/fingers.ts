@@ -10,19 +10,19 @@ import { grabPicture, ROT_NOISE } from "./pinch";
 import { openViewerMenu } from "./viewer-menu";
 
 /**
- * A finger starts to use the tool after this time in milliseconds, or after moving this many pixels. The delay leaves
- * time for a second finger, which starts a zoom.
+ * A finger starts to use the current tool after this time in milliseconds, or after moving this many pixels. The
+ * delay leaves time for a second finger, which starts a zoom.
  */
 const TOOL_DELAY_MS = 90;
 const TOOL_MOVE_PX = 6;
 /**
- * If a second finger or the pen follows the first finger within this time in milliseconds, everything that the tool
- * has done is undone.
+ * Milliseconds within which a second finger or the pen undoes everything that the first finger has done with the
+ * tool.
  */
 const UNINTENDED_MS = 300;
 /**
- * Maximum milliseconds between the moment when the system cancels the touches of a resting hand and the moment when
- * it reports the pen.
+ * Maximum milliseconds between two events of the system: it cancels the touches of a resting hand, then it reports
+ * the pen.
  */
 const PEN_FOLLOWS_MS = 100;
 const LONG_PRESS_MS = 550;
@@ -40,10 +40,10 @@ interface Finger {
 interface ToolFinger {
   id: number;
   time: number;
-  /** The newest undo step before the finger was pressed. */
+  /** The newest undo step before the finger was pressed. Everything after this step can be undone. */
   since: HistoryEntry | undefined;
   last: PointerEvent;
-  /** The finger has moved further than a resting hand does. */
+  /** Whether the finger has moved further than a resting hand does. */
   moved: boolean;
 }
 
@@ -55,7 +55,10 @@ const palms = new Set<number>();
 let updatePinch: (() => void) | null = null;
 let pending: { press: PointerEvent; timer: Timer } | null = null;
 let toolFinger: ToolFinger | null = null;
-/** The last finger that used a tool until the system cancelled its touch, and when that happened. */
+/**
+ * The last finger whose touch was cancelled by the system while the finger used a tool, and the time of the
+ * cancellation.
+ */
 let cancelledFinger: { finger: ToolFinger; time: number } | null = null;
 let longPress: Timer | undefined;
 /** A possible tap with several fingers: two fingers undo, three or more redo. */
@@ -75,7 +78,10 @@ function startTool(press: PointerEvent): void {
   Viewer._down(press);
 }
 
-/** Whether a finger that used the tool until `end` was meant as a part of a pinch, or belonged to a resting hand. */
+/**
+ * Whether a finger used the tool unintentionally, because it was part of a pinch or belonged to a resting hand. `end`
+ * is the time when the finger stopped using the tool.
+ */
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
 /**
@@ -156,8 +162,8 @@ function armLongPress({ clientX, clientY }: PointerEvent): void {
 
 function down(event: PointerEvent): void {
   const now = util.inputTime();
-  // `isPrimary` means that no other finger is on the screen. If others are still registered, the events of their
-  // release were lost.
+  // `isPrimary` means that this is the only finger on the screen. If other fingers are still registered, their
+  // release events were lost.
   if (event.isPrimary) {
     if (toolFinger) Viewer._interrupt();
     toolFinger = null;
@@ -228,7 +234,7 @@ function finishTap(): void {
 function up(event: PointerEvent, cancelled: boolean): void {
   if (!fingers.delete(event.pointerId)) return;
   clearTimeout(longPress);
-  // A quick tap counts as a click with the tool.
+  // A quick tap works like a click with the current tool.
   if (pending && !cancelled && !Touch._lpFired) startTool(pending.press);
   forgetPending();
   if (toolFinger?.id === event.pointerId) {

@@ -2,12 +2,12 @@
 import { overlap } from "../../../core/box";
 import { type Floating, Viewer } from "../../../panels/viewer/api";
 
-/** Pixels between a panel and the picture that is fitted beside it. */
+/** Minimum distance in pixels between a floating panel and the picture. */
 const GAP_PX = 8;
 
 /**
- * The panels, each with the edge of the viewer at which it stands. Panels that the user has moved are left out and
- * may cover the picture.
+ * The panels of touch mode that float above the viewer, each with the viewer's edge at which it stands. Panels that
+ * the user has moved are left out and may cover the picture.
  */
 const PANELS = [
   [".svl-touchbar:not(.placed)", "top"],

@@ -34,7 +34,7 @@ Object.assign(Touch, {
   ...timelinePinch,
 });
 
-// Fingers zoom the picture and the timeline, but never the page.
+// Prevents Safari from zooming the whole page. Fingers zoom only the picture and the timeline.
 for (const type of ["gesturestart", "gesturechange", "gestureend"])
   window.addEventListener(type, (event) => Touch.on && event.preventDefault(), { passive: false });
 

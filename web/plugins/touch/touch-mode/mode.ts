@@ -17,7 +17,7 @@ import { dropPinch } from "./timeline-pinch";
 /** Number of undo steps in touch mode. Small devices have little memory. */
 const UNDO_STEPS = 80;
 
-/** Reports the state of the on-screen keys to the viewer, which reads it when needed. */
+/** Reports the state of the on-screen modifier keys to the viewer, which reads it when needed. */
 const liveMods: NonNullable<ViewerApi["mods"]> = {
   get shift() {
     return Touch.modActive("shift");
@@ -30,7 +30,7 @@ const liveMods: NonNullable<ViewerApi["mods"]> = {
   },
 };
 
-/** Settings from before touch mode; null while the mode is off. */
+/** Settings of the brush and the undo history from before touch mode; null while the mode is off. */
 let previousSettings: { brush: Partial<typeof Brush>; limit: number } | null = null;
 
 function enter(): void {

@@ -41,7 +41,10 @@ export const mods = {
   modActive: (key) => Touch.on && Touch.mods[key] > 0,
 } satisfies Partial<TouchApi>;
 
-/** Handles a tap on a key: it is activated for the next press or switched off. Two quick taps lock it. */
+/**
+ * Handles a tap on an on-screen modifier key. One tap activates the key for the next press, or switches it off. Two
+ * quick taps keep it active.
+ */
 export function tapMod(key: ModKey): void {
   const now = util.inputTime();
   const again = now - (lastTapTimes[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS;

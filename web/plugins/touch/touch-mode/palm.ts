@@ -9,7 +9,7 @@ import { cancelDrag } from "../../../ui/drag";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
 
-/** Milliseconds after the pen was lifted in which a touch still counts as the palm. */
+/** Milliseconds after the pen was lifted during which a new touch still counts as the palm. */
 const PALM_AFTER_PEN_MS = 350;
 
 /**
@@ -21,7 +21,7 @@ export const isPenHand = (): boolean =>
 
 interface Resting {
   press: PointerEvent;
-  /** The selection before the touch, which the touch may have changed. */
+  /** The selected keyframes and layers before the touch, which the touch may have changed. */
   keys: string[];
   layers: string[];
 }
@@ -37,13 +37,13 @@ function cancel({ press: { target, pointerId, clientX, clientY } }: Resting): vo
   pressed.dispatchEvent(new PointerEvent("pointercancel", at));
 }
 
-/** Undoes everything that the palm has triggered, because the pen was pressed now. */
+/** Undoes everything that the resting palm has triggered. Called when the pen is pressed. */
 export function forgetHand(): void {
   const [first] = resting.values();
   if (!first) return;
   const hands = [...resting];
   resting.clear();
-  // Close menus that the palm has opened. They would also receive the pen's press.
+  // Close the menus that the palm has opened. Otherwise the pen would press them.
   UI.closeMenus();
   for (const [id, hand] of hands) {
     cancel(hand);
@@ -59,8 +59,8 @@ const isOnTimeline = ({ target }: PointerEvent): boolean =>
   target !== Viewer.overlay && Boolean(timelineAt(target as Element));
 
 /**
- * Notes when the pen is pressed on a timeline. Runs before menus and timelines receive the event. Presses on the
- * picture are noted by the viewer's own handler.
+ * Stores that the pen is pressed on a timeline. Runs before menus and timelines receive the event. Presses on the
+ * picture are handled by the viewer's input hook.
  */
 function notePenPress(event: PointerEvent): void {
   if (event.type === "pointerdown") {

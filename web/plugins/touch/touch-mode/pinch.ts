@@ -1,7 +1,7 @@
 import type { Point } from "../../../core/geometry";
 import { Viewer } from "../../../panels/viewer/api";
 
-/** Minimum distance of two fingers in pixels that is used for computing the zoom. */
+/** Minimum distance in pixels between two fingers for computing the zoom. Smaller distances count as this one. */
 export const MIN_FINGER_DISTANCE_PX = 10;
 /** Minimum angle in degrees by which two fingers must turn to rotate an upright view. */
 const UPRIGHT_DEGREES = 6;

@@ -33,7 +33,7 @@ function panelButton(id: string, on: boolean): HTMLElement {
   const title = titleOf(id);
   const toggle = () => (on ? Touch.closeDrawer() : Touch.openDrawer(id));
   const made = button("", `Mở / đóng bảng "${title}"`, on, toggle);
-  // Titles may contain a long explanation in brackets. It is shown in small letters.
+  // The title may contain a long explanation in brackets, which is shown in small letters.
   const [name, ...rest] = title.split(/(?= \()/);
   made.append(name!, util.h("small", null, rest.join("")));
   return made;
@@ -78,7 +78,8 @@ function foldButton(updateDrawers: () => void): HTMLElement {
 }
 
 /**
- * Shows a button for each drawer. If nothing has changed, the elements stay, because a finger may be resting on one.
+ * Shows a button for each drawer, which is a panel that slides in from the right. If nothing has changed, the buttons
+ * aren't created again, because a finger may be resting on one.
  */
 export function showRail(drawers: readonly DockInfo[], open: string | null, updateDrawers: () => void): void {
   if (!Touch.on) {

@@ -22,7 +22,7 @@ const DEFAULTS: TouchSettings = {
   railCollapsed: false,
 };
 
-/** Reads the settings. Fields written by other versions of the program are kept. */
+/** Reads the settings of touch mode. Fields written by other versions of the program are kept. */
 export function readSettings(): TouchSettings {
   const saved = stored.read(STORE);
   return { ...DEFAULTS, ...(saved && typeof saved === "object" && !Array.isArray(saved) ? saved : {}) };

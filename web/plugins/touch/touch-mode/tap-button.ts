@@ -4,12 +4,15 @@ import { firstInput } from "../../../ui/first-input";
 /** Maximum duration of a tap in milliseconds, and maximum movement in pixels. A longer press shows the tooltip. */
 const MAX_TAP_MS = 500;
 const MAX_TAP_MOVE_PX = 12;
-/** Milliseconds after a tap within which the browser sends its click. */
+/** Maximum milliseconds between a tap and the browser's click event for this tap. */
 const CLICK_DELAY_MS = 450;
 
 let lastTapTime = Number.NEGATIVE_INFINITY;
 
-/** Makes a button act as soon as the finger is lifted. Browsers send no click if the finger has moved slightly. */
+/**
+ * Makes a button act as soon as the finger is lifted. The browser's click event isn't used, because it is missing if
+ * the finger has moved slightly.
+ */
 export function tapButton(button: HTMLElement, action: (event: UIEvent) => void): void {
   let press: { id: number; x: number; y: number; time: number } | null = null;
   const isOff = () => (button as HTMLButtonElement).disabled;
@@ -17,7 +20,7 @@ export function tapButton(button: HTMLElement, action: (event: UIEvent) => void)
     if (event.pointerType === "mouse") return;
     press = { id: event.pointerId, x: event.clientX, y: event.clientY, time: util.inputTime() };
     // Without `preventDefault`, the browser sends mouse events after the tap. If the button has disappeared
-    // meanwhile, they would hit the element below.
+    // meanwhile, these events would hit the element below.
     event.preventDefault();
   });
   button.addEventListener("pointerup", (event) => {
@@ -55,7 +58,7 @@ firstInput.add({
   },
 });
 
-/** Creates a button of touch mode. */
+/** Creates a button that reacts to taps in touch mode. */
 export function touchButton(
   className: string,
   title: string,

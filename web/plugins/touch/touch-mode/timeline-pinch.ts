@@ -24,10 +24,10 @@ interface Finger extends Point {
   swipe?: Swipe;
 }
 
-/** State of a finger that scrolls as soon as it moves. */
+/** State of a finger that scrolls the timeline as soon as it moves. */
 interface Swipe {
   scroll: HTMLElement;
-  /** The selection before the press. Scrolling restores it. */
+  /** The selected keyframes and layers before the press. They are selected again if the finger scrolls. */
   keys: string[];
   layers: string[];
   isScrolling: boolean;
@@ -54,10 +54,7 @@ function measure(): { distance: number; middle: Point } {
   };
 }
 
-/**
- * Ends the drag of the first finger, or cancels its press if it hasn't moved. The zoom then starts without a running
- * drag.
- */
+/** Releases the first finger before a zoom starts: ends its drag, or cancels its press if it hasn't moved. */
 function release({ id, press, x, y, moved }: Finger): void {
   const { target } = press;
   const held = target instanceof Element && target.isConnected ? target : document.body;
@@ -113,8 +110,8 @@ function down(event: PointerEvent): void {
 }
 
 /**
- * Handles movements once per frame, because each finger reports separately and only both together distinguish
- * scrolling from zooming.
+ * Handles the movements of both fingers once per frame. Each finger reports separately, but only both together
+ * distinguish scrolling from zooming.
  */
 function scheduleMovement(): void {
   frame ||= requestAnimationFrame(applyMovement);

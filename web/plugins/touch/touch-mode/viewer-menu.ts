@@ -10,7 +10,7 @@ const GROUPS = [
   ["view.fit"],
 ];
 
-/** Returns the commands for the selected layer that aren't in the menu already. */
+/** Returns the menu items for the selected layer that aren't in the main part of the menu. */
 function layerItems(): PopupMenuItem[] {
   const shown = GROUPS.flat();
   return commands

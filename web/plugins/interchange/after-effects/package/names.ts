@@ -2,7 +2,7 @@ import { withoutAccents } from "../../../../core/text";
 
 const MAX_NAME_CHARS = 60;
 
-/** Returns the extension with its dot in lower case, or an empty string. */
+/** Returns a file name's extension with its dot in lower case, or an empty string if there is none. */
 export const extOf = (name: string): string => /\.[a-z0-9]{1,5}$/i.exec(name)?.[0].toLowerCase() ?? "";
 
 /**

@@ -43,14 +43,17 @@ export async function pngOf(picture: Bitmap | HTMLCanvasElement): Promise<Blob> 
   }
 }
 
-/** Collects the files for the package, each file once. Their contents are read only when the package is written. */
+/**
+ * Collects the files for the exported package, each file once. Their contents are read only when the package is
+ * written.
+ */
 export class Package {
   readonly files: AEPackageFile[] = [];
   readonly media: AEMedia[] = [];
   readonly paths = new Paths();
   drawings = 0;
   puppetFrames = 0;
-  /** The id in `media` for each media item that was requested; null if the item's file is missing. */
+  /** For each requested media item, its id in `media`; null if the item's file is missing. */
   readonly #entryIds = new Map<string, Promise<string | null>>();
   readonly #packed: { item: MediaItem; id: string }[] = [];
 
@@ -75,8 +78,8 @@ export class Package {
     }
     for (const packed of this.#packed) {
       const alike = nameOf(packed.item) === nameOf(item) && packed.item.file!.size === item.file.size;
-      // Uncompressed sounds and pictures often have equal names and sizes in different folders, so compare their
-      // contents.
+      // Different folders often contain uncompressed sounds or pictures with equal names and sizes, so compare the
+      // files' contents.
       if (alike && (await sameBytes(packed.item.file!, item.file))) return packed.id;
     }
     const requestedName = packedName(item);

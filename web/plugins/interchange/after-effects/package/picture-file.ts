@@ -1,8 +1,8 @@
 import { PictureEncoder } from "../../../../engine/encode";
 
 /**
- * Number of bytes at the beginning of a JPEG file in which the photo's orientation is searched. A preview picture may
- * come before the orientation.
+ * Number of bytes at the beginning of a JPEG file that are searched for the photo's orientation. An embedded
+ * thumbnail may come before the orientation.
  */
 const SEARCHED_BYTES = 131_072;
 const JPEG_MARKER = 0xffd8;

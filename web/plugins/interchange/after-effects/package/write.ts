@@ -11,7 +11,7 @@ type Progress = (fraction: number, text: string) => void;
 
 const contentOf = ({ blob, text }: AEPackageFile): Blob => blob ?? new Blob([text ?? ""]);
 
-/** Writes the files into a folder. Cancelling stops between two files; the files written by then stay. */
+/** Writes the files into a folder. If the user cancels, the files written so far stay in the folder. */
 async function intoFolder(
   { folder, files }: AEBuildResult,
   target: ExportFolder,

@@ -11,7 +11,7 @@ export const fpsOf = ({ comp }: CompData): number => (Number.isFinite(comp.fps) 
 
 /**
  * A layer that shows one of several pictures at a time, such as mouth shapes, and its exported record. The keyframes
- * that switch the pictures are added when all compositions have been read.
+ * that show and hide the pictures are added when all compositions have been read.
  */
 export interface SwitchJob {
   job: LayerJob;
@@ -63,7 +63,7 @@ export class Build {
 /** A layer that is being exported to After Effects. */
 export class LayerJob {
   readonly fps: number;
-  /** Lines for the layer's comment in After Effects. */
+  /** Lines of text for the layer's comment in After Effects. */
   readonly notes: string[] = [];
 
   constructor(

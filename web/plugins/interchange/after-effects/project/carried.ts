@@ -10,8 +10,8 @@ type Place = Pick<LayerState, "pos" | "scale" | "rot">;
 const FULL_TURN = 360;
 
 /**
- * Whether something other than its parent layer moves this layer, for example a bone or the movement of a former
- * parent.
+ * Whether something other than the parent layer moves this layer, for example a bone. A layer can also keep the
+ * movement of a former parent.
  */
 export const isCarried = (layer: Layer): boolean =>
   Boolean(layer.inherited) ||
@@ -19,14 +19,15 @@ export const isCarried = (layer: Layer): boolean =>
     Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
 /**
- * Returns the transform that bones or a former parent apply to the layer at time `t`, relative to its present parent.
+ * Returns the transform that bones or a former parent apply to the layer at time `t`, in addition to its present
+ * parent.
  */
 export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);
 
 /**
- * Converts a layer's position, rotation and scale from the inside of a transformed coordinate system to the outside.
- * The transform must not skew.
+ * Converts a layer's position, rotation and scale from a moving coordinate system into the surrounding one.
+ * `transform` is the movement, and must not skew.
  */
 function toOutside(transform: Matrix, { pos, rot, scale }: Place): Place {
   const [right, down] = [along(transform, [1, 0]), along(transform, [0, 1])];
@@ -41,7 +42,7 @@ function toOutside(transform: Matrix, { pos, rot, scale }: Place): Place {
 
 /**
  * Adds the movement by bones or a former parent to the layer's position, rotation and scale in successive frames.
- * `movementAt` returns this movement's transform for one frame. The rotation continues past 360° without jumps.
+ * `movementAt` returns the transform of this movement for one frame. Rotations continue past 360° without jumps.
  */
 export function withMovement<T extends Place>(
   places: readonly T[],

@@ -14,7 +14,7 @@ export type Converter = (job: LayerJob) => Content | null | Promise<Content | nu
 const size = (value: unknown, fallback: number) => Math.round(num(value, fallback));
 const sourceOffset = ({ srcOffset }: Layer) => num(srcOffset);
 
-/** Exports a freeze frame as a picture. Other videos are exported as normal footage. */
+/** Exports a video layer. If the layer shows a single frozen frame, this frame is exported as a picture. */
 export async function video(job: LayerJob): Promise<Content> {
   const { layer, build } = job;
   const { freezeCanvas } = layer.rt;
@@ -49,8 +49,8 @@ export function adjustment(job: LayerJob): Content {
         "Adjustment Layer áp cho MỌI lớp bên dưới.",
     );
   }
-  // An adjustment layer has no picture of its own. In After Effects its visibility switch decides whether it affects
-  // other layers.
+  // An adjustment layer has no picture of its own. In After Effects, its visibility switch decides whether it affects
+  // the layers below.
   const enabled = job.layer.visible !== false;
   return {
     kind: "solid",

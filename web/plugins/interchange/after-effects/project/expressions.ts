@@ -12,7 +12,10 @@ const SHARED_NAMES = new Set(
   ).split(" "),
 );
 
-/** Names that mean something else in After Effects: positions have another origin there, and effects other names. */
+/**
+ * Names that have another meaning in After Effects. Positions have a different origin, and effects have different
+ * names.
+ */
 const DIFFERENT_NAMES =
   /anchor|toWorld|toComp|fromWorld|fromComp|parent|position|marker|\bpos\b|effect\s*\(/i;
 

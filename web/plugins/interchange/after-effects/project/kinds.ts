@@ -34,7 +34,7 @@ const KINDS: Partial<Record<string, Converter>> = {
   adjustment,
 };
 
-/** Converts the layer's content. Returns null if the layer is left out. */
+/** Converts the layer's content for After Effects. Returns null if the layer is left out. */
 export async function contentOf(job: LayerJob): Promise<Content | null> {
   if (isPinned(job.layer)) return bakePuppet(job);
   return (KINDS[job.layer.type] ?? ((other) => other.unsupported()))(job);

@@ -7,13 +7,16 @@ import type { LayerJob } from "./build-state";
 const EPS = 1e-6;
 const SILENCE = 0.00001;
 const SILENT_DB = -100;
-/** Largest inaudible difference in decibels. */
+/** Maximum difference in decibels between two volumes that sound equal. */
 const INAUDIBLE_DB = 0.05;
 const MIN_SAMPLES = 10;
 
 const decibels = (gain: number): number => (gain < SILENCE ? SILENT_DB : num(20 * Math.log10(gain)));
 
-/** Returns the layer's own volume factor. At both ends of its fades the layer is silent. */
+/**
+ * Returns the factor by which the layer's own volume and fades change its sound. At the outer ends of the fades, the
+ * factor is 0.
+ */
 function gainAt({ layer }: LayerJob, t: number): number {
   const end = layer.start + layer.dur;
   if ((layer.fadeIn > 0 && t <= layer.start) || (layer.fadeOut > 0 && t >= end)) return 0;

@@ -11,7 +11,7 @@ import { isCarried, movementBeyondParent, withMovement } from "./carried";
 import { type ExpressionPlan, exprPlan } from "./expressions";
 
 interface TransformProp {
-  /** Name of the property in the exported layer. */
+  /** Name of the property in the exported layer's transform. */
   id: keyof AETransform;
   state: keyof LayerState;
   label: string;
@@ -57,7 +57,7 @@ const PROPS: readonly TransformProp[] = [
   },
 ];
 
-/** Name that warnings use for movement by bones. */
+/** Name for movement by bones in warnings to the user. */
 const CARRIED_BY_BONES = "Theo xương";
 
 export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean => num(fadeIn) > 0 || num(fadeOut) > 0;
@@ -69,7 +69,7 @@ function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: P
   const parent = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
   const [x, y] = parent?.childShift ?? [0, 0];
   return {
-    // Adding zero turns a negative zero into a plain zero.
+    // Adding zero turns -0 into 0.
     scale: ([sx, sy]) => [sx * mirror[0] + 0, sy * mirror[1] + 0],
     pos: ([px, py]) => [r6(px + x), r6(py + y)],
   };
@@ -96,7 +96,10 @@ function statesOf({ layer }: LayerJob, times: readonly number[]): LayerState[] {
   return isCarried(layer) ? withMovement(states, (i) => movementBeyondParent(layer, times[i]!)) : states;
 }
 
-/** Returns the keyframes of a constant opacity with fades. Four keyframes are enough. */
+/**
+ * Returns the opacity's keyframes for a layer with fades but without other changes of its opacity. At most four
+ * keyframes are needed.
+ */
 function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKey<number>[] {
   const [from, to] = [num(start), num(start + dur)];
   const key = (t: number, v: number): AEKey<number> => ({ t: r6(t), v, i: "linear" });
@@ -106,10 +109,10 @@ function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKe
   ];
 }
 
-/** Exports the five transform properties of a layer. Their order is also the order of the warnings. */
+/** Exports the transform properties of a layer: anchor, position, scale, rotation and opacity. */
 class Transform {
   readonly #drivers: Map<keyof LayerState, string>;
-  /** The layer's state in each frame. Computed at first use and shared by all properties. */
+  /** The layer's state in each frame. Computed when the first property needs it, and shared by all properties. */
   #states?: LayerState[];
   baked = 0;
 

@@ -13,7 +13,7 @@ const UNDO_NAME = "Nhập từ Selvaro";
  * Escapes all characters beyond ASCII, because After Effects reads scripts in the encoding of its operating system.
  */
 const asciiOnly = (text: string): string =>
-  // Works on UTF-16 code units: a character outside the basic plane becomes two escapes.
+  // The regular expression matches UTF-16 code units, so an emoji becomes two escapes.
   text.replace(/[\u007f-\uffff]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`);
 
 export const script: AEJsxApi = {

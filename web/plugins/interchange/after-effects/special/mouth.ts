@@ -8,7 +8,10 @@ import type { Content } from "../project/contents";
 import { num, r6 } from "../values";
 
 const EPS = 1e-6;
-/** The mouth pictures from the top layer to the lowest, each with the number of the state in which it is visible. */
+/**
+ * The mouth pictures in their z-order from top to bottom. The number is the mouth's state in which a picture is
+ * visible.
+ */
 const SLOTS: readonly (readonly [MouthSlot, number])[] = [
   ["open", 2],
   ["mid", 1],
@@ -16,7 +19,8 @@ const SLOTS: readonly (readonly [MouthSlot, number])[] = [
 ];
 
 /**
- * Returns a keyframe for each change of the value. `times` are the times of the frames for which `valueAt` is called.
+ * Returns a keyframe for each change of a value that jumps. `times` are the times of the frames, and `valueAt`
+ * returns the value in a frame.
  */
 export function switchKeys(times: readonly number[], valueAt: (frame: number) => number): AEKey<number>[] {
   const keys: AEKey<number>[] = [];
@@ -28,8 +32,8 @@ export function switchKeys(times: readonly number[], valueAt: (frame: number) =>
 }
 
 /**
- * Returns the mouth's state in each frame of its exported composition. The composition starts with the layer; after
- * the layer's end the state is null.
+ * Returns the mouth's state in each frame of its exported composition. The composition begins when the layer begins.
+ * After the layer's end, the state is null.
  */
 function statesOf({ layer, fps }: LayerJob, dur: number): (number | null)[] {
   const end = layer.start + layer.dur - EPS;

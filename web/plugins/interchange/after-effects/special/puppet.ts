@@ -16,7 +16,10 @@ import { num } from "../values";
 const SEEK_TIMEOUT_MS = 1500;
 const MAX_BORDER_PX = 600;
 const WARN_ABOVE_FRAMES = 900;
-/** Progress of the whole export (0 to 1) when drawing deformed layers begins, and its share of the export. */
+/**
+ * Progress of the whole export (0 to 1) at which drawing the deformed layers begins, and the share of the progress
+ * that drawing takes.
+ */
 const [DRAWING_STARTS_AT, DRAWING_SHARE] = [0.8, 0.15];
 
 /** Whether the layer is deformed by pins. */
@@ -39,15 +42,15 @@ export function borderOf({ layer }: LayerJob, times: readonly number[]): number 
   return Math.min(MAX_BORDER_PX, Math.ceil(maxDistance * 1.15 + (expand || 1) * 8 + 16));
 }
 
-/** Brings all videos that the layer shows to the given time. */
+/** Seeks all videos that the layer shows to the given time. Resolves with the number of videos that aren't ready. */
 const seekVideos = ({ layer, build }: LayerJob, t: number): Promise<number> =>
   FrameStep.settle(build.signal, { layers: [layer], t });
 
 /**
- * Brings all videos to the given time, but waits no longer than `SEEK_TIMEOUT_MS`. Returns the number of videos that
- * aren't ready.
+ * Seeks all videos that the layer shows, but waits no longer than `SEEK_TIMEOUT_MS`. Returns the number of videos
+ * that aren't ready.
  */
-async function settle(job: LayerJob, t: number): Promise<number> {
+async function seekWithTimeout(job: LayerJob, t: number): Promise<number> {
   const { signal } = job.build;
   try {
     return await FrameStep.guard(seekVideos(job, t), SEEK_TIMEOUT_MS, "tua video", signal);
@@ -58,8 +61,8 @@ async function settle(job: LayerJob, t: number): Promise<number> {
 }
 
 /**
- * Draws the deformed layer frame by frame. Its transform, opacity and masks are not included, because they stay
- * editable in After Effects.
+ * Draws a layer that is deformed by pins, frame by frame. The layer's transform, opacity and masks are not included,
+ * because they stay editable in After Effects.
  */
 class Frames {
   readonly #canvas: HTMLCanvasElement;
@@ -78,7 +81,7 @@ class Frames {
   }
 
   async at(t: number): Promise<Blob> {
-    this.lateVideos += await settle(this.job, t);
+    this.lateVideos += await seekWithTimeout(this.job, t);
     const { width, height } = this.#canvas;
     const ctx = this.#ctx;
     ctx.setTransform(1, 0, 0, 1, 0, 0);

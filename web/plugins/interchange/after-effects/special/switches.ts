@@ -26,7 +26,7 @@ function extendStill(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, st
   layer.dur = Math.max(layer.dur, comp.dur - layer.start);
 }
 
-/** Adds the keyframes that show and hide the pictures like the switch layer does. */
+/** Adds keyframes to the exported pictures, so that they appear and disappear as in the switch layer. */
 function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: ReadonlyMap<string, string>): void {
   const { layer } = job;
   const Switch = App.Switch!;

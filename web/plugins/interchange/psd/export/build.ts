@@ -13,7 +13,7 @@ import { insert } from "./paths";
 import { LayerCanvas, type Place } from "./raster";
 
 const MAX_GROUP_DEPTH = 6;
-/** Half the side of a pivot marker, in pixels. */
+/** Half the side in pixels of a marker that shows a body part's pivot. */
 const MARKER_RADIUS_PX = 2;
 const MARKER_COLOR = [255, 0, 0, 255];
 
@@ -23,7 +23,7 @@ const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh t
 /** Draws one picture of the exported PSD document. */
 export type Step = () => void;
 
-/** Returns the step bound to the nested composition in which it was planned, since steps run later. */
+/** Returns the drawing step bound to the nested composition in which it was planned, because steps run later. */
 function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;
   return () => Renderer.within({ cur, compStack, _depth }, step);
@@ -39,7 +39,8 @@ class Writer {
   ) {}
 
   /**
-   * Converts the layers of a composition to PSD nodes, the lowest first. Pivot markers of characters lie above them.
+   * Converts the layers of a composition to PSD layers and groups, the lowest first. Markers for the pivots of
+   * characters lie above them.
    */
   nodes(place: Place, depth: number): Node[] {
     const list: Node[] = [];
@@ -79,8 +80,8 @@ class Writer {
   }
 
   /**
-   * Returns the nodes of a nested composition that can become a group. Returns null if an effect or matte applies to
-   * the composition as a whole: it must then be written as one picture.
+   * Converts a nested composition to the layers of a PSD group. Returns null if an effect or matte applies to the
+   * whole composition, which must then be written as one picture.
    */
   #groupNodes(layer: Layer, { comp, layers, t, matrix }: Place, depth: number): Node[] | null {
     const child = Project.getCompData(openableComp(layer));

@@ -1,6 +1,9 @@
 import type { LayerRawData } from "ag-psd";
 
-/** The channels of a PSD layer by their ids in the format, and the position of each in an RGBA pixel. */
+/**
+ * The colour channels of a PSD layer. `id` is the channel's number in the PSD format, `byte` its position in an RGBA
+ * pixel.
+ */
 const CHANNELS = [
   { id: -1, byte: 3 },
   { id: 0, byte: 0 },
@@ -10,7 +13,9 @@ const CHANNELS = [
 const RGB = 3;
 const PACKBITS = 1;
 
-/** Maximum number of bytes in one run or one uncompressed stretch: their length is stored in a single byte. */
+/**
+ * Maximum number of bytes in one compressed run or one uncompressed stretch. Their length is stored in a single byte.
+ */
 const MAX_RUN_BYTES = 128;
 /**
  * Minimum number of equal bytes that are compressed as a run. Shorter runs take more space than the bytes themselves.

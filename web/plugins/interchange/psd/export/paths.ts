@@ -1,8 +1,8 @@
 import type { Layer as Node } from "ag-psd";
 
 /**
- * Groups that were created for layer names with slashes. Only these groups take in further layers by name; groups of
- * nested compositions don't.
+ * PSD groups that were created from layer names with slashes, such as "Đầu/Mắt". Further layers are added by name
+ * only to these groups, not to those of nested compositions.
  */
 const fromNames = new WeakSet<Node>();
 

@@ -17,7 +17,7 @@ stateModifiers.add({
   },
 });
 
-/** The composition in which a layer stands while it is exported. */
+/** The composition that contains the exported layers, and how it is placed in the PSD document. */
 export interface Place {
   comp: Composition;
   layers: Layer[];
@@ -45,7 +45,7 @@ export function visibleFrame({ data, width, height }: ImageData): Required<Bound
   return right ? { left, top, right, bottom } : null;
 }
 
-/** A canvas of the document's size on which the layers are drawn one after another. */
+/** A canvas of the PSD document's size on which the layers are drawn one after another. */
 export class LayerCanvas {
   readonly #ctx: CanvasRenderingContext2D;
 

@@ -14,11 +14,11 @@ export interface Decoded {
   height: number;
   /** Bounding box of the painted pixels; null if the picture is empty. */
   painted: Box | null;
-  /** Small version of the picture for lists. */
+  /** Thumbnail for lists. */
   preview: ImageBitmap;
 }
 
-/** `decoded` is null if the layer has no pixels. */
+/** The worker's answer. `decoded` is null if the layer has no pixels. */
 export type DecodeAnswer = { decoded: Decoded | null } | { error: unknown };
 
 /** Length in pixels of the longer side of a layer's thumbnail. */

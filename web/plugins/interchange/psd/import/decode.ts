@@ -55,7 +55,8 @@ function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
       "error" in data ? reject(data.error) : resolve(data.decoded);
     worker.onerror = ({ message }) => reject(new Error(message));
   });
-  // Errors are reported when the results are read in order. Until then they must not count as unhandled.
+  // Errors are reported later, when the results are read in order. This handler prevents the browser from reporting
+  // them as unhandled.
   answer.catch(() => {});
   const transferable = new TransferableOrder();
   worker.postMessage(transferable.pack(order), transferable.bytes);

@@ -10,7 +10,7 @@ import { placeComp, placeLayers } from "./place";
 import { groupsIn, hasComposite, picturesIn, readDocument, uniqueNames } from "./read";
 
 const NO_COMPOSITE = 'PSD không có ảnh gộp (lưu PSD với "Tương thích tối đa").';
-/** Minimum length in seconds of the new clips. If less time is left, the composition becomes longer. */
+/** Minimum length in seconds of the new clips. If the composition ends earlier, it becomes longer. */
 const MIN_CLIP_SECONDS = 0.5;
 const DEFAULT_CLIP_SECONDS = 5;
 

@@ -20,8 +20,8 @@ interface Job {
 }
 
 /**
- * Returns the name of the media group for a document. If all media of an existing group are missing, the document is
- * relinked into this group. If they are present, the new group gets a number.
+ * Returns the name of the media group for an imported document. If all files of an existing group with this name are
+ * missing, the document replaces them. Otherwise the new group's name gets a number.
  */
 export function groupFor(fileName: string): string {
   const items = Media.list();

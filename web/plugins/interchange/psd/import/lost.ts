@@ -9,15 +9,16 @@ const has = (effects: LayerEffectsInfo | undefined): boolean => {
 const isEmpty = ({ left = 0, top = 0, right = 0, bottom = 0 }: Node) => right <= left || bottom <= top;
 
 /**
- * Whether a group, or a layer with clipped layers, has a common opacity. The import gives each layer its own opacity,
- * so lower layers shine through the upper ones.
+ * Whether a group, or a layer with clipped layers, is semitransparent as a whole. The import makes each layer
+ * semitransparent instead, so lower layers shine through the upper ones.
  */
 const fadesAsOne = ({ children = [], clipping, opacity = 1, fillOpacity = 1 }: Node, above?: Node) =>
   opacity * fillOpacity < 1 &&
   (children.filter(({ hidden }) => !hidden).length > 1 || (!clipping && above?.clipping && !above.hidden));
 
 /**
- * PSD features that this program lacks, with their Vietnamese names. `above` is the next higher node of the document.
+ * PSD features that the import doesn't support, with their Vietnamese names. `above` is the layer or group directly
+ * above `node`.
  */
 const UNSUPPORTED: [what: string, isAffected: (node: Node, above?: Node) => unknown][] = [
   ["lớp chỉnh màu", ({ adjustment }) => adjustment],
@@ -40,7 +41,10 @@ const UNSUPPORTED: [what: string, isAffected: (node: Node, above?: Node) => unkn
  */
 const MAX_NAMED_LAYERS = 3;
 
-/** Returns all visible nodes for which `isAffected` returns true. Hidden nodes don't affect the picture. */
+/**
+ * Returns all visible PSD layers and groups for which `isAffected` returns true. Hidden ones don't affect the
+ * picture.
+ */
 const findVisible = (nodes: readonly Node[], isAffected: (node: Node, above?: Node) => unknown): Node[] =>
   nodes.flatMap((node, i) => {
     if (node.hidden) return [];
@@ -48,7 +52,7 @@ const findVisible = (nodes: readonly Node[], isAffected: (node: Node, above?: No
     return isAffected(node, nodes[i + 1]) ? [node, ...inside] : inside;
   });
 
-/** Returns a message about everything that is lost in the import, or null if nothing is lost. */
+/** Returns a message about PSD features that get lost in the import, or null if nothing is lost. */
 export function lossMessage(nodes: readonly Node[] = [], composite = true): string | null {
   const found = UNSUPPORTED.map(([what, isAffected]) => [what, findVisible(nodes, isAffected)] as const);
   const lost = found.filter(([, some]) => some.length);

@@ -10,7 +10,7 @@ import type { Cut, Shape } from "./read";
 
 type Canvas = HTMLCanvasElement;
 
-/** A rectangle in pixels of the document. */
+/** A rectangle in pixels of the PSD document. */
 interface Frame {
   left: number;
   top: number;
@@ -43,12 +43,13 @@ function copyByte(
 }
 
 /**
- * Returns how much of each pixel a mask lets through (0 to 255). Outside its own rectangle a mask has a single value.
+ * Returns how much of each pixel a layer mask lets through (0 to 255). Outside the mask's own rectangle, all pixels
+ * have the same value.
  */
 function maskCoverage(node: Node, frame: Frame): Uint8ClampedArray | null {
   const { left = 0, top = 0, right = 0, bottom = 0, defaultColor } = node.mask!;
   const coverage = new Uint8ClampedArray(frame.width * frame.height).fill(defaultColor === 255 ? 255 : 0);
-  // A mask of one uniform value stores no pixels.
+  // A mask with the same value everywhere stores no pixels.
   if (right <= left || bottom <= top) return coverage;
   const mask = getLayerMaskCanvas(node);
   if (!mask?.width) return null;

@@ -5,13 +5,16 @@ import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
 import { paintedIn } from "./items";
 
-/** Maximum side in pixels. Larger documents don't change the size of the composition. */
+/** Maximum width and height in pixels of an imported document that can change the size of the composition. */
 const MAX_COMP_SIDE_PX = 4096;
 
 type Size = Pick<NonNullable<MediaItem["psd"]>, "psdW" | "psdH">;
 export type Placing = Pick<PsdImportOptions, "mode" | "resize" | "duration"> & Size;
 
-/** Gives the open composition the size of the document if the user chose so, and makes it long enough. */
+/**
+ * Gives the open composition the size of the imported document if the user chose so, and makes the composition long
+ * enough for the new clips.
+ */
 function fitComposition({ resize, duration, psdW, psdH }: Placing): void {
   if (resize && psdW <= MAX_COMP_SIDE_PX && psdH <= MAX_COMP_SIDE_PX)
     Project.setComp({ width: psdW & ~1, height: psdH & ~1 });
@@ -19,7 +22,10 @@ function fitComposition({ resize, duration, psdW, psdH }: Placing): void {
   if (end > App.project.comp.duration) Project.setComp({ duration: Math.ceil(end) });
 }
 
-/** Adds one picture at its position in the document. `x` and `y` give the document's corner in the composition. */
+/**
+ * Adds one picture of the imported document as a layer. `x` and `y` give the document's upper left corner in the
+ * composition.
+ */
 function addPicture(
   item: MediaItem,
   place: { start: number; index: number; x: number; y: number },
@@ -46,7 +52,7 @@ function addPicture(
 
 const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.psd!.order - b.psd!.order);
 
-/** Adds a timeline row for each layer of the document, which is centred in the composition. */
+/** Adds a timeline row for each layer of the imported document. The document is centred in the composition. */
 export function placeLayers(items: readonly MediaItem[], placing: Placing): void {
   App.edit("Nhập PSD", () => {
     fitComposition(placing);
@@ -59,7 +65,7 @@ export function placeLayers(items: readonly MediaItem[], placing: Placing): void
   });
 }
 
-/** Rigs the character and returns a report. A failure here must not make the import fail. */
+/** Gives the imported character bones, and returns a report. A failure here must not make the import fail. */
 function rig(compId: string): string {
   try {
     const report = App.CharRig?.autoRigComp(compId);
@@ -80,7 +86,7 @@ export async function placeComp(
   placing: Placing & { autoRig: boolean },
 ): Promise<string | null> {
   const { mark } = App.project;
-  // Pivots are derived from the painted pixels, because all layers may have the size of the whole document.
+  // The painted pixels tell where a body part is, because all layers may have the size of the whole document.
   const layers = items.map((item) => {
     const { id, psd } = item;
     return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };

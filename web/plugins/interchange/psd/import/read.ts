@@ -2,10 +2,10 @@ import type { Layer as Node, Psd } from "ag-psd";
 import { reasonOf } from "../../../../core/reasons";
 import { psdLibrary } from "../library";
 
-/** Limits the visible part of a layer: either by a mask, or by clipping to the shapes below. */
+/** Limits the visible part of a PSD layer: either by a mask, or by clipping to the shapes below. */
 export type Cut = { mask: Node } | { shapes: readonly Shape[] };
 
-/** A node with pixels, and everything that hides parts of them. */
+/** A PSD layer with pixels, and everything that hides parts of them. */
 export interface Shape {
   node: Node;
   cuts: readonly Cut[];
@@ -22,7 +22,7 @@ export interface Picture extends Shape {
   opacity: number;
 }
 
-/** Errors of the PSD reader, which are English, and Vietnamese messages that tell what to do. */
+/** Translates the PSD reader's English errors into Vietnamese messages that tell the user what to do. */
 const READER_ERRORS: [RegExp, string][] = [
   [/color mode/i, "chế độ màu này chưa đọc được, hãy chuyển tệp sang RGB rồi lưu lại"],
   [/larger than 4GB|memory limit/i, "tệp quá lớn, hãy chia nhỏ hoặc giảm kích thước"],
@@ -68,8 +68,8 @@ function picturesOf(node: Node, inherited: Inherited): Picture[] {
 }
 
 /**
- * Clips layers to a base without pixels. Fill and adjustment layers cover their mask's area. Any other base shows
- * nothing, so the clipped layers are hidden.
+ * Clips PSD layers to a layer below them that has no pixels. Fill and adjustment layers cover their mask's area. Any
+ * other layer without pixels shows nothing, so the clipped layers are hidden.
  */
 function clipToNone(base: Node, inherited: Inherited): Inherited {
   const covers = base.adjustment || base.vectorFill;
@@ -78,8 +78,8 @@ function clipToNone(base: Node, inherited: Inherited): Inherited {
 }
 
 /**
- * Clips layers to the pictures of the layer below. If all these pictures are hidden, the clipped layers are hidden
- * too.
+ * Clips PSD layers to the pictures of the layer below. If all these pictures are hidden, the clipped layers are
+ * hidden too.
  */
 function clipTo(base: Node, below: readonly Picture[], inherited: Inherited): Inherited {
   if (!below.length) return clipToNone(base, inherited);
@@ -93,7 +93,10 @@ function clipTo(base: Node, below: readonly Picture[], inherited: Inherited): In
   return { ...inherited, hidden: !visibleBelow.length, cuts: [...inherited.cuts, { shapes }] };
 }
 
-/** Returns all layers with pixels, the lowest first. Hidden or faded groups hide or fade everything in them. */
+/**
+ * Returns all PSD layers with pixels, the lowest first. Hidden or semitransparent groups pass their visibility and
+ * opacity on to their layers.
+ */
 export function picturesIn(nodes: readonly Node[] = [], inherited = TOP): Picture[] {
   let clipped = inherited;
   return nodes.flatMap((node) => {
@@ -107,7 +110,7 @@ export function picturesIn(nodes: readonly Node[] = [], inherited = TOP): Pictur
 export const groupsIn = (nodes: readonly Node[] = []): number =>
   nodes.reduce((count, { children }) => count + (children ? 1 + groupsIn(children) : 0), 0);
 
-/** Makes names unique by adding the first free number. */
+/** Makes names unique by appending " (2)", " (3)" and so on. */
 export function uniqueNames(names: readonly string[]): string[] {
   const taken = new Set<string>();
   return names.map((name) => {
@@ -119,8 +122,8 @@ export function uniqueNames(names: readonly string[]): string[] {
 }
 
 /**
- * Whether the document contains a finished picture of all layers together. Files saved without "maximum
- * compatibility" contain only a white picture.
+ * Whether the PSD document contains a picture of all layers together. Files saved without "maximum compatibility"
+ * contain only a white picture.
  */
 export const hasComposite = ({ width, rawCompositeData, imageResources }: Psd): boolean =>
   width > 0 && Boolean(rawCompositeData) && imageResources?.versionInfo?.hasRealMergedData !== false;

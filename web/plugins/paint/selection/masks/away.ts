@@ -13,7 +13,7 @@ interface Size {
   h: number;
 }
 
-/** Whether the picture is so large that examining it would block the page for longer than a frame. */
+/** Whether a picture is so large that selecting pixels on it would block the page for longer than a frame. */
 export const isLarge = ({ w, h }: Size): boolean => w * h > 600_000;
 
 let worker: Worker | null = null;
@@ -32,7 +32,7 @@ const ask = (order: MaskOrder, transfer: Transferable[] = []): Promise<Uint8Arra
     worker.postMessage(order, transfer);
   });
 
-/** The photo that the worker has already decoded. */
+/** The file of the photo that the worker has already decoded. */
 let photo: Blob | null = null;
 
 App.on("project:changed", ({ reset }) => {

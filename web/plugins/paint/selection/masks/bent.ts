@@ -41,10 +41,10 @@ function gridOf(w: number, h: number): { points: Float64Array; triangles: Triang
 const from = (points: Float64Array, { x0, y0 }: Box) => points.map((value, i) => value - (i % 2 ? y0 : x0));
 
 /**
- * Returns the pixels of a deformed picture that lie inside a path, or null if the picture isn't deformed.
+ * Returns the mask of the pixels of a deformed picture that lie inside a path, or null if the picture isn't deformed.
  *
- * The path is given as the user sees it, so its area must be converted back. Where deformed parts overlap, all of
- * them are selected.
+ * The path is drawn on the deformed picture, so its area must be converted back to the original one. Where deformed
+ * parts overlap, all of them are selected.
  */
 export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Uint8Array | null {
   const { points, triangles } = gridOf(w, h);

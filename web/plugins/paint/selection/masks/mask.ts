@@ -3,7 +3,7 @@ import type { SelectionOp } from "../../selection-api";
 
 /** Functions for the masks of selections, which have one byte per pixel, row by row. */
 
-/** A part of a mask in which each pixel is either selected or not. */
+/** A mask in which each pixel is either selected (1) or not (0). */
 export interface Area {
   bits: Uint8Array;
   w: number;
@@ -17,7 +17,7 @@ const repeatedByte = (value: number) => Math.imul(value, 0x01010101) >>> 0;
 
 const wordsOf = (mask: Uint8Array) => new Uint32Array(mask.buffer, mask.byteOffset, mask.length >> 2);
 
-/** Returns the index of the first byte after `i` with another value, or `end` if there is none. */
+/** Returns the index of the first byte after `i` that differs from `value`, or `end` if there is none. */
 function runEnd(mask: Uint8Array, words: Uint32Array, value: number, i: number, end: number): number {
   while (i < end && i & 3 && mask[i] === value) i++;
   if (!(i & 3)) {
@@ -81,7 +81,7 @@ export function boxIn(mask: Uint8Array, w: number, searchedBox: Box): Box | null
   return box;
 }
 
-/** Adds a new mask to the old one, or subtracts it. Changes `old`. */
+/** Adds a new mask to an existing selection mask, or subtracts it. Changes `old`. */
 export function combineInto(old: Uint8Array, mask: Uint8Array, op: Exclude<SelectionOp, "replace">): void {
   for (let i = 0; i < old.length; i++) {
     const value = mask[i]!;

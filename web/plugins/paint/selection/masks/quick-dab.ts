@@ -1,7 +1,7 @@
 import type { Box } from "../../../../core/box";
 import type { Picture } from "../../../../layers/drawing/flood";
 
-/** Pixels with a lower alpha count as empty, whatever their colour is. */
+/** Minimum alpha (0 to 255) of pixels whose colour is compared. More transparent pixels count as empty. */
 const MIN_ALPHA = 8;
 /** Maximum distance from the brush's centre at which the quick selection selects pixels, in radii of the brush. */
 export const REACH_RADII = 4;
@@ -9,7 +9,7 @@ export const REACH_RADII = 4;
 type Colour = readonly [r: number, g: number, b: number, a: number];
 
 export interface Dab {
-  /** Centre and radius in pixels of the picture. */
+  /** Centre and radius of the brush, in pixels of the picture. */
   x: number;
   y: number;
   r: number;
@@ -55,8 +55,9 @@ function distances({ data, width, height }: Picture, [r, g, b, a]: Colour): Uint
 }
 
 /**
- * Returns the pixels that the user means with one dab of the brush: those under the brush that resemble their mean
- * colour, and connected similar ones up to the next edge. Returns null if the brush is outside the picture.
+ * Returns a mask of the pixels that the quick selection brush selects at one point. These are the pixels under the
+ * brush that resemble their mean colour, and connected similar ones up to the next edge. Returns null if the brush is
+ * outside the picture.
  */
 export function quickDab(picture: Picture, dab: Dab): Uint8Array | null {
   const { width, height } = picture;

@@ -2,7 +2,7 @@ import type { Box } from "../../../../core/box";
 import { type Area, boxIn } from "./mask";
 import { smoothEdge } from "./smooth";
 
-/** Minimum value of a pixel that counts as selected. */
+/** Minimum mask value (0 to 255) of a pixel that counts as selected. */
 export const MIN_SELECTED = 128;
 /**
  * Values that mark the examined pixels of an island, which is a connected area of the mask. `MAYBE` means that the
@@ -12,8 +12,9 @@ const MAYBE = 2;
 const LARGE = 3;
 
 /**
- * Inverts all islands of pixels with the value `value` whose longer side has at most `maxSize` pixels. Holes that touch
- * the edge of the picture are kept.
+ * Removes small islands from a selection, or fills small holes. An island is a connected area of pixels with the
+ * value `value`. It is inverted if its longer side has at most `maxSize` pixels. Holes that touch the edge of the
+ * picture are kept.
  */
 class Islands {
   readonly #stack: number[] = [];
@@ -85,7 +86,7 @@ class Islands {
   }
 }
 
-/** Returns the bounding box of the selected pixels, with a margin because smoothing can move the edge. */
+/** Returns the bounding box of the selected pixels, with a margin because smoothing can move the selection's edge. */
 function areaBox(mask: Uint8Array, w: number, h: number, margin: number): Box | null {
   const bits = mask.map((v) => (v >= MIN_SELECTED ? 1 : 0));
   const box = boxIn(bits, w, { x0: 0, y0: 0, x1: w, y1: h });

@@ -3,7 +3,10 @@ import { type Box, wholePixels } from "../../../../core/box";
 import { addTo, type FlatPath, verts } from "../../../../model/path/bezier";
 import { boundsOf } from "../../../../model/path/polyline";
 
-/** Returns a box that contains the path. A curve always lies between its vertices and handles. */
+/**
+ * Returns a box that contains the whole path. The box contains all vertices and handles, and a curve never leaves the
+ * area between them.
+ */
 export function boxOfPath(path: FlatPath): Box | null {
   const points = verts(path).flatMap(({ x, y, ix, iy, ox, oy }) => [
     [x, y] as const,
@@ -13,7 +16,7 @@ export function boxOfPath(path: FlatPath): Box | null {
   return boundsOf(points);
 }
 
-/** Copies the alpha values of a picture into a mask with rows of length `w`. */
+/** Copies the alpha values of a picture into a selection mask whose rows have `w` values. */
 export function alphaInto(
   mask: Uint8Array,
   w: number,
@@ -27,7 +30,9 @@ export function alphaInto(
   }
 }
 
-/** Returns how much a closed path covers each pixel. The path is in pixel coordinates. */
+/**
+ * Returns a mask that tells how much a closed path covers each pixel (0 to 255). The path is in pixel coordinates.
+ */
 export function pathMask(path: FlatPath, w: number, h: number): Uint8Array {
   const mask = new Uint8Array(w * h);
   const box = wholePixels(boxOfPath(path), w, h);

@@ -8,7 +8,7 @@ import type { Area } from "./mask";
  */
 const TILE_SIDE_PX = 256;
 
-/** Radii of two blurs in pixels: `gap` closes narrow gaps, `soft` rounds the edge. */
+/** Radii in pixels for blurring a selection's mask: `gap` closes narrow gaps, `soft` rounds the edge. */
 interface Radii {
   gap: number;
   soft: number;
@@ -37,8 +37,8 @@ function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Rad
   const applyThreshold = (least: number) => {
     for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
   };
-  // After blurring, this is the value that a single selected pixel gives to its neighbours. Comparing with half of it
-  // grows the area, and comparing with 1 minus half of it shrinks the area again.
+  // Value that a single selected pixel gives to its neighbours by blurring. A threshold of half this value enlarges
+  // the selected area, and a threshold of 1 minus half this value shrinks the area again.
   const singlePixelValue = 1 / (2 * gap + 1) ** 2;
   blur(gap);
   applyThreshold(singlePixelValue / 2);

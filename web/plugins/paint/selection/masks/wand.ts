@@ -1,7 +1,7 @@
 import { alike, connected, FOUND } from "../../../../layers/drawing/flood";
 import { refineMask } from "./refine";
 
-/** Options for the edge of a selection. */
+/** Options for cleaning up a selection. */
 export interface Refinement {
   /** Maximum size in pixels of the islands and holes that are removed from the selection. */
   min: number;
@@ -17,12 +17,12 @@ export interface WandOrder extends Refinement {
   contiguous: boolean;
 }
 
-/** Returns the pixels of some rows of a picture. */
+/** Reads `count` rows of a picture, beginning with row `y`. Returns their RGBA pixels. */
 export type RowReader = (y: number, count: number) => Uint8ClampedArray;
 
 /**
- * Number of rows that are read at once. Reading a large photo as a whole would need much fresh memory, which takes
- * longer than examining the pixels.
+ * Number of rows of a picture that are read at once. Reading a large photo as a whole would need much fresh memory,
+ * which takes longer than examining the pixels.
  */
 export const ROWS_PER_READ = 64;
 

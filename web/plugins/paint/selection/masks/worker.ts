@@ -12,7 +12,7 @@ interface Size {
  */
 type TaskPicture = ImageBitmap | Blob | null;
 
-/** A task for the worker: either use the magic wand on a picture, or refine a mask. */
+/** A task for the worker: either select pixels of a picture with the magic wand, or clean up a selection mask. */
 export type MaskOrder =
   (Size & WandOrder & { picture: TaskPicture }) | (Size & Refinement & { mask: Uint8Array });
 

@@ -11,11 +11,11 @@ import { buildOutline } from "./outline";
 import { PHASES, strokeDashed } from "./strokes";
 
 const TICK_MS = 140;
-/** Milliseconds between updates of the outline while a stroke keeps changing the selection. */
+/** Milliseconds between updates of the selection's outline while a stroke keeps changing the selection. */
 const REBUILD_MS = 90;
 /**
- * Maximum number of corners for an animated outline. With more corners, the dashes stand still, because drawing takes
- * too long.
+ * Maximum number of corners for which the selection's outline is animated. With more corners, the dashes stand still,
+ * because drawing takes too long.
  */
 const MAX_ANIMATED_CORNERS = 100_000;
 
@@ -36,7 +36,7 @@ interface Outline {
 let outline: Outline | null = null;
 let phase = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
-/** How far the pixels have moved because a stroke has temporarily enlarged the drawing. */
+/** Offset in pixels of the selection's outline while a stroke temporarily enlarges the drawing. */
 let temporaryShift = { x: 0, y: 0 };
 
 function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
@@ -44,7 +44,8 @@ function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
   for (const loop of loops) {
     path.moveTo(loop[0]!, loop[1]!);
     for (let i = 2; i < loop.length; i += 2) path.lineTo(loop[i]!, loop[i + 1]!);
-    // `closePath()` would search the whole path each time, which takes seconds for many loops.
+    // Close the loop by a line. `closePath()` would search the whole path each time, which takes seconds for many
+    // loops.
     path.lineTo(loop[0]!, loop[1]!);
   }
   return path;

@@ -1,15 +1,15 @@
 import { MIN_SELECTED } from "../masks/refine";
 
 /**
- * Maximum number of cells in the grid from which the outline is computed. The cells of larger masks contain several
- * pixels.
+ * Maximum number of cells in the grid from which the selection's outline is computed. For larger masks, each cell
+ * covers several pixels.
  */
 const MAX_CELLS = 1_500_000;
 
 interface Grid {
   /**
-   * 1 for cells inside the selection. There is an additional empty cell on every side, so no index is ever out of
-   * range.
+   * One value per grid cell: 1 inside the selection, otherwise 0. The grid has an additional empty cell on every
+   * side, so no index is ever out of range.
    */
   cells: Uint8Array;
   /** Number of grid cells per row, and side of a cell in pixels. */
@@ -39,8 +39,8 @@ const VISITED = 2;
  * Returns the corners as alternating x and y coordinates.
  */
 function traceLoop({ cells, across, step }: Grid, start: number): number[] {
-  // For each direction (right, down, left, up): the step to the next corner, and the cells ahead on the right and on
-  // the left. The index of a corner is that of the cell to its lower right.
+  // Offsets in the grid for each direction (right, down, left, up): the step to the next corner, and the cells ahead
+  // on the right and on the left. The index of a corner is that of the cell to its lower right.
   const steps = [1, across, -1, -across];
   const onRight = [0, -1, -across - 1, -across];
   const onLeft = [-across, 0, -1, -across - 1];
@@ -50,7 +50,7 @@ function traceLoop({ cells, across, step }: Grid, start: number): number[] {
   do {
     const x = corner % across;
     points.push((x - 1) * step, ((corner - x) / across - 1) * step);
-    // Go straight on while the cell on the right is selected and the one on the left isn't.
+    // Go straight on as long as the grid cell on the right is selected and the cell on the left isn't.
     for (;;) {
       if (direction === 0) cells[corner]! |= VISITED;
       corner += steps[direction]!;
@@ -64,8 +64,8 @@ function traceLoop({ cells, across, step }: Grid, start: number): number[] {
 }
 
 /**
- * Returns the edge of the selection as closed loops, in pixels of the layer. Pixels count as selected from half
- * strength on. Each loop is a single line, so its dashes move along it without gaps.
+ * Returns the edge of the selection as closed loops, in pixels of the layer. Pixels count as selected if their mask
+ * value is at least half the maximum. Each loop is a single line, so its dashes move along it without gaps.
  */
 export function buildOutline(mask: Uint8Array, w: number, h: number): number[][] {
   const grid = gridOf(mask, w, h);

@@ -9,8 +9,8 @@ import { UI } from "../../../../ui/api";
 import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart } from "../../selection-api";
 import { pixelsOf } from "../source";
 
-/** Copies the part of the mask inside a box. */
-function coverOf({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
+/** Returns a copy of the selection mask's part inside a box. */
+function maskPart({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
   const cover = new Uint8Array((x1 - x0) * (y1 - y0));
   for (let y = y0; y < y1; y++) cover.set(mask.subarray(y * w + x0, y * w + x1), (y - y0) * (x1 - x0));
   return cover;
@@ -34,8 +34,8 @@ function softened(cover: Uint8Array, width: number, feather: number): Uint8Array
 }
 
 /**
- * Keeps either the selected or the unselected part of each pixel. The image begins at (left, top) in the layer's
- * bitmap.
+ * Multiplies the alpha of each pixel by how much the pixel is selected, or by how much it isn't. The image begins at
+ * (left, top) in the layer's bitmap.
  */
 function keepPart(
   { data, width, height }: ImageData,
@@ -56,7 +56,7 @@ function keepPart(
   }
 }
 
-/** Returns the area of the layer's picture that the extraction can change. */
+/** Returns the area of the layer's bitmap that can change when the selected pixels are copied or removed. */
 const changedBox = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
   wholeWithin(
     layer.type === "drawing" ? paintWithin(pixels) : { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
@@ -64,7 +64,7 @@ const changedBox = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
     0,
   );
 
-/** Yields pieces of the layer's picture in which either the selected or the unselected part is kept. */
+/** Yields parts of the layer's picture from which either the unselected or the selected pixels have been removed. */
 export function* dividedPieces(
   pixels: Bitmap,
   extraction: SelectedPart,
@@ -78,7 +78,10 @@ export function* dividedPieces(
   }
 }
 
-/** Returns the selected pixels with the soft edge from the options. If there are none, tells the user why. */
+/**
+ * Returns the selected pixels with the soft edge that the user has set. If no pixels can be used, tells the user why
+ * and returns null.
+ */
 export function selectedPart(): SelectedPart | null {
   Draw.finish();
   const selection = PixelSel.get();
@@ -95,7 +98,7 @@ export function selectedPart(): SelectedPart | null {
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
   const part = { layer, bx, by, bw, bh };
   if (!feather) return { ...part, mask: selection.mask, frame: { x: 0, y: 0, w } };
-  return { ...part, mask: softened(coverOf(selection, box), bw, feather), frame: { x: bx, y: by, w: bw } };
+  return { ...part, mask: softened(maskPart(selection, box), bw, feather), frame: { x: bx, y: by, w: bw } };
 }
 
 /** Copies the selected pixels into a new bitmap. Returns null if no pixels can be copied. */

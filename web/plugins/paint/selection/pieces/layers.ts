@@ -30,10 +30,10 @@ function setClip(held: PixelClipboard): void {
 const warn = (text: string) => UI.toast(text, "warn");
 
 /**
- * Whether pixels can't be taken from the layer. Tells the user why; `hidden` completes the message for a hidden
- * layer.
+ * Whether the layer is locked or hidden, so that its pixels can't be removed. Tells the user why. `hidden` completes
+ * the message for a hidden layer.
  */
-function refused(layer: Layer, hidden: string): boolean {
+function isProtected(layer: Layer, hidden: string): boolean {
   if (layer.locked) warn("Lớp đang bị khóa");
   else if (layer.visible === false) warn(`Lớp đang ẩn — bật con mắt để ${hidden}`);
   else return false;
@@ -65,7 +65,7 @@ function takeOut(part: SelectedPart, label: string): void {
 }
 
 /**
- * Removes the selected pixels from their layer. If `held` is given, its copy of the pixels becomes a new layer.
+ * Removes the selected pixels from their layer. If `held` is given, the pixels copied in it become a new layer.
  * Everything is one undo step.
  */
 function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
@@ -83,12 +83,12 @@ function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
 
 function separate(extraction: PixelExtraction, held: PixelClipboard, cut: boolean): Layer | null {
   const film = isFilm(extraction.layer);
-  if (cut && !film) return refused(extraction.layer, "cắt") ? null : cutOut(extraction, held);
+  if (cut && !film) return isProtected(extraction.layer, "cắt") ? null : cutOut(extraction, held);
   if (cut) warn("Lớp video chỉ SAO CHÉP được (Ctrl+J / Ctrl+C), không cắt được — đã tạo bản sao");
   return App.edit("Sao chép vùng chọn sang lớp mới", () => place(held));
 }
 
-/** Converts selected pixels into layers, directly or with the clipboard. */
+/** Copies, cuts and pastes selected pixels as layers. */
 export const pieces = {
   clipboard: () => clipboard,
 
@@ -114,7 +114,7 @@ export const pieces = {
     if (!part) return false;
     const { layer } = part;
     if (isFilm(layer)) warn("Không xóa điểm ảnh trên lớp video được");
-    else if (!refused(layer, "xóa điểm ảnh")) {
+    else if (!isProtected(layer, "xóa điểm ảnh")) {
       cutOut(part, null);
       return true;
     }

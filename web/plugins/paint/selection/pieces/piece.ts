@@ -30,9 +30,10 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 }
 
 /**
- * Returns the time in which the new layer is visible. From a playing video only the frame at the playhead was copied.
+ * Returns the time in which the layer with the copied pixels is visible. Of a playing video, only the frame at the
+ * playhead was copied, so the layer begins there.
  */
-function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
+function visibleTime(layer: Layer): Pick<Layer, "start" | "dur"> {
   const { start, dur } = layer;
   if (!runsFilm(layer)) return { start, dur };
   const frame = util.timeOfFrame(1);
@@ -41,8 +42,8 @@ function timing(layer: Layer): Pick<Layer, "start" | "dur"> {
 }
 
 /**
- * Gives the new layer the same deformation as its source. The bitmaps of both layers have the same size, so the
- * deformation needs no conversion.
+ * Gives the layer with the copied pixels the same deformation as its source. The bitmaps of both layers have the same
+ * size, so the deformation needs no conversion.
  */
 function deformLikeSource(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -55,10 +56,10 @@ function deformLikeSource(piece: Layer, { layer, canvas, bx, by }: PixelExtracti
 }
 
 /**
- * Reduces the new layer's frame to its pixels.
+ * Reduces the new layer's bitmap to the copied pixels.
  *
- * If the source is flipped around its anchor, the new picture is already flipped, so the anchor must be on the other
- * side.
+ * If the source is flipped around its anchor, the copied picture is already flipped, so the anchor must be on the
+ * other side.
  */
 function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -73,10 +74,10 @@ function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction):
   piece.rt = { canvas: mirrored(canvas, layer), _ok: true };
 }
 
-/** Creates a drawing that shows the extracted pixels in their original place. */
+/** Creates a drawing that shows the copied pixels in their original place. */
 function pieceOf(extraction: PixelExtraction): Layer {
   const { layer } = extraction;
-  // The drawing gets the id of its source for now, so that references to the source are copied correctly.
+  // The drawing temporarily gets the id of its source, so that references to the source are copied correctly.
   const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
   for (const prop of PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
@@ -85,7 +86,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
   attachAndMoveAlike(layer, piece);
   if (Draw.bentPoints(layer, new Float64Array(2))) deformLikeSource(piece, extraction);
   else crop(piece, extraction);
-  return Object.assign(piece, timing(layer));
+  return Object.assign(piece, visibleTime(layer));
 }
 
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
@@ -117,7 +118,10 @@ function layerFrom(held: PixelClipboard, known: (id: string) => string | null): 
   return layer;
 }
 
-/** Removes the track matte if it isn't visible when the layer begins. Otherwise it would hide the layer completely. */
+/**
+ * Removes the layer's track matte if the matte isn't visible when the layer begins. Otherwise the matte would hide
+ * the layer completely.
+ */
 function dropEndedMatte(layer: Layer): void {
   const { comp, layers } = App.project;
   const matte = layer.matte && Renderer.matteSource(comp, layers, layer, layer.start);
@@ -125,8 +129,8 @@ function dropEndedMatte(layer: Layer): void {
 }
 
 /**
- * Adds a layer with the pixels to the open composition, directly above the row from which they were copied. Call this
- * inside an edit.
+ * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
+ * Must be called inside an edit.
  */
 export function place(held: PixelClipboard, shift = 0): Layer {
   const home = isFromOpenComp(held);

@@ -5,7 +5,7 @@ import { PixelSel, type SelectionOp } from "../../selection-api";
 import { strokeDashed } from "../outline/strokes";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
 
-/** Pixels of the screen: the maximum movement of a click, and the distance between the vertices of a lasso. */
+/** Maximum movement of a click, and distance between the vertices of a lasso, both in pixels of the screen. */
 const MAX_CLICK_PX = 3;
 const LASSO_STEP_PX = 2;
 const MIN_LASSO_VERTICES = 3;
@@ -27,7 +27,7 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { po
   const [{ x: x0, y: y0 }] = points as [Point];
   ctx.beginPath();
   if (kind === "ellipse") {
-    // If the view or the layer is rotated, the ellipse is skewed like its box.
+    // Compute the ellipse point by point, because it is skewed if the view or the layer is rotated.
     const middle = { x: (x0 + now.x) / 2, y: (y0 + now.y) / 2 };
     const [rx, ry] = [Math.abs(now.x - x0) / 2, Math.abs(now.y - y0) / 2];
     for (let turn = 0; turn < 2 * Math.PI; turn += Math.PI / 36) {

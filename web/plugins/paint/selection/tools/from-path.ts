@@ -15,7 +15,10 @@ import { MIN_AREA_VERTICES } from "./pen";
 
 const LABEL = "Bút → vùng chọn";
 
-/** The path that the pen tool is editing, in its present position. */
+/**
+ * The path that the user is editing with the pen tool. `flat` is the path in coordinates of the composition at the
+ * playhead.
+ */
 interface PenToolPath {
   layer: Layer;
   path: EditablePath;
@@ -43,7 +46,7 @@ export function canPath(): boolean {
 
 const activeNow = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
-/** Returns the topmost layer whose box contains the point, even if it is locked. */
+/** Returns the topmost layer whose bounding box contains the point, even if the layer is locked. */
 function layerUnder({ x, y }: Point, skip: Layer): Layer | null {
   const t = App.state.time;
   const holds = (layer: Layer) => {

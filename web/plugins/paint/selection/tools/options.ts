@@ -16,7 +16,7 @@ const range = (key: string, label: string, min: number, max: number, value: numb
   default: value,
 });
 
-/** Returns a button that runs a command. */
+/** Returns the description of an option button that runs a command. */
 export const button = (label: string, command: string): SchemaItem => ({
   type: "button",
   label,
@@ -62,7 +62,7 @@ export function registerSelectionTool(def: SelectionTool): void {
 
 export const hinted = (hint: string): string => hint + SUFFIX;
 
-/** Returns how the modifier keys combine the new selection with the old one. Alt takes precedence. */
+/** Returns how a new selection is combined with the old one. Alt subtracts, Shift adds. Alt takes precedence. */
 export function opFrom({ alt, shift }: ToolEvent): SelectionOp {
   if (alt) return "sub";
   return shift ? "add" : "replace";

@@ -20,12 +20,12 @@ const FIRST = "#ffd45c";
 
 interface Pull {
   vertex: PathVertex;
-  /** "move" drags the vertex. The other modes drag its handles. */
+  /** What the drag changes: "move" drags the vertex, the other modes drag its handles. */
   mode: "new" | "close" | "move" | "handle";
-  /** Distance from the press to the vertex. */
+  /** Distance from the pressed point to the vertex. */
   dx: number;
   dy: number;
-  /** The path before the press. */
+  /** The selection path before the press. */
   before: SelectionPath;
 }
 
@@ -76,8 +76,11 @@ function drag({ vertex, mode, dx, dy }: Pull, { x, y, shift, viewer }: ToolEvent
   if (!broken) Object.assign(vertex, { ix: -ox, iy: -oy });
 }
 
-/** Returns the vertex in pixels of the screen, with its handles rotated and scaled like the view. */
-function shown(viewer: ViewerApi, vertex: PathVertex): PathVertex {
+/**
+ * Converts a vertex of the path from the composition into pixels of the screen. Its handles are rotated and scaled
+ * like the view.
+ */
+function toScreenVertex(viewer: ViewerApi, vertex: PathVertex): PathVertex {
   const at = onScreen(viewer, vertex);
   const end = (dx: number, dy: number) => {
     const { x, y } = viewer.compToScreen(vertex.x + dx, vertex.y + dy);
@@ -88,7 +91,7 @@ function shown(viewer: ViewerApi, vertex: PathVertex): PathVertex {
   return { ...at, ix, iy, ox, oy };
 }
 
-/** Draws the curve that a click at the pointer would add to the path. */
+/** Draws the curve that a click at the pointer would add to the selection path. */
 function drawPreview(ctx: CanvasRenderingContext2D, { x, y, ox, oy }: PathVertex, to: Point): void {
   ctx.beginPath();
   ctx.moveTo(x, y);
@@ -117,7 +120,7 @@ function drawHandles(ctx: CanvasRenderingContext2D, { x, y, ix, iy, ox, oy }: Pa
 }
 
 function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
-  const vertices = path.pts.map((vertex) => shown(viewer, vertex));
+  const vertices = path.pts.map((vertex) => toScreenVertex(viewer, vertex));
   const last = vertices.at(-1);
   if (!last) return;
   trace(ctx, flat(vertices), path.closed);

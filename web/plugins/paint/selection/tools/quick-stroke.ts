@@ -17,8 +17,9 @@ import { opLabel, record, restore, takeSnapshot } from "../steps";
 import { needTarget, sizeOf } from "../target";
 
 /**
- * Distances between the dabs of a stroke, in radii of the brush. Dabs closer than `MIN_DAB_DISTANCE` are skipped.
- * Between dabs further apart than `MAX_DAB_DISTANCE`, additional ones are inserted.
+ * Limits for the distance between two points of a stroke at which pixels are selected, in radii of the brush. Points
+ * closer than `MIN_DAB_DISTANCE` are skipped. Between points further apart than `MAX_DAB_DISTANCE`, additional ones
+ * are inserted.
  */
 const MIN_DAB_DISTANCE = 0.4;
 const MAX_DAB_DISTANCE = 0.5;
@@ -26,7 +27,8 @@ const MIN_TOLERANCE = 4;
 const DEFAULT_TOLERANCE = 32;
 
 /**
- * A stroke of the quick selection tool. A new selection replaces the old one when the stroke selects its first pixel.
+ * A stroke of the quick selection tool. If the stroke makes a new selection, the old one stays until the first pixel
+ * is selected.
  */
 export class QuickStroke {
   readonly #before: SelectionSnapshot | null = takeSnapshot();
@@ -45,8 +47,8 @@ export class QuickStroke {
   }
 
   /**
-   * Starts a stroke. `size` is in pixels of the composition. Returns null if the layer has no picture, or if the
-   * stroke should subtract from a selection and nothing is selected.
+   * Starts a stroke of the quick selection tool. `size` is in pixels of the composition. Returns null if the layer
+   * has no picture, or if the stroke should subtract from a selection and nothing is selected.
    */
   static begin(at: Point, op: Exclude<SelectionOp, "replace">, size: number): QuickStroke | null {
     const layer = needTarget(at);
@@ -118,8 +120,8 @@ export class QuickStroke {
   }
 
   /**
-   * Refines the mask after the stroke, as part of its undo step. If the selection has changed meanwhile, the result
-   * is dropped.
+   * Cleans up the selection mask after the stroke, as part of the stroke's undo step. If the selection has changed
+   * meanwhile, the result is discarded.
    */
   async #refineLater(step: NonNullable<ReturnType<typeof record>>): Promise<void> {
     const { version } = selectionState;

@@ -5,12 +5,12 @@ import { DARK, LIGHT } from "../outline/strokes";
 import { hinted, registerSelectionTool, rows } from "./options";
 import { QuickStroke } from "./quick-stroke";
 
-/** Half the length in pixels of the plus or minus sign in the middle of the brush. */
+/** Half the length in pixels of the plus or minus sign in the middle of the brush's cursor. */
 const SIGN_RADIUS_PX = 4;
 
 let stroke: QuickStroke | null = null;
 
-/** Returns the diameter of the brush in pixels of the screen. */
+/** Returns the diameter of the quick selection brush in pixels of the screen. */
 const size = () => Number(App.state.toolOpts.selQuick) || 30;
 
 function finish(): void {
@@ -25,7 +25,10 @@ function ring(ctx: CanvasRenderingContext2D, x: number, y: number, r: number, co
   ctx.stroke();
 }
 
-/** Draws the outline of the brush with a plus sign, or with a minus sign while Alt is held. */
+/**
+ * Draws the cursor of the quick selection brush: its outline with a plus sign, or with a minus sign while Alt is
+ * held.
+ */
 function drawCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   if (!viewer.mouse) return;
   const { x, y } = viewer.compToScreen(viewer.mouse.x, viewer.mouse.y);

@@ -4,7 +4,7 @@ import { finishFirst } from "../../../../ui/input-order";
 import { PixelSel } from "../../selection-api";
 import { hinted, opFrom, registerSelectionTool, rows } from "./options";
 
-/** Selects the clicked colour. Shows a waiting cursor, because large pictures take a moment. */
+/** Selects pixels that resemble the clicked one. Shows a waiting cursor, because large pictures take a moment. */
 async function pick(event: ToolEvent): Promise<void> {
   event.viewer.setCursor("progress");
   try {

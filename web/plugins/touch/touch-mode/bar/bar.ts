@@ -28,8 +28,8 @@ const content = (shows: readonly string[]) =>
   shows.map((one) => (Object.hasOwn(App.icons, one) ? iconEl(one, 20) : one));
 
 /**
- * Updates a button. Does nothing if its state is unchanged, because this function is called often and every change
- * causes a new layout.
+ * Updates a button of the touch bar. Does nothing if the button's state is unchanged, because this function is called
+ * often and every change causes a new layout.
  */
 function updateButton(button: HTMLButtonElement, def: BarButton): void {
   const state: ButtonState = { shows: def.shows, title: def.title, ...def.state?.() };
@@ -119,7 +119,7 @@ function viewerBox(): { left: number; right: number; width: number } {
   return box && box.width > 50 ? box : { left: 0, right: window.innerWidth, width: window.innerWidth };
 }
 
-/** Returns the left edge of a drawer at the end of its opening animation. */
+/** Returns the left edge of a drawer (a panel that slides in from the right) at the end of its opening animation. */
 const drawerLeft = (drawer: Element) =>
   window.innerWidth - Number.parseFloat(getComputedStyle(drawer).right) - (drawer as HTMLElement).offsetWidth;
 
@@ -157,7 +157,7 @@ export const barMembers = {
   fitBar() {
     if (!bar) return;
     const width = Touch.st.barCollapsed ? "" : `${Math.round(maxBarWidth(bar))}px`;
-    // Write the width only if it has changed, because writing causes a new layout.
+    // Set the width only if it has changed, because setting it causes a new layout.
     if (bar.style.maxWidth !== width) bar.style.maxWidth = width;
   },
 

@@ -7,23 +7,26 @@ import { Touch } from "../../touch-mode-api";
 type PlaceKey = "barPos" | "modsPos";
 
 /** Moves the panel's top left corner to a point, but keeps the panel inside the window. */
-function place(panel: HTMLElement, x: number, y: number): void {
+function movePanel(panel: HTMLElement, x: number, y: number): void {
   const { width, height } = panel.getBoundingClientRect();
   panel.classList.add("placed");
   panel.style.left = `${util.clamp(x, 0, Math.max(0, window.innerWidth - width))}px`;
   panel.style.top = `${util.clamp(y, 0, Math.max(0, window.innerHeight - height))}px`;
 }
 
-/** Returns the stored position, or null if there is none or it is invalid. */
+/** Returns the stored position of a floating panel, or null if there is none or it is invalid. */
 export function placeOf(key: PlaceKey, settings: TouchSettings = Touch.st): TouchPlace | null {
   const { x, y } = settings[key] ?? {};
   return Number.isFinite(x) && Number.isFinite(y) ? { x: x!, y: y! } : null;
 }
 
-/** Moves the panel to its stored position. Positions are fractions, so they also fit another window size. */
+/**
+ * Moves the floating panel to its stored position. Positions are fractions of the window's size, so they also fit
+ * another window.
+ */
 export function placeAgain(panel: HTMLElement, key: PlaceKey): void {
   const at = placeOf(key);
-  if (at) place(panel, at.x * window.innerWidth, at.y * window.innerHeight);
+  if (at) movePanel(panel, at.x * window.innerWidth, at.y * window.innerHeight);
 }
 
 export function grip(panel: HTMLElement, key: PlaceKey, title: string, dropped?: () => void): HTMLElement {
@@ -34,11 +37,11 @@ export function grip(panel: HTMLElement, key: PlaceKey, title: string, dropped?:
     const { left, top } = panel.getBoundingClientRect();
     followPointer(handle, press, {
       move: ({ clientX, clientY }) =>
-        place(panel, left + clientX - press.clientX, top + clientY - press.clientY),
+        movePanel(panel, left + clientX - press.clientX, top + clientY - press.clientY),
       end(how, moved) {
         if (!moved) return;
         if (how === "cancel") {
-          place(panel, left, top);
+          movePanel(panel, left, top);
           return;
         }
         const now = panel.getBoundingClientRect();
