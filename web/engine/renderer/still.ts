@@ -58,7 +58,7 @@ function replacePicture(
   draw: (to: Ctx) => void,
 ): void {
   if (cached.cachedPicture) giveBack([cached.cachedPicture]);
-  Object.assign(cached, { count: 0, waited: 0, sheet: null });
+  Object.assign(cached, { count: 0, waited: 0, cachedPicture: null });
   const box = boxAround(stills);
   if (!box || !isWorthCaching(stills, box)) return;
   cached.cachedPicture = drawCached(ctx, box, draw);
