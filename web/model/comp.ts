@@ -64,7 +64,7 @@ declare module "../core/records" {
  */
 export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
 
-/** Returns the layers of unknown types in the whole document. */
+/** Returns all layers of the document whose types this program doesn't know. */
 export const layersAside = (): Layer[] =>
   [...App.project.comps.values()].flatMap(({ comp }) => asideIn(comp));
 

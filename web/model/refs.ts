@@ -98,7 +98,7 @@ function remapCompRefs(comp: Composition, maps: RefMaps): void {
   refs.each((def) => def.visitComp?.(comp, visitorOf(maps)));
 }
 
-/** Gives new values to ids that are defined inside the layers, such as those of keyframes. */
+/** Replaces the ids that are defined inside the layers, such as ids of keyframes and masks, by new ones. */
 function renewIds(layers: readonly Layer[]): void {
   const fresh = new Map<RefKind, Map<string, string>>();
   const renew = (kind: RefKind, id: string, prefix: string): string => {
@@ -113,7 +113,7 @@ function renewIds(layers: readonly Layer[]): void {
   remapRefs(layers, Object.fromEntries(maps));
 }
 
-/** Copied layers of one composition, and a map from their sources' ids to their own. */
+/** Copied layers of one composition. `ids` maps the ids of the original layers to those of the copies. */
 export interface CopiedLayers {
   layers: readonly Layer[];
   ids: ReadonlyMap<string, string>;

@@ -24,7 +24,7 @@ export interface DropPlace {
 export interface DropKind extends Ordered {
   /** Data type that identifies this kind in a browser drag. */
   type: string;
-  /** Describes the item being dragged now; null if timelines can't mark a place for it. */
+  /** Describes the item that the user is dragging now; null if timelines can't mark a place for it. */
   shape(): DropShape | null;
   drop(data: string, place: DropPlace): void;
 }

@@ -15,7 +15,8 @@ export interface PropDef {
   /** Whether centring the layer in the frame resets this property to its default. */
   reset?: boolean;
   /**
-   * Returns false to hide the property's row. `all` is true if rows of unused and hidden properties are wanted too.
+   * Returns false to hide the property's row in the timeline. `all` is true if unused and hidden properties must be
+   * listed too.
    */
   show?(layer: Layer, all: boolean): boolean;
 }
@@ -34,9 +35,9 @@ export interface AccessorDef {
   set(layer: Layer, prop: string, value: PropValue): void;
   label(layer: Layer, prop: string): string;
   dim?: number;
-  /** Returns the layer's rows. `all` is true if rows of unused and hidden properties are wanted too. */
+  /** Returns the property rows of the layer. `all` is true if unused and hidden properties must be listed too. */
   list(layer: Layer, all: boolean): PropRow[];
-  /** Whether the property can only be animated with keyframes, not with expressions. */
+  /** Whether the properties can only be animated with keyframes, not with expressions. */
   keysOnly?: boolean;
 }
 
@@ -57,7 +58,7 @@ export interface EffectNote {
   side?: "in" | "out";
   /** Whether the effect was applied at the start or end of the clip, not at the playhead. */
   edge?: boolean;
-  /** Whether the keyframe contains the layer's own value, as it is without the effect. */
+  /** Whether the keyframe contains the value that the layer has without the effect. */
   rest?: boolean;
   /**
    * Set if this keyframe has replaced one of the user's keyframes: the difference between the two values (`by`), and
@@ -112,11 +113,11 @@ export interface AnimApi {
   value(layer: Layer, prop: string, t: number): PropValue | undefined;
   /** Computes the expression of a property. Called only if the expression is turned on. */
   exprEval?(layer: Layer, prop: string, t: number, value: PropValue): PropValue;
-  /** Removes the rows of properties that the user has filtered out in the timeline (see `layer.rt.show`). */
+  /** Returns `rows` without the properties that the user has filtered out in the timeline (see `layer.rt.show`). */
   revealFilter?(layer: Layer, rows: PropRow[]): PropRow[];
   /**
-   * Returns the layers that an edit of this property applies to. These are all selected layers if `layerId` is one of
-   * them.
+   * Returns the layers that an edit of this property changes: all selected layers if `layerId` is one of them,
+   * otherwise only that layer.
    */
   targetsFor(layerId: string, prop: string): Layer[];
   /** Turns animation of the property on or off, as one undo step. */

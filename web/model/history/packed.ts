@@ -1,7 +1,10 @@
 /** Side length of a tile in pixels. */
 export const TILE_SIZE = 64;
 
-/** Compressed pixels: either a plain list, or pairs of a pixel and how often it is repeated. */
+/**
+ * Compressed pixels. If `runs` is true, `words` contains pairs of a pixel and how often it is repeated; otherwise
+ * `words` is a plain list of pixels.
+ */
 interface PackedPixels {
   words: Int32Array;
   runs: boolean;

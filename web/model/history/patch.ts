@@ -24,7 +24,7 @@ function put(pen: Pen, picture: Bitmap, x: number, y: number): void {
   pen.restore();
 }
 
-/** Returns the columns of tiles in which two horizontal bands of pixels differ. */
+/** Compares two horizontal bands of pixels, and returns the columns of tiles in which they differ. */
 function changedIn(one: ImageData, other: ImageData): Set<number> {
   const columns = new Set<number>();
   const { width } = one;

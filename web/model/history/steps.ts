@@ -11,7 +11,10 @@ const plainUndo = new WeakMap<HistoryEntry, () => void>();
 
 export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(step) === step.undo;
 
-/** Returns the size of bitmaps whose layers the edit has deleted. Only the undo step keeps them in memory. */
+/**
+ * Returns the size in bytes of the bitmaps whose layers the edit has deleted. Only the undo step keeps these bitmaps
+ * in memory.
+ */
 function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
   let bytes = 0;
   for (const [id, { canvas }] of before.rts) {
@@ -47,7 +50,8 @@ const bytesOf = (steps: readonly HistoryEntry[]): number =>
   steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
 
 /**
- * Deletes the oldest steps until their number and their memory are within the limits. The newest step always stays.
+ * Deletes the oldest undo steps until the number of steps and their memory are within the limits. The newest step
+ * always stays.
  */
 function forgetOld(): void {
   const { undoStack, limit, maxBytes } = History;

@@ -30,7 +30,10 @@ const openTransactions = new Set<Transaction>();
 let runningEdits = 0;
 let pendingChange: ProjectChange | null = null;
 
-/** Combines two changes for one event. `source` and `places` are only kept if they apply to both. */
+/**
+ * Combines two changes, so that a single event reports both. `source` and `places` are only kept if they apply to
+ * both changes.
+ */
 function combineChanges(first: ProjectChange | null, second: ProjectChange): ProjectChange {
   const both = { ...first, ...second };
   if (first && first.source !== second.source) delete both.source;

@@ -143,8 +143,8 @@ export function split(a: PathVertex, b: PathVertex, u: number): PathSplit {
 }
 
 /**
- * Returns the vertex with smooth handles, parallel to the line between its neighbours. At the end of an open path it
- * gets only one handle.
+ * Returns the vertex with smooth handles, parallel to the line between its neighbours. The first and last vertex of
+ * an open path get only one handle.
  */
 export function smoothFrom(vertices: readonly PathVertex[], i: number, closed: boolean): PathVertex {
   const at = vertices[i]!;

@@ -167,8 +167,8 @@ export interface Incoming {
   /** Maps media ids of the source to ids in the project, as returned by `Media.bringIn`. */
   media?: ReadonlyMap<string, string>;
   /**
-   * Maps references from imported layers to anything that isn't imported with them. Without this option, such
-   * references are removed.
+   * New ids for references from imported layers to things that are not imported. Without this option, such references
+   * are removed.
    */
   outside?: RefMaps;
 }
@@ -187,8 +187,8 @@ export interface CopyOptions {
   /** Ids of compositions to be copied too. Copied layers that show one of them then show its copy. */
   comps?: readonly string[];
   /**
-   * Maps references from copied layers to anything that isn't copied with them. Without this option, such references
-   * stay.
+   * New ids for references from copied layers to things that are not copied. Without this option, such references
+   * stay unchanged.
    */
   outside?: RefMaps;
   /** Whether the copies count as the same clips as their sources, as the two parts of a cut clip do. */
@@ -360,11 +360,14 @@ export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
  * parent is the one that is attached.
  */
 export interface FrameSource extends PlaceSource {
-  /** Returns the transform that applies before the layer's own one; null if the layer isn't attached. */
+  /**
+   * Returns the transform of the bone (or other source) to which the layer is attached at time `t`; null if the layer
+   * isn't attached.
+   */
   matrix(layer: Layer, t: number): Matrix | null;
   /**
-   * Returns the layer to which this one is attached, for example the skeleton that owns the bone; null if there is
-   * none.
+   * Returns the layer that owns the bone to which `layer` is attached, for example a skeleton; null if the layer
+   * isn't attached.
    */
   carrier(layer: Layer): Layer | null;
 }
@@ -398,7 +401,7 @@ export interface Reframed extends Ordered {
    * returns true, the movements are converted to keyframes of the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
-  /** Called after the layer has taken over keyframes of other layers. */
+  /** Called after keyframes of other layers, such as former parents, were copied to the layer. */
   gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
   /** Called after keyframes were added that replace the movement of the layer's former parents. */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;

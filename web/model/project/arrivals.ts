@@ -12,7 +12,7 @@ type Ids = Map<string, string>;
 
 /** Layers of one composition that are being imported. */
 interface IncomingComp extends CompData {
-  /** Maps the layers' ids at the source to the new ids. */
+  /** Maps the layers' ids in the imported file to their new ids. */
   ids: Ids;
 }
 

@@ -151,7 +151,9 @@ export function freeFromParents(layers: readonly Layer[], { motion = false } = {
 }
 
 interface LeaveOptions {
-  /** Whether the layer must be detached from this carrier (its parent, or the owner of its bone); default: always. */
+  /**
+   * Whether the layer must be detached from `carrier`, which is its parent or the owner of its bone; default: always.
+   */
   isParted?(layer: Layer, carrier: Layer): boolean;
   /**
    * Whether the layer keeps the movement of its former parents, bones and paths. If false, only its place at time `t`

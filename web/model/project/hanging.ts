@@ -54,8 +54,8 @@ export function keepInPlace(
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
     withAutoKey(one, t, () => {
-      // Movements that the layer has taken over from its parents during this change are already relative to the new
-      // parent.
+      // Skip movements that the layer has just taken over from its former parents. They are already relative to the
+      // new parent.
       if (one !== layer || inherited === layer.inherited) reframeInherited(one, frame, t);
       convertValues(one, frame, place, t);
       moved?.(one);

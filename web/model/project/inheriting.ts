@@ -20,7 +20,10 @@ class MovementChain {
     this.end = mulMat(this.end, by);
   }
 
-  /** Adds the movement of one parent. `nameOf` returns the property that contains the keyframes of a value. */
+  /**
+   * Adds a copy of one parent's movement. `nameOf` returns the name of the parent's property from which the keyframes
+   * of a value are copied.
+   */
   #add(from: Layer, values: InheritedMove | Layer, nameOf: (value: (typeof VALUES)[number]) => string): void {
     const id = newId("im");
     const { name, anchor, pos, scale, rotation, flipH, flipV } = values;

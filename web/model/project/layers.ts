@@ -116,7 +116,7 @@ export const layers = {
     const settle = rememberCarried(kept, gone, App.state.time);
     for (const layer of kept) {
       if (!layer.parent || !gone.has(layer.parent)) continue;
-      // If the parent was a piece of a cut clip, another clip of the row may take its place.
+      // If the deleted parent was part of a cut clip, another clip of its row may become the parent.
       const row = layer.row && Tracks.meta(layer.row)?.parent;
       layer.parent = (row && Tracks.activeClip(row, layer.start, kept)?.id) || null;
     }

@@ -25,8 +25,8 @@ function links(): Link[] {
 }
 
 /**
- * Returns the compositions that contain this one or are nested in it. Compositions whose clip plays at the given time
- * come first.
+ * Returns the compositions that contain the composition `comp` or are nested in it. Compositions whose clip plays at
+ * the given time come first.
  */
 function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
   const inside: Place[] = [];

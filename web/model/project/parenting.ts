@@ -38,7 +38,7 @@ function withoutRowParent<T>(layer: Layer, work: () => T): T {
   }
 }
 
-/** Returns the layer to which this one is attached: its parent, or the owner of its bone. */
+/** Returns the layer to which `layer` is attached: its parent, or the owner of its bone. */
 const nextCarrier = (layer: Layer): Layer | null =>
   App.getLayer(layer.parent) ?? frameSources.first((source) => source.carrier(layer)) ?? null;
 

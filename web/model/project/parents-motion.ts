@@ -32,7 +32,10 @@ const movingPropsOf = (layer: Layer): string[] => [...MOVING_PROPS, ...inherited
 
 interface Sample {
   t: number;
-  /** Transform of what the layer was attached to, and the layer's visible place relative to it. */
+  /**
+   * `frame` is the transform of the parent or bone to which the layer was attached. `place` is where the layer was
+   * visible, relative to that parent or bone.
+   */
   frame: Matrix;
   place: Place;
 }
@@ -45,7 +48,7 @@ interface Carrier {
 }
 
 /**
- * Returns all clips that may take the place of these layers at other times: the other pieces of cut clips, and the
+ * Returns all clips that may take the place of these layers at other times: the other parts of cut clips, and the
  * other clips of the same timeline rows. The layers themselves are included.
  */
 const clipsOf = (layers: Iterable<Layer>): Layer[] => {
@@ -189,7 +192,10 @@ interface Course {
   exact: number;
 }
 
-/** Number of values that are reduced together. Reducing many values at once would take disproportionately long. */
+/**
+ * Maximum number of values that are searched for needed keyframes at once. Searching many values at once would take
+ * disproportionately long.
+ */
 const MAX_VALUES_AT_ONCE = 300;
 
 /** Returns the indices of the values that need a keyframe. All others can be interpolated. */

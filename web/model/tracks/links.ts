@@ -19,8 +19,9 @@ function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean):
 }
 
 /**
- * Sets the parent of a clip that was moved to a row with a parent, so that the clip keeps its place at its start. The
- * row's own parent is ignored meanwhile, because it would already affect the clip's old place.
+ * Gives a clip that was moved to another timeline row the parent of that row. The clip's picture stays in place at
+ * the clip's start time. The row's own parent is ignored meanwhile, because it would already affect the clip's old
+ * place.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;

@@ -9,8 +9,8 @@ export class ReusedRows {
   #now = new Map<string, Kept>();
 
   /**
-   * Returns the row for `id`. The existing row is reused if all values in `look` are unchanged; `look` must contain
-   * everything that the row shows or uses.
+   * Returns the row for `id`. The existing row is reused if all values in `look` are unchanged. `look` must contain
+   * everything on which the row depends.
    */
   row(id: string, look: readonly unknown[], build: () => HTMLElement): HTMLElement {
     const known = this.#before.get(id);
@@ -19,7 +19,10 @@ export class ReusedRows {
     return kept.row;
   }
 
-  /** Call this after all rows of the list were requested. Rows that were not requested are dropped. */
+  /**
+   * Ends an update of the list. Call this after all rows were requested with `row`. Rows that were not requested are
+   * dropped.
+   */
   end(): void {
     this.#before = this.#now;
     this.#now = new Map();

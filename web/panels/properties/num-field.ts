@@ -13,7 +13,10 @@ export interface NumState {
   layerId: string | null;
   /** Whether changing the width changes the height in proportion, and the other way round. */
   linked: boolean;
-  /** Values of all edited layers when the user began to drag a field. */
+  /**
+   * Values of all edited layers, by layer id, when the user began to drag a number field; null while no field is
+   * dragged.
+   */
   base: Map<string, PropValue> | null;
 }
 

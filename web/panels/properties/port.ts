@@ -9,7 +9,8 @@ import { card } from "./card";
 import { type NumState, numField } from "./num-field";
 
 /**
- * Creates the functions with which sections build their controls. Controls to be refreshed are added to `controls`.
+ * Creates the functions with which the sections of the properties panel build their controls. Controls that must be
+ * updated when the layer changes are added to `controls`.
  */
 export function sectionPort(state: NumState, controls: Refreshable[]): SectionPort {
   const port: SectionPort = {

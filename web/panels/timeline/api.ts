@@ -132,7 +132,7 @@ export interface TimelineView {
   /** Contains the layer rows and the lanes below them. Each one is a `.tl-row`. */
   readonly rows: HTMLElement;
   pps: number;
-  /** Clips that are being dragged to another row. They are shown `dy` pixels lower. */
+  /** Clips that the user is dragging to another row. They are shown `dy` pixels lower than their own row. */
   dragUI: { ids: readonly string[]; dy: number };
   /** Whether the user is dragging the playhead. The view doesn't scroll meanwhile, even beyond its edges. */
   scrubs: boolean;
@@ -309,8 +309,9 @@ export const Gestures: Partial<GesturesApi> = {};
 /** Selects keyframes with a rectangle. */
 export interface KeySelApi {
   /**
-   * Selects the keyframes inside a rectangle of client pixels. Returns null if `scope` has no keyframe lanes. Without
-   * `scope`, all lanes of the edited composition are searched. With `add`, the keyframes in `base` stay selected.
+   * Selects the keyframes inside a rectangle of client pixels. Searches the lanes inside the element `scope`, or all
+   * lanes of the edited composition if it is missing. Returns null if `scope` has no keyframe lanes. With `add`, the
+   * keyframes in `base` stay selected.
    */
   boxKeys(
     scope: HTMLElement | null | undefined,

@@ -55,7 +55,10 @@ export class Timeline implements TimelineView {
   /** Whether a render is scheduled. */
   queued = false;
   rulerInfo: RulerInfo | null = null;
-  /** The values with which the ruler was last drawn, joined into a text. */
+  /**
+   * The values with which the ruler was last drawn, joined into a text. If they are unchanged, the ruler isn't drawn
+   * again.
+   */
   rulerShows = "";
   /**
    * Visible part of the tracks in pixels from their left end, and the height of clip bars. Measured once for each

@@ -195,7 +195,8 @@ export function listen(overlay: HTMLCanvasElement): void {
       const event = given as PointerEvent;
       if (Viewer.inputHook?.(kind, event)) return;
       runOrDelay(event, kind, () => {
-        // Only the pressed pointer is followed: the palm that rests beside a pen must not move anything.
+        // During a press, only the pointer that was pressed is followed. Otherwise a palm that rests beside a pen
+        // would move things.
         if (!currentPress || currentPress.pointerId === event.pointerId || kind === "down")
           Viewer[route](event);
       });

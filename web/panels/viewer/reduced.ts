@@ -31,7 +31,8 @@ const retryLater = util.debounce(() => fitReduced(), RETRY_MS);
 function showCopy(isReduced: boolean): void {
   if (isReduced !== canvas.hidden) return;
   canvas.hidden = !isReduced;
-  // Hidden canvases cost the browser no time, however large they are.
+  // Hide the full-size picture while the reduced copy is shown. Even a large canvas costs the browser no time while
+  // it is hidden.
   Engine.canvas.style.visibility = isReduced ? "hidden" : "";
 }
 

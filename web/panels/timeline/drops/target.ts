@@ -27,8 +27,8 @@ function frameBefore(t: number): number {
 }
 
 /**
- * Whether the row has free space for the item at time `t`. `item` is null while the user drags files from outside the
- * program: their kind and length are unknown until they are read.
+ * Whether the timeline row has free space for a dragged item at time `t`. `item` is null while the user drags files
+ * from outside the program, because their kind and length are unknown until they are read.
  */
 function hasSpace(rowId: string, item: DropShape | null, t: number): boolean {
   const row = Tracks.rowById(rowId);

@@ -14,7 +14,7 @@ const sides = { trimIn: "in", trimOut: "out", fadeIn: "in", fadeOut: "out" } as 
 
 const trims = (mode: DragMode): boolean => mode === "trimIn" || mode === "trimOut";
 
-/** Returns the clips that move together with the dragged one. */
+/** Returns the clips that the drag changes: the dragged clip, and the other selected clips if it is selected too. */
 function groupOf(layer: Layer, mode: DragMode): Layer[] {
   const selected = App.getSelectedLayers();
   const alone = mode.startsWith("fade") || !selected.includes(layer);

@@ -15,7 +15,7 @@ export interface BoxFollower {
   /** Called whenever the rectangle has changed. */
   move(box: Box): void;
   end(how: DragEnding, moved: boolean): void;
-  /** Whether the view scrolls while the pointer is at its edge. */
+  /** Whether the timeline scrolls while the pointer is near one of its edges. */
   scrolls?: boolean;
 }
 

@@ -24,8 +24,8 @@ function fits(clips: readonly ClipBefore[], delta: number, row: Row | null): row
 }
 
 /**
- * Whether a new row at this place would replace the clips' own row. Clips that fill a row alone then stay in it, so
- * that the row's name and links aren't lost.
+ * Whether a new row at this place would only replace the row that the clips already fill alone. The clips then stay
+ * in their row, so that the row's name and links aren't lost.
  */
 function replacesOwnRow(clips: readonly ClipBefore[], above: string | null): boolean {
   const rows = Tracks.rows();

@@ -28,7 +28,7 @@ export interface DragPlan {
   note(): string;
   /** Restores the state at the press. */
   revert(): void;
-  /** Makes final changes before the undo step is recorded. */
+  /** Called when the user releases the pointer. Can make final changes before the undo step is recorded. */
   drop?(): void;
   /** Called when the drag ends, whether it was completed or cancelled. */
   done?(): void;

@@ -13,7 +13,10 @@ export function rowEls(tl: Timeline): HTMLElement[] {
   return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(Inplace.rowInCtx);
 }
 
-/** Scrolls to a row, then to a part of it. The part only exists once the row is visible. */
+/**
+ * Scrolls the timeline to a row, then to the element `part` inside that row. This element may only exist once the row
+ * is visible.
+ */
 function scrollToRow(tl: Timeline, row: HTMLElement, part = row): void {
   for (const el of new Set([row, part])) {
     el.scrollIntoView({ block: "nearest", inline: "nearest" });

@@ -19,7 +19,7 @@ export interface Shared {
   /** Pixels between the start of the timeline and the start of an unfolded nested composition. */
   shift: number;
   selected: ReadonlySet<string>;
-  /** Ids of the clips that serve as mattes of other clips. */
+  /** Ids of the clips that are used as mattes of other clips. */
   sources: ReadonlySet<string>;
 }
 
