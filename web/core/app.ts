@@ -226,7 +226,10 @@ const kernel: Kernel = {
   },
 };
 
-/** The application object. Callers look up members on each call, so a plugin may replace a member for everybody. */
+/**
+ * The application object. Callers look up its members on each call, so a member that a plugin replaces is replaced
+ * everywhere.
+ */
 export const App = kernel as AppObject;
 
 followJoining(() => App);

@@ -20,9 +20,9 @@ export type KeySpec = string | string[];
 export interface FieldInfo {
   typed?: boolean;
   scrub?: boolean;
-  /** True for the first change of a drag. */
+  /** True for the first change of the value during a drag. */
   first?: boolean;
-  /** The value when the drag began. */
+  /** The value of the field when the drag began. */
   v0?: number;
 }
 
@@ -57,11 +57,11 @@ export interface SchemaItem {
   /** For long lists: all options, which are only created when the user opens the list. */
   allOptions?(): readonly SelectOption[];
   placeholder?: string;
-  /** Visible lines of a text area. */
+  /** Number of visible lines of a text area. */
   rows?: number;
   /** Shows a check box without a label in front of it. */
   inline?: boolean;
-  /** Whether to show the row. Asked once, when the form is built. */
+  /** Returns whether the form shows this row. Called once, when the form is built. */
   when?(): boolean;
   get?(): FieldValue;
   set?(value: FieldValue, info?: FieldInfo): void;
@@ -77,7 +77,7 @@ export interface ToolEvent {
   /** Position of the pointer in pixels of the composition that is being edited. */
   x: number;
   y: number;
-  /** Position in pixels of the viewer. */
+  /** Position of the pointer in pixels of the viewer. */
   sx: number;
   sy: number;
   pressure: number;
@@ -204,8 +204,8 @@ export interface LayerTypeDef {
   background?: boolean;
   originAtCenter?: boolean;
   /**
-   * What layers of this type paint: a picture of their own (the default), only a change of what lies below them, or
-   * nothing.
+   * What layers of this type paint: a picture of their own ("picture", the default), only a change of the layers
+   * below them ("below"), or nothing.
    */
   paints?: "picture" | "below" | "nothing";
   properties?: SchemaItem[];
@@ -281,7 +281,7 @@ export interface LayerTypeDef {
 export interface HoldInfo {
   /** Milliseconds since the key was pressed. */
   dur: number;
-  /** Whether the pointer was pressed or dragged meanwhile. */
+  /** Whether the pointer was pressed or dragged while the key was held. */
   moved: boolean;
   /** Whether the key's release was lost, for example to another window. */
   cancel: boolean;
@@ -396,7 +396,7 @@ export interface ExportFolder {
 }
 
 export interface ExportContext {
-  /** The open composition. */
+  /** The open composition, which is exported. */
   comp: Composition;
   /** Values of the export options by option key. */
   options: Record<string, unknown>;
@@ -411,7 +411,7 @@ export interface ExportResult {
   blob?: Blob | null;
   filename?: string;
   cancelled?: boolean;
-  /** A further message, shown after the result. */
+  /** Further message for the user, shown after the result of the export. */
   info?: string;
   /** Name of the file that the user chose and that was written. */
   savedTo?: string;
@@ -432,7 +432,7 @@ export interface ExporterDef {
   /** Suggested file name without extension. By default the name of the composition. */
   baseName?(): string;
   instant?: boolean;
-  /** Called before the user chooses a file, to ask or warn about something. Returning false cancels the export. */
+  /** Asks or warns the user before a file is chosen. Returning false cancels the export. */
   agree?(options: Record<string, unknown>): boolean | Promise<boolean>;
   run(context: ExportContext): ExportResult | Promise<ExportResult>;
 }
@@ -504,7 +504,7 @@ export interface LayerState {
   pos: [number, number];
   scale: [number, number];
   anchor: [number, number];
-  /** Rotation in degrees. */
+  /** Rotation of the layer in degrees. */
   rot: number;
   /** Opacity of the layer from 0 to 1, including fades. */
   opacity: number;

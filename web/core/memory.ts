@@ -42,7 +42,7 @@ interface Entry {
   readonly cache: { forget(key: unknown): void };
   readonly key: unknown;
   readonly bytes: number;
-  /** Number of the last frame that used the entry. */
+  /** Number of the last frame that used this cache entry. */
   frame: number;
 }
 
@@ -148,7 +148,10 @@ export class MemoryCache<Key, Thing> {
     return this.#kept.get(key)?.thing;
   }
 
-  /** Returns an entry if it can be shown now: it was stored with the same `look` values, and is complete enough. */
+  /**
+   * Returns the entry if it can be shown now, that is, if it is complete enough and was stored with the same `look`
+   * values.
+   */
   get(key: Key, ...look: readonly unknown[]): Thing | undefined {
     const kept = this.#kept.get(key);
     if (!kept?.look.every((value, i) => value === look[i])) return undefined;

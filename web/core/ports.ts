@@ -17,7 +17,7 @@ export interface ViewerApi {
   dispComp(): Composition | null;
   /** The zoom and position of every composition that was shown so far, to be saved with the document. */
   exportViews(): Record<string, SavedView> | undefined;
-  /** Replaces all remembered views by the saved ones. */
+  /** Replaces the remembered zoom and position of all compositions by the saved ones. */
   resetViews(saved?: Record<string, SavedView>): void;
   /** Redraws the handles, selections and guides over the picture. */
   drawOverlay(): void;

@@ -30,7 +30,7 @@ export interface LayerData {
 export interface LayerRuntime {
   /** Whether the layer type's `init` has run for this object. */
   _ok?: boolean;
-  /** Addresses of the media files for which this object was created. */
+  /** Addresses of the media files for which this runtime object was created. */
   _source?: string;
 }
 

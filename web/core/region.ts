@@ -14,7 +14,7 @@ export class Region {
    * The touched cells of each grid row. For each cell, the box around the touched pixels inside the cell is stored.
    */
   readonly #rows = new Map<number, Map<number, Box>>();
-  /** Bounding box of all touched parts. */
+  /** Bounding box of all parts of the picture that were touched. */
   box: Box | null = null;
 
   add(box: Box | null): this {

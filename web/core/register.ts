@@ -55,7 +55,8 @@ const newLayerCommand = (type: LayerTypeDef, app: () => Kernel): CommandDef => (
 });
 
 /**
- * Sets what happens when something is added to a registry: a new tool also gets a command, and the interface is told.
+ * Sets what happens when something is added to a registry: a new tool also gets a command, and `registry:changed` is
+ * emitted.
  */
 export function followJoining(app: () => Kernel): void {
   const changed = (kind: string, { id }: Ordered) => app().emit("registry:changed", { kind, id });

@@ -6,7 +6,9 @@
 export class SharedEntries<T> {
   #seen = new Map<string, string>();
 
-  /** Call this with each list that was read from the store or written to it. */
+  /**
+   * Remembers the stored state of the list. Call this with each list that was read from the store or written to it.
+   */
   see(stored: ReadonlyMap<string, T>): void {
     this.#seen = new Map([...stored].map(([id, entry]) => [id, JSON.stringify(entry)]));
   }

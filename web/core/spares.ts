@@ -14,7 +14,7 @@ const MIN_SIDE_PX = 256;
 /** Number of pixels above which a region gets a bitmap with the size of the full picture. */
 const LARGE_REGION_PIXELS = 1_048_576;
 
-/** Rounds a length up to one of a few sizes. */
+/** Rounds a length up to one of a few sizes, so that a bitmap often fits when it is used again. */
 const roundUpLength = (length: number): number =>
   MIN_SIDE_PX * 2 ** Math.max(0, Math.ceil(Math.log2(length / MIN_SIDE_PX)));
 
@@ -49,7 +49,7 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
     return bitmap;
   }
 
-  /** Returns an empty bitmap of exactly this size. */
+  /** Returns an empty bitmap of exactly this size. Pass the bitmap to `giveBack` when it is no longer needed. */
   lend(width: number, height: number): Kind {
     const i = this.#kept.findIndex((one) => one.width === width && one.height === height);
     return i < 0 ? this.make(width, height) : this.#take(i);
@@ -73,5 +73,5 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
   }
 }
 
-/** Shared spare bitmaps in main memory. */
+/** Pool of unused bitmaps that the whole program shares. */
 export const spares = new Spares("spares", newBitmap);

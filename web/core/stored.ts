@@ -23,8 +23,8 @@ export const stored = {
   },
 
   /**
-   * Writes something that the user has made, and keeps a second copy that survives a crash or a power cut. Returns
-   * false if the browser's storage is full or forbidden.
+   * Writes a value that contains the user's work, and keeps a second copy that survives a crash or a power cut.
+   * Returns false if the browser's storage is full or forbidden.
    */
   keep(key: string, value: unknown): boolean {
     try {

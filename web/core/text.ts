@@ -20,7 +20,9 @@ export const findNamed = <T extends { name: string }>(list: readonly T[], name: 
 
 const MAX_NAMES = 6;
 
-/** Returns the first names as a text, followed by the number of the remaining ones. */
+/**
+ * Returns a list of file names as a text: the first `MAX_NAMES` names, followed by the number of the remaining ones.
+ */
 export function someOf(names: readonly string[]): string {
   const others = names.length > MAX_NAMES ? ` và ${names.length - MAX_NAMES} tệp khác` : "";
   return names.slice(0, MAX_NAMES).join(", ") + others;

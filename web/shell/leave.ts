@@ -9,7 +9,7 @@ import { OrderedList } from "../core/ordered";
 export interface LeaveStep {
   id: string;
   order: number;
-  /** Returning true skips the later steps. */
+  /** Runs the task. If it returns true, the later tasks are skipped. */
   run(event: BeforeUnloadEvent): boolean | void;
   /**
    * Returns the question that the desktop window asks before it closes, if something other than the project would be

@@ -25,7 +25,7 @@ function menuItem(def: MenuItemDef): PopupMenuItem {
 const several = (places: NonNullable<CommandDef["menu"]>): places is readonly MenuPlace[] =>
   typeof places[0] !== "string";
 
-/** Returns a command's entries in the menubar. */
+/** Returns the menubar entries of a command, one for each of its places. */
 function placed({ id, menu = [] }: CommandDef): MenuItemDef[] {
   const places = several(menu) ? menu : [menu];
   return places.map(([menu, order, line]) => ({

@@ -47,7 +47,7 @@ const { h } = util;
 export const textOf = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value) : "";
 
-/** Returns the letters and digits of a text, joined by hyphens. */
+/** Returns the letters and digits of a text in lower case and without accents, joined by hyphens. */
 const bareSlug = (text: string): string =>
   withoutAccents(text.toLowerCase())
     .replace(/[^a-z0-9]+/g, "-")
@@ -96,7 +96,7 @@ export class Packs {
     return own.startsWith(`${packId}:`) ? own : `${packId}:${own.slice(own.lastIndexOf(":") + 1)}`;
   }
 
-  /** Makes the ids of the items unique by adding numbers. */
+  /** Makes the ids of a pack's items unique by adding numbers to repeated ids. */
   toldApart<T extends { id: string }>(pieces: readonly T[]): T[] {
     const taken = new Set<string>();
     return pieces.map((piece) => {

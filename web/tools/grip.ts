@@ -2,7 +2,7 @@ import { at, invMat, type Point, pairOf } from "../core/geometry";
 
 /** Largest movement in pixels with which a press on the picture still counts as a click. */
 export const MAX_CLICK_PX = 2;
-/** Pixels between the upper edge of a frame and the knob that turns it. */
+/** Pixels between the upper edge of an object's frame and the knob for rotating the object. */
 export const KNOB_DISTANCE_PX = 26;
 
 /** Maximum share of an object's side that its handles may cover. The remaining part is for moving the object. */

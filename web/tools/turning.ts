@@ -9,7 +9,7 @@ const FULL_TURN = Math.PI * 2;
 /** A layer that is rotated around its own anchor, possibly together with others. */
 export interface Turning {
   layer: Layer;
-  /** Rotation in degrees when the drag began. */
+  /** Rotation of the layer in degrees when the drag began. */
   r0: number;
   /** −1 if the parent mirrors the layer, so that the layer still rotates in the pointer's direction. */
   sign: 1 | -1;

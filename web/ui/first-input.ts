@@ -45,8 +45,8 @@ function tell(event: Event): void {
     } catch (error) {
       console.error(`[${firstInput.tag} ${watcher.id}]`, error);
     }
-    // `cancelBubble` is also true after `stopPropagation`. A watcher that stops an event stops it for
-    // everybody.
+    // `cancelBubble` is also true after `stopPropagation`. If a watcher stops an event, no other listener receives
+    // the event.
     if (!event.cancelBubble) continue;
     event.stopImmediatePropagation();
     return;

@@ -5,7 +5,7 @@ import "./toast.css";
 
 declare module "../core/events" {
   interface Events {
-    /** A toast was shown. */
+    /** Emitted when a toast was shown. */
     "ui:toast": { message: string; kind?: ToastKind };
   }
 }
@@ -14,7 +14,7 @@ const MAX_TOASTS = 4;
 const MIN_DURATION_MS = 2200;
 const MIN_ERROR_DURATION_MS = 4500;
 const MIN_ACTION_DURATION_MS = 8000;
-/** Milliseconds needed to read one character. */
+/** Milliseconds that a user needs to read one character of a message. */
 const READING_MS_PER_CHARACTER = 45;
 /**
  * Maximum time in milliseconds for which a message is shown. Some errors contain long texts from the operating

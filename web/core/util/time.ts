@@ -11,7 +11,6 @@ const DEFAULT_FPS = 30;
 const MAX_ROUNDING_ERROR = 1e-9;
 let mode: TimeMode | null = null;
 
-/** Rounds to the nearest whole number, halves upwards. */
 const round = Math.round;
 
 function pad2(n: number): string {
@@ -49,14 +48,14 @@ export const time = {
     return (n || 0) / time.fpsOf(fps);
   },
 
-  /** Returns the nearest frame boundary, in seconds. */
+  /** Returns the frame boundary that is nearest to a time, in seconds. */
   snapTime(t?: number, fps?: number | null): number {
     return time.timeOfFrame(time.frameOf(t, fps), fps);
   },
 
   /**
-   * Corrects rounding errors: a time that lies practically on a frame boundary becomes exactly that boundary, so that
-   * times can be compared. A time between two frames stays unchanged.
+   * Corrects rounding errors: a time that differs from a frame boundary only by a rounding error becomes exactly that
+   * boundary, so that times can be compared. Other times stay unchanged.
    */
   exactTime(t: number, fps?: number | null): number {
     const frame = time.snapTime(t, fps);

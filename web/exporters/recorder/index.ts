@@ -66,7 +66,9 @@ function playOnce({ onProgress, signal }: ExportContext, recorder: MediaRecorder
   });
 }
 
-/** Records the composition. Resolves with the recorded pieces, or with null if the export was cancelled. */
+/**
+ * Records the composition. Resolves with the parts of the recorded file, or with null if the export was cancelled.
+ */
 async function record(context: ExportContext, recorder: MediaRecorder): Promise<Blob[] | null> {
   const pieces: Blob[] = [];
   recorder.ondataavailable = ({ data }) => {
@@ -90,7 +92,7 @@ async function record(context: ExportContext, recorder: MediaRecorder): Promise<
   return context.signal?.aborted ? null : pieces;
 }
 
-/** Prepares all layers. Resolves with false if the export was cancelled meanwhile. */
+/** Prepares all layers for drawing. Resolves with false if the export was cancelled before they were ready. */
 async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> {
   onProgress(0, "Chuẩn bị...");
   const ready = FrameStep.prepareAll().then(() => FrameStep.prepareFrame({ signal }));

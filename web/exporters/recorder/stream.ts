@@ -8,7 +8,7 @@ const AUDIO_BIT_RATE = 192_000;
 const liveTracks = (): MediaStreamTrack[] =>
   Engine.dest?.stream.getAudioTracks().filter(({ readyState }) => readyState !== "ended") ?? [];
 
-/** Returns the sound of the playback as tracks, and mutes the speakers meanwhile. */
+/** Returns the sound of the playback as tracks for the recorder, and mutes the speakers. */
 function soundTracks(): MediaStreamTrack[] {
   const context = Engine.getAudioCtx();
   Engine.ensureAllAudio();

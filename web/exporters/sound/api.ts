@@ -15,7 +15,7 @@ export interface AudioSource {
 }
 
 export interface MixResult {
-  /** Null if mixing took too long, was cancelled or isn't possible in this browser. */
+  /** The mixed sound. Null if mixing took too long, was cancelled or isn't possible in this browser. */
   buffer: AudioBuffer | null;
   sources: number;
   /** Names of media whose sound could not be read. */
@@ -31,7 +31,7 @@ export interface MixResult {
 
 export type MixProgress = (fraction: number, text?: string) => void;
 
-/** The functions of `FrameStep` for sound. */
+/** The functions of `FrameStep` that find, decode and mix the sound of a film. */
 export interface SoundStepApi {
   /** Finds out which videos have sound, so that silent ones can be ignored. Never rejects. */
   probeAudioTracks(signal?: AbortSignal | null): Promise<void>;

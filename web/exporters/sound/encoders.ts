@@ -4,7 +4,7 @@ import type { AacAnswer, AacOrder } from "./aac-worker";
 export interface SoundEncoder {
   /** Encodes the next samples, given as one array per channel. Resolves when more samples are accepted. */
   add(planes: readonly Float32Array[], first: number): Promise<void>;
-  /** Resolves when all packets have been delivered. */
+  /** Resolves when all samples have been encoded and their packets were delivered. */
   flush(): Promise<void>;
   close(): void;
 }
@@ -127,7 +127,7 @@ export const encoderChoice = {
     };
     const encoder = await ownEncoder(config, { output: count });
     try {
-      // Only encoding something shows whether the encoder works in this browser.
+      // Encoding some samples is the only way to find out whether the encoder works in this browser.
       await encoder.add([new Float32Array(1024), new Float32Array(1024)], 0);
       await encoder.flush();
     } finally {

@@ -53,7 +53,7 @@ function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   return { from, to: Math.round(b * rate), fileStartSeconds };
 }
 
-/** Copies a part of a sound. The rest of a long file needn't stay in memory until everything is mixed. */
+/** Copies the needed part of a sound, so that the rest of a long file can be freed before everything is mixed. */
 function copyPart(
   context: BaseAudioContext,
   sound: AudioBuffer,
@@ -120,7 +120,7 @@ function tooLong(limit: number): void {
   UI.toast(`Trộn âm thanh quá ${time} — video xuất KHÔNG có tiếng (${advice}).`, "warn");
 }
 
-/** Renders the mix. Resolves with null if this takes too long. */
+/** Renders the mixed sound of the film. Resolves with null if rendering takes too long. */
 async function render(
   context: OfflineAudioContext,
   signal: AbortSignal | null,

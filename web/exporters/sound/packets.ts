@@ -3,13 +3,13 @@ import type { SoundTrackWriter } from "../video/api";
 import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
 import { adtsHeader } from "./asc";
 
-/** Statistics about the output of an encoder. */
+/** Statistics about the output of an audio encoder. */
 export interface AudioEncodeStats {
   chunks: number;
   bytes: number;
-  /** Total duration of all packets in seconds. */
+  /** Total duration of all encoded packets, in seconds. */
   length: number;
-  /** Number of packets from which a header was removed. */
+  /** Number of packets from which an ADTS header was removed. */
   adts: number;
   /**
    * Decoder configuration of the sound in hexadecimal, as the encoder provided it (`desc`) and as it was corrected

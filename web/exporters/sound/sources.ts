@@ -14,7 +14,7 @@ import type { AudioSource, SoundStepApi } from "./api";
 /** Minimum duration in seconds of a sound. Shorter sounds are left out of the mix. */
 export const MIN_SECONDS = 0.0001;
 
-/** The audible part of a composition, in times of the outermost composition. */
+/** The time in which a composition can be heard, measured in the outermost composition. */
 type Heard = Pick<AudioSource, "a" | "b" | "chain">;
 
 const itemOf = (layer: Layer) => Media.get(layer.data.mediaId);

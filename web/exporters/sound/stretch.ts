@@ -8,7 +8,7 @@ export interface StretchJob {
   /** Index of the first source sample to use. The source counts as silent before its beginning and after its end. */
   start: number;
   speed: number;
-  /** Number of samples in the result. */
+  /** Number of samples in the stretched sound. */
   length: number;
 }
 
@@ -96,7 +96,10 @@ function addPiece(
   for (let i = Math.max(0, -at, -from); i < end; i++) target[at + i] += source[from + i] * fade[i];
 }
 
-/** Changes the speed of a sound. `rest` is called after each piece, so that the page stays responsive. */
+/**
+ * Changes the speed of a sound. `rest` is called regularly during the work and may return a promise, to let the page
+ * react to the user.
+ */
 export async function stretchSound(
   { channels, rate, start, speed, length }: StretchJob,
   rest?: () => Promise<void> | undefined,

@@ -12,7 +12,7 @@ export interface EncoderConfig {
   audio: AudioEncoderConfig | null;
   pcm?: true;
   sampleRate?: number;
-  /** Why no audio encoder is used. */
+  /** Why no audio encoder is used, if the film gets uncompressed sound. */
   reason?: string;
   /** Size of the encoded pictures. Both numbers are even. */
   W: number;
@@ -169,7 +169,7 @@ export interface ExportSoundApi {
   open(options: SoundtrackOptions): Soundtrack;
 }
 
-/** The files of `exporters/sound/` fill this object. */
+/** Mixes, encodes and checks the sound of exported films. The files of `exporters/sound/` fill this object. */
 export const ExportSound = {} as ExportSoundApi;
 
 /** The result of a film that was encoded frame by frame. */

@@ -83,7 +83,10 @@ async function audioConfig(preferredRate: number): Promise<AudioEncoderConfig | 
   return (await accepted(() => AudioEncoder.isConfigSupported(OPUS))) ? OPUS : null;
 }
 
-/** Returns the settings for the sound. */
+/**
+ * Returns the settings for the film's sound: those of an audio encoder, or uncompressed sound if no encoder is
+ * suitable.
+ */
 async function soundConfig(
   preferredRate: number,
 ): Promise<Pick<EncoderConfig, "audio" | "pcm" | "sampleRate" | "reason">> {

@@ -20,7 +20,7 @@ export class FilmFile {
   /** The first error that occurred while writing the file. */
   error: unknown = null;
   readonly sound: SoundTrackWriter | null;
-  /** Number of pictures written so far. */
+  /** Number of pictures that were written to the film so far. */
   pictures = 0;
   #queue: Promise<void> = Promise.resolve();
 
@@ -67,7 +67,7 @@ export class FilmFile {
     return this.file.finish("video/mp4");
   }
 
-  /** Discards an unfinished film. */
+  /** Stops writing an unfinished film and discards it. */
   cancel(): void {
     if (this.output.state === "started") this.output.cancel().catch(() => {});
   }

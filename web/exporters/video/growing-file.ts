@@ -7,7 +7,7 @@ import type { StreamTargetChunk } from "mediabunny";
 export class GrowingFile {
   readonly stream = new WritableStream<StreamTargetChunk>({ write: (chunk) => this.#write(chunk) });
   readonly #parts: BlobPart[] = [];
-  /** Parts that were written again later, such as lengths and the index. */
+  /** Parts of the file that were written again later, such as lengths and the index. */
   readonly #changes: { position: number; piece: Blob }[] = [];
   #size = 0;
 

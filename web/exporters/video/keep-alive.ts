@@ -130,7 +130,7 @@ function hold(): KeepAliveHandle {
     try {
       silence = playTone();
     } catch {
-      // Without the tone, the export is only slower while the window is hidden.
+      // If the inaudible tone can't be played, the export is only slower while the window is hidden.
     }
   }
   keepScreenOn(ended.signal).catch(() => {});

@@ -42,7 +42,7 @@ export class PictureEncoder {
   #contentHint: string;
   #isChanged = false;
   #receivedPictures = 0;
-  /** Number of encoded pictures. */
+  /** Number of pictures that have been encoded so far. */
   #encodedPictures = 0;
   /** Number of responses from the encoder, and milliseconds of waiting since the last one. */
   #responses = 0;

@@ -121,7 +121,8 @@ class FilmExport {
   }
 
   /**
-   * Prepares everything that the pictures need, and mixes the sound. Resolves with false if the export was cancelled.
+   * Loads what the video frames need, such as media files, and mixes the sound. Resolves with false if the export was
+   * cancelled.
    */
   async #makeSound(): Promise<boolean> {
     this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");

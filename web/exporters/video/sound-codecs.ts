@@ -6,7 +6,7 @@ interface SoundCodecDef {
   name: string;
   /** Name of the codec in the browser's WebCodecs interface. */
   id: string;
-  /** Minimum number of samples in a packet. */
+  /** Minimum number of sound samples in a packet of this codec. */
   leastSamples: number;
   /** Returns the usual duration of a packet in seconds, for encoders that don't report it. */
   packetSeconds(sampleRate: number): number;

@@ -80,7 +80,7 @@ commands.add({
   toolbar: "main",
   order: 22,
   icon: "deselect",
-  // Keyframes can be selected even if no layer is.
+  // Keyframes may be selected while no layer is selected.
   enabled: () => App.state.selection.length > 0 || App.state.selectedKeys.length > 0,
   run: () => {
     App.state.selectedKeys = [];

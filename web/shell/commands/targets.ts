@@ -27,7 +27,10 @@ export const deleteTargets = new OrderedList<CommandTarget>("Xóa");
  */
 export const selectAllSteps = new OrderedList<CommandTarget>("Chọn tất cả");
 
-/** All kinds of selections, which "deselect everything" clears. A failing entry doesn't stop the others. */
+/**
+ * All kinds of selections, which the command "deselect everything" clears. If clearing one kind fails, the others are
+ * still cleared.
+ */
 export const deselectSteps = new OrderedList<{ id: string; order: number; run(): void }>("Bỏ chọn");
 
 export function deleteSelected(): void {

@@ -15,7 +15,7 @@ export interface PanelRecord {
   inst: PanelInstance | null;
   /** Id of the definition. For an instance, followed by a colon and the instance's key. */
   id: string;
-  /** The panel's tab in the most recently rendered layout. */
+  /** The panel's tab element. A new one is created each time the layout is rendered. */
   tab: HTMLElement | null;
 }
 

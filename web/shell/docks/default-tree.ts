@@ -6,7 +6,7 @@ export const SLOTS: readonly DockSlot[] = ["left", "center", "bottom", "right", 
 const SIDE_WIDTH_PX = 310;
 const LEFT_WIDTH_PX = 270;
 const TIMELINE_HEIGHT_PX = 330;
-/** Height of the menubar and the toolbar in pixels. */
+/** Height of the menubar and the toolbar together, in pixels. */
 const BARS_HEIGHT_PX = 60;
 /**
  * Window height in pixels below which the viewer gets the fixed share `PICTURE_SHARE` of the height. Otherwise the

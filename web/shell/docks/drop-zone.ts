@@ -9,7 +9,7 @@ export interface DropZone {
   side: "center" | DockSide;
   /** Index of the panel among the group's tabs. If omitted, the panel is added at the end. */
   index?: number;
-  /** Area of the page that is highlighted while a panel is dragged over this place. */
+  /** Area of the page that is highlighted while the user drags a panel to this place. */
   rect: DOMRect;
 }
 
@@ -22,7 +22,7 @@ const EDGE_ZONE_PX = 22;
 const EXTRA_TOP_ZONE_PX = 12;
 const WINDOW_SHARE = 0.15;
 
-/** Returns the part of a box along one of its sides. */
+/** Returns the part of a box along one of its sides. `share` is the fraction of the box's width or height. */
 function partAtSide(box: DOMRect, side: DockSide, share: number): DOMRect {
   const width = side === "left" || side === "right" ? box.width * share : box.width;
   const height = side === "top" || side === "bottom" ? box.height * share : box.height;

@@ -6,7 +6,7 @@ export interface DockGroup {
   id: string;
   tabs: string[];
   active: string | null;
-  /** Share of the parent split, relative to the other children. */
+  /** Size of this node in its parent split, relative to the sizes of the split's other children. */
   w: number;
   /**
    * The default place for which this group of tabs was created. Null if the user created the group by docking a
@@ -28,7 +28,7 @@ const GMIN_W = 150;
 const GMIN_H = 90;
 const SPL = 5;
 
-/** Share of the window for a panel that is docked at one of the window's sides. */
+/** Share of the window that a panel gets when it is docked at one of the window's sides. */
 const SIDE_SHARE = 0.3;
 
 let counter = 0;

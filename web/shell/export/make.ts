@@ -18,8 +18,8 @@ const restored = () =>
   });
 
 /**
- * Runs the exporter. If the browser's graphics process restarts, the export begins again: frames drawn meanwhile are
- * blank, and nothing tells which ones.
+ * Runs the exporter. If the browser's graphics process restarts, the export starts again from the beginning: some of
+ * the frames drawn in the meantime are blank, and they can't be recognised.
  */
 export async function make(exporter: ExporterDef, context: ExportContext): Promise<ExportResult> {
   for (;;) {

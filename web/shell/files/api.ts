@@ -126,7 +126,7 @@ export interface PickRequest {
   /** Extensions such as ".png" and media types such as "image/*", separated by commas. */
   accept?: string;
   multiple?: boolean;
-  /** Name of the accepted files in the dialog. */
+  /** Text that describes the accepted files in the file dialog. */
   description?: string;
   /** File types for the browser's dialog. By default derived from `accept`. */
   types?: PickerType[];
@@ -142,7 +142,7 @@ export interface FilePickerApi {
   open(request: PickRequest): Promise<File[]>;
   mapId(id?: string, kind?: string): string;
   dirOf(path: string): string;
-  /** Returns the extension in lower case without the dot. */
+  /** Returns the extension of a path, in lower case and without the dot. */
   extOfPath(path: string): string;
   isProjectName(name?: string | null): boolean;
   isLibName(name?: string | null): boolean;
@@ -151,7 +151,7 @@ export interface FilePickerApi {
 }
 
 export interface PlaceImported {
-  /** Also add the items to the timeline, beginning at the playhead. */
+  /** Whether to add the imported items to the timeline too, beginning at the playhead. */
   add?: boolean;
   [option: string]: unknown;
 }

@@ -45,7 +45,7 @@ export interface EscapeHandler extends Ordered {
  */
 export interface KeyboardApi {
   overrides: KeyOverrides;
-  /** The command for each combo. */
+  /** The id of the command for each key combination. */
   map: Map<string, string>;
   /**
    * For each combo that several commands share, these commands in the order in which they are asked. Each of them
@@ -61,7 +61,10 @@ export interface KeyboardApi {
   /** The last position of the pointer in the window. */
   mouse: { x: number; y: number };
   escapeHandlers: OrderedList<EscapeHandler>;
-  /** Receives every key press first. Returning true keeps the key from everybody else. */
+  /**
+   * The function that records a new shortcut. It receives every key press first. If it returns true, nothing else
+   * handles the key.
+   */
   recorder: ((event: KeyboardEvent) => boolean) | null;
   /** Shortcuts that were removed when a keymap of an older version was upgraded. */
   migrationNotes: { id: string; combo: string }[];
@@ -94,8 +97,9 @@ export interface KeyboardApi {
 
   set(id: string, specs: KeySpec): void;
   /**
-   * Sets one of the command's shortcuts; slot −1 adds one. If another command has this key, returns the conflict,
-   * unless `take` or `swap` is set. Both take the key away, and `swap` gives the other command the replaced key.
+   * Sets one of the command's shortcuts. `slot` is the position in the list of its shortcuts; −1 adds a shortcut. If
+   * another command has this key, returns the conflict, unless `take` or `swap` is set. `take` removes the key from
+   * the other command; `swap` also gives that command the replaced key.
    */
   bind(
     id: string,

@@ -26,8 +26,8 @@ function isAltShortcut(event: KeyboardEvent, combo: string): boolean {
 }
 
 /**
- * Passes keys to the recorder for new shortcuts. The listener is on the window and runs before those of dialogs, so
- * Escape ends only the recording.
+ * Passes key presses to the function that records a new shortcut. This listener is on the window and runs before
+ * those of dialogs, so Escape ends only the recording.
  */
 function record(event: KeyboardEvent): void {
   if (!Keyboard.recorder?.(event)) return;

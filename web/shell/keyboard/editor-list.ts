@@ -75,7 +75,7 @@ function matches({ label, id, keys }: KeymapItem, query: string): boolean {
   return [label, id, ...keys].some((text) => text.toLowerCase().includes(query));
 }
 
-/** Rebuilds the list and keeps its scroll position. */
+/** Rebuilds the list of shortcuts and keeps its scroll position. */
 export function renderList(
   list: HTMLElement,
   query: string,

@@ -51,6 +51,6 @@ export function leaveChosen({ target }: Event): void {
   if (pressed === target || pressed?.closest("label")?.control === target) target.blur();
 }
 
-/** Whether a dialog or something else covers the window. */
+/** Whether a dialog or another overlay covers the window. */
 export const dialogOpen = (): boolean =>
   topModal() !== undefined || document.getElementsByClassName("dlg-overlay").length > 0;

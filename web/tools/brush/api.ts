@@ -104,11 +104,11 @@ export interface BrushAssistant extends Ordered {
   /** May handle the press. The returned object then receives the whole drag. */
   press?(event: ToolEvent, kind: BrushKind): PressOwner | null | undefined;
   /**
-   * May take over the drag if the pointer is held still. Returns how long the pointer must be held still, and how far
-   * it may move meanwhile.
+   * May take over the drag if the pointer is held still. Returns how long the pointer must be held still and how far
+   * it may move meanwhile, or nothing to leave the drag to the brush.
    */
   hold?(event: ToolEvent, kind: BrushKind): HoldWish | null | undefined;
-  /** Draws over the picture. Returns true to hide the brush's own cursor. */
+  /** Draws the assistant's guides over the picture. Returns true to hide the brush's own cursor. */
   draw?(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
 }
 
@@ -175,7 +175,7 @@ export interface BrushApi {
     params: unknown,
     options?: StrokeOptions & { mods?: StrokeMods },
   ): { box: Box | null; stroke: Stroke };
-  /** Replaces the canvas content by a sample stroke. */
+  /** Replaces the canvas's content by a sample stroke with the given brush parameters. */
   previewStroke(
     canvas: HTMLCanvasElement | Bitmap,
     params: unknown,
@@ -203,7 +203,7 @@ declare module "../../core/events" {
     "brush:presets": { id?: string; removed?: boolean; fav?: boolean; imported?: number };
     "brush:changed": { kind?: BrushKind; key?: string; preset?: string; all?: boolean };
     "brush:tipready": { data: string };
-    /** The user finished a stroke. `box` is null if nothing has changed. */
+    /** Emitted when the user has finished a stroke. `box` is the changed area, or null if nothing has changed. */
     "brush:stroke": { kind: BrushKind; box: Box | null; layerId: string; stroke: Stroke };
   }
 }

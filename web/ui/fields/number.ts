@@ -7,9 +7,9 @@ import { followPointer } from "../drag";
 import { OWN_ESCAPE } from "../modal";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
-/** Keys that open the box for typing when the field has the focus. */
+/** Keys that open the text box while the number field has the focus. */
 const OPENS_TYPING = /^[\d.,-]$/;
-/** Pixels before a press becomes a drag. */
+/** Pixels that the pointer must move before a press becomes a drag. */
 const MIN_DRAG_PX = 3;
 
 function decimalsOf({ decimals, step = 1 }: SchemaItem): number {

@@ -7,15 +7,15 @@ import type { Random } from "./random";
 export interface Dab {
   x: number;
   y: number;
-  /** Width in pixels. `flat` is the height as a fraction of the width. */
+  /** Width of the dab in pixels. `flat` is the height as a fraction of the width. */
   size: number;
   flat: number;
-  /** Rotation in radians. */
+  /** Rotation of the dab in radians. */
   angle: number;
   alpha: number;
 }
 
-/** Which values of the pen affect the stroke. */
+/** Settings that tell which values of the pen affect strokes. */
 export interface PenSwitches {
   usePressure: boolean;
   pressureOpacity: boolean;

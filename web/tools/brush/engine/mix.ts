@@ -49,8 +49,9 @@ const erased = (under: number, alpha: number): number =>
   (under & ~OPAQUE) | (((under >>> 24) * (1 - alpha) + 0.5) << 24);
 
 /**
- * Mixes paint into a picture. The paint's rows may be longer than those of the picture. A canvas isn't used for this,
- * because its rounding would change the colour a little with every faint layer.
+ * Mixes the painted pixels of a stroke into a picture. The rows of `paint` may be longer than those of `picture`. A
+ * canvas isn't used for mixing, because its rounding errors would change the colour a little with every faint layer
+ * of paint.
  */
 export function mix(picture: ImageData, paint: ImageData, opacity: number, blend: Blend): void {
   const under = new Int32Array(picture.data.buffer);

@@ -8,7 +8,10 @@ export const TILE_SIDE_PX = 512;
 
 let pixels: { image: ImageData; all: Int32Array } | undefined;
 
-/** Returns a shared buffer for the paint in one tile. The next call overwrites its content. */
+/**
+ * Returns a pixel buffer with the size of one tile. All callers share the buffer, so the next user overwrites its
+ * content.
+ */
 export function tilePixels() {
   if (!pixels) {
     const image = new ImageData(TILE_SIDE_PX, TILE_SIDE_PX);
@@ -23,13 +26,16 @@ export interface Paint {
   readonly box: Box | null;
   /** How far a dab's paint extends from the dab's centre, as a fraction of the dab's size. */
   readonly reach: number;
-  /** Adds a dab. Not allowed between `addTail` and `dropTail`. */
+  /** Adds a dab. Not allowed while a preview that `addTail` has added is shown. */
   stamp(dab: Dab): void;
   /** Adds a preview of the stroke's next dabs. `dropTail` removes them again. */
   addTail(dabs: readonly Dab[]): void;
   /** Removes the preview that `addTail` has added, and returns its area. */
   dropTail(): Box | null;
-  /** Removes all paint, including the preview. Only `touched` is cleared, so this region must contain all paint. */
+  /**
+   * Removes everything that was painted, including the preview. Only the region `touched` is cleared, so this region
+   * must contain all dabs.
+   */
   clear(touched: Region): void;
   /**
    * Returns the pixels that the stroke has painted inside a tile of the bitmap, or null if there are none. The result
@@ -37,8 +43,8 @@ export interface Paint {
    */
   ink(tile: Box): ImageData | null;
   /**
-   * Draws the paint inside a tile into an empty bitmap. Only implemented where this is faster than `ink`. Returns
-   * false if there is no paint.
+   * Draws the pixels that the stroke has painted inside a tile into an empty bitmap. Only implemented where this is
+   * faster than `ink`. Returns false if there are no such pixels.
    */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;

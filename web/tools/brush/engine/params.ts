@@ -18,7 +18,7 @@ export interface BrushParams {
   opacity: number;
   flow: number;
   hardness: number;
-  /** Distance between dabs, in percent of the size. */
+  /** Distance between two dabs of a stroke, in percent of the brush size. */
   spacing: number;
   tip: BrushTip;
   angle: number;

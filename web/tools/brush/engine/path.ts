@@ -48,7 +48,7 @@ function spline(a: number, b: number, c: number, d: number, t: number): number {
 
 /** Walks along a path and places dabs at equal distances, also across segments. */
 export class PathWalker {
-  /** Length of the path so far. */
+  /** Length of the path that was walked so far. */
   arc = 0;
   dir = 0;
   #last: { x: number; y: number } | null = null;

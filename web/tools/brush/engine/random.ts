@@ -13,7 +13,7 @@ export class Random {
     return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
   }
 
-  /** Returns an independent copy that continues with the same numbers. */
+  /** Returns an independent generator that continues with the same random numbers. */
   copy(): Random {
     return new Random(this.#state);
   }

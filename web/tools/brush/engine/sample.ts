@@ -9,7 +9,7 @@ const SAMPLE_POINTS = 48;
 const MAX_SIZE_SHARE = 0.34;
 const LIGHT_BLENDS = ["add", "screen"];
 
-/** Returns the points of a wave across the picture. */
+/** Returns the points of a wave-shaped sample stroke across a picture of this size. */
 const wave = (w: number, h: number) =>
   Array.from({ length: SAMPLE_POINTS + 1 }, (_, i) => {
     const u = i / SAMPLE_POINTS;

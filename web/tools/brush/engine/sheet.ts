@@ -48,13 +48,16 @@ export class TiledPicture {
     return found;
   }
 
-  /** Calls `work` for every tile in the box. The tile's corner is at (x, y). */
+  /**
+   * Calls `work` for every tile that touches the box, so that `work` can draw on the tile. The tile's corner is at
+   * (x, y).
+   */
   draw(box: Box, work: (pen: Pen, x: number, y: number) => void): void {
     this.box = union(this.box, box);
     for (const { canvas, x, y } of this.#tilesIn(box, true)) work(penOf(canvas), x, y);
   }
 
-  /** Returns a function that restores the present content of the box. */
+  /** Saves the present content of the box. Returns a function that restores this content. */
   keep(box: Box): () => void {
     const before = this.box;
     const kept = this.#tilesIn(box, true).map((tile) => {

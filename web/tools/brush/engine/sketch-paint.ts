@@ -25,7 +25,8 @@ const whole = ({ x0, y0, x1, y1 }: Box): Box => ({
 
 /**
  * Paints a soft line at a lower resolution, for the preview only. A long line is repainted with every movement of the
- * pointer. Soft paint looks the same after upscaling, and takes a fraction of the time.
+ * pointer. A soft line looks the same after upscaling, and painting it at low resolution takes a fraction of the
+ * time.
  */
 export class LowResolutionPaint implements Paint {
   box: Box | null = null;

@@ -123,7 +123,7 @@ export class StrokePicture implements Painting {
     if (this.#paint === this.#fine) this.options.touch?.(box);
   }
 
-  /** Adds a preview of how the stroke continues. */
+  /** Paints a preview of the stroke's next dabs. `dropTail` removes the preview again. */
   addTail(dabs: readonly Dab[]): void {
     const seen = dabs.filter((dab) => !this.#isOutside(dab));
     this.#paint.addTail(seen);
@@ -138,8 +138,8 @@ export class StrokePicture implements Painting {
   }
 
   /**
-   * Removes all paint, so that the stroke can be painted again. `roughly` allows a low resolution, for pictures that
-   * are visible only for a moment.
+   * Removes everything that was painted, so that the stroke can be painted again. `roughly` allows painting at low
+   * resolution, for previews that are visible only for a moment.
    */
   clear(roughly = false): void {
     this.dropTail();
@@ -221,7 +221,7 @@ export class StrokePicture implements Painting {
     this.#view.draw(ctx, x, y);
   }
 
-  /** Draws the paint into the bitmap and returns the changed area. */
+  /** Draws the finished stroke into the bitmap and returns the changed area. */
   commit(): Box | null {
     const box = wholeWithin(this.#paint.box, this.room);
     const { paint } = this.options;

@@ -188,7 +188,7 @@ export class BrushStroke implements Stroke {
     this.#walk = new PathWalker(this.#spacing, (stop) => this.#stamp(stop));
   }
 
-  /** Paints a dab. If `tail` is given, the dab is only added to this list. */
+  /** Paints a dab at a position of the stroke. If `tail` is given, the dab is added to this list instead. */
   #stamp(stop: DabPosition, factor = this.#factor(stop), random = this.#random, tail?: Dab[]): void {
     const dab = dabAt(this.#context, stop, factor, this.#tilt, random);
     if (dab && tail) tail.push(dab);
@@ -262,7 +262,7 @@ export class BrushStroke implements Stroke {
     this.#redraw(this.free, false);
   }
 
-  /** Paints the rest of the stroke that would be added if the pointer were released now. */
+  /** Paints a preview of the dabs that would be added if the pointer were released now. */
   #drawTail(): void {
     this.#tailStale = false;
     this.#picture.dropTail();

@@ -100,8 +100,8 @@ function grainFor(strength: number, scale: number): Grain {
 }
 
 /**
- * Applies the paper's texture to the paint in one part of the bitmap. The texture has a fixed position, so all
- * strokes share it.
+ * Applies the paper's texture to the painted pixels in one part of the bitmap. The texture has a fixed position in
+ * the bitmap, so all strokes lie on the same texture.
  */
 export function roughen({ data, width }: ImageData, { x0, y0, x1, y1 }: Box, p: BrushParams): void {
   const { side, alpha } = grainFor(Math.round(p.grain), p.grainScale);
