@@ -98,8 +98,8 @@ export interface AEText {
   align: string;
   leading: number;
   /**
-   * Position of the letters' centre relative to the centre of the text's box. Scripts in After Effects can measure
-   * only the letters.
+   * Offset from the centre of the text's box to the centre of its letters. Scripts in After Effects can measure only
+   * the letters.
    */
   middle: Pair;
 }
@@ -267,7 +267,7 @@ declare module "../../core/app" {
   }
 }
 
-/** Export to After Effects, implemented by the files of `after-effects/`. */
+/** The API of the export to After Effects. The files in `after-effects/` add its members. */
 export const AEExport = {} as AEExportApi;
 App.AEExport = AEExport;
 

@@ -116,11 +116,11 @@ export interface AmplitudeApi {
    * one gives fewer keyframes.
    */
   keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
-  /** Creates keyframes for the level on the amplitude layer's "Slider" property. Must be called inside an edit. */
+  /** Creates keyframes for the level on the amplitude layer's "Slider" property. Must be called inside `App.edit`. */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
   /**
    * Pastes keyframes onto a property, beginning at time `t`. Returns the ids of the new keyframes. Must be called
-   * inside an edit.
+   * inside `App.edit`.
    */
   pasteKeys(points: readonly LevelPoint[], layer: Layer, prop: string, t: number): string[];
   /**

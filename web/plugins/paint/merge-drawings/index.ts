@@ -27,8 +27,8 @@ function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitm
 /** Creates the bitmap and the stroke log of the merged drawing. Must run before the original layers are removed. */
 function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
   const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t));
-  // If the stroke log of one layer is incomplete, the merged log is marked as incomplete too. Otherwise its strokes
-  // would be repeated without the missing ones.
+  // If the stroke log of one layer is incomplete, the merged log is marked as incomplete too. Further strokes are
+  // then no longer recorded.
   const strokeTrunc = layers.some(({ rt }) => rt.strokeTrunc);
   return { canvas: paint(layers, frame, t), strokeLog, strokeTrunc };
 }

@@ -14,8 +14,8 @@ const { h } = util;
 type Switch = "alphaLock" | "flipH" | "flipV";
 
 /**
- * Turns a switch of a layer on or off. When the switch is off, its field is deleted, because most layers have no
- * switch that is on.
+ * Turns a switch of a layer on or off. The field of a switch that is off is deleted, because projects store only
+ * switches that are on.
  */
 function setSwitch(layer: Layer, field: Switch, on: boolean): void {
   if (on) layer[field] = true;

@@ -46,6 +46,6 @@ App.Puppet?.pinSources.add({
   },
 });
 
-// Wait until all plugins have loaded, because the plugin that shows waveforms in the timeline loads later and may be
-// missing.
+// Add the waveform lanes when all plugins have loaded. The plugin that shows waveforms in the timeline loads later
+// and may be missing.
 App.once("app:ready", addLanes);

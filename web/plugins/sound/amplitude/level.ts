@@ -150,8 +150,8 @@ function piecesOfCutHosts(): Layer[] {
 }
 
 /**
- * Finds the second part of a cut sound if the sound's composition and the reader's composition aren't nested in each
- * other. The same time then applies to both.
+ * Finds the second part of a sound whose clip was cut in two. Used if the sound's composition and the reader's
+ * composition aren't nested in each other. Both then use the same time.
  */
 function continuedElsewhere({ layer, home }: Found, time: number): Heard | null {
   const hosts = piecesOfCutHosts();

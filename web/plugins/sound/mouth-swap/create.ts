@@ -66,7 +66,7 @@ function takePlace(layer: Layer, closed: Layer): void {
   }
 }
 
-/** Creates one layer that switches between two or three mouth pictures. Call this inside an edit. */
+/** Creates one layer that switches between two or three mouth pictures. Must be called inside `App.edit`. */
 export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: MouthOptions): Layer {
   const chosen = [closed, open, ...(mid ? [mid] : [])];
   const index = Math.min(...chosen.map((layer) => App.project.layers.indexOf(layer)));

@@ -1,6 +1,4 @@
-/**
- * Deletes and selects for users without a keyboard, who have neither a Delete key nor a shortcut for "select all".
- */
+/** Commands for users without a keyboard: they replace the Delete key and the shortcut for "select all". */
 import { App } from "../../../core/app";
 import { commands } from "../../../core/registry";
 import { timelineAt } from "../../../panels/timeline/focus";

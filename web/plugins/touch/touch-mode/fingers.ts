@@ -21,8 +21,7 @@ const TOOL_MOVE_PX = 6;
  */
 const UNINTENDED_MS = 300;
 /**
- * Maximum milliseconds between two events of the system: it cancels the touches of a resting hand, then it reports
- * the pen.
+ * Maximum milliseconds between the system's cancellation of a resting hand's touches and the first event of the pen.
  */
 const PEN_FOLLOWS_MS = 100;
 const LONG_PRESS_MS = 550;

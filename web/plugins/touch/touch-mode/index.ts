@@ -1,6 +1,6 @@
 /**
- * Touch mode makes the editor usable with fingers and a pen: gestures, large buttons, on-screen keys, and panels as
- * drawers.
+ * Touch mode makes the editor usable with fingers and a pen. It adds gestures, large buttons, on-screen modifier
+ * keys, and panels that slide in from the side.
  */
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";

@@ -62,7 +62,7 @@ const CARRIED_BY_BONES = "Theo xương";
 
 export const hasFade = ({ fadeIn, fadeOut }: Layer): boolean => num(fadeIn) > 0 || num(fadeOut) > 0;
 
-/** Returns functions that correct values which After Effects measures differently from this program. */
+/** Returns corrections for properties that After Effects measures differently from this program, by property name. */
 function corrections(job: LayerJob): Partial<Record<keyof AETransform, (value: Pair) => Pair>> {
   const { layer, data } = job;
   const mirror: Pair = [layer.flipH ? -1 : 1, layer.flipV ? -1 : 1];

@@ -58,7 +58,8 @@ export function placeLayers(items: readonly MediaItem[], placing: Placing): void
     fitComposition(placing);
     const { width, height } = App.project.comp;
     const [x, y] = [(width - placing.psdW) / 2, (height - placing.psdH) / 2];
-    // Every picture is inserted at the same index and moves the earlier ones down, so the order is right.
+    // Each picture is inserted at the same index, above the previous ones. Therefore the lowest picture is added
+    // first.
     const place = { start: App.state.time, index: Project.insertIndex(), x, y };
     for (const item of fromBottom(items)) addPicture(item, place, placing);
     App.setSelection([]);

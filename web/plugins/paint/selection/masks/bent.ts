@@ -6,7 +6,10 @@ import { Draw } from "../../../../layers/drawing/api";
 import { addTo, type FlatPath } from "../../../../model/path/bezier";
 import { alphaInto, boxOfPath } from "./shape";
 
-/** Number of grid cells along the longer side of the picture. This is enough for the finest deformation. */
+/**
+ * Number of grid cells along the longer side of the picture. With so many cells, even the finest deformation is exact
+ * enough.
+ */
 const GRID_CELLS = 100;
 const MIN_CELL_PX = 8;
 

@@ -56,7 +56,7 @@ function keepPart(
   }
 }
 
-/** Returns the area of the layer's bitmap that can change when the selected pixels are copied or removed. */
+/** Returns the area of the layer's bitmap from which selected pixels are copied or removed. */
 const changedBox = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
   wholeWithin(
     layer.type === "drawing" ? paintWithin(pixels) : { x0: bx, y0: by, x1: bx + bw, y1: by + bh },

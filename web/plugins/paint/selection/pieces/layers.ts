@@ -100,7 +100,7 @@ export const pieces = {
     const extraction = extract();
     if (!extraction) return null;
     const held = toClipboardPiece(extraction);
-    // Copy the pixels even if they can't be removed from the layer.
+    // Put the pixels on the clipboard first, because removing them from the layer may fail.
     if (toClipboard) setClip(held);
     return step("Vùng chọn", () => {
       const made = separate(extraction, held, cut);

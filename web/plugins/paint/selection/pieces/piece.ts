@@ -130,7 +130,7 @@ function dropEndedMatte(layer: Layer): void {
 
 /**
  * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
- * Must be called inside an edit.
+ * Must be called inside `App.edit`.
  */
 export function place(held: PixelClipboard, shift = 0): Layer {
   const home = isFromOpenComp(held);

@@ -18,7 +18,7 @@ export interface ButtonState {
   on?: boolean;
   disabled?: boolean;
   hidden?: boolean;
-  /** Index of the current state, for a button with several states. Each state looks different. */
+  /** Number of the button's current state, if the button has several states that look different. */
   mode?: number;
 }
 
