@@ -28,9 +28,9 @@ function currentPath({ layerId, pathId, snap, mark }: PathClip): PathClip["snap"
 function copiedLine(): PathPolyline | string {
   const { clip } = Motion;
   if (!clip) return "Chưa sao chép đường dẫn nào";
-  const now = currentPath(clip);
-  if (!now) return "Đường nguồn không còn tồn tại";
-  const line = Motion.polyline(now.flat, clip.closed, now.wm);
+  const current = currentPath(clip);
+  if (!current) return "Đường nguồn không còn tồn tại";
+  const line = Motion.polyline(current.flat, clip.closed, current.wm);
   return line && line.len >= MIN_LENGTH ? line : "Đường dẫn quá ngắn";
 }
 

@@ -51,7 +51,7 @@ const noKeys = () => App.state.selectedKeys.length === 0;
  * Whether layers were copied together with the path. After copying a shape layer, the user may want to paste the
  * layer or only its path.
  */
-let layersToo = false;
+let copiedLayersToo = false;
 
 function maskUnderEditing() {
   const layer = App.getSelectedLayer();
@@ -70,7 +70,7 @@ command({
   run() {
     App.clipKind = "";
     App.runCommand("layer.copy");
-    layersToo = App.clipKind !== "";
+    copiedLayersToo = App.clipKind !== "";
     Motion.copyPath();
   },
 });
@@ -83,7 +83,7 @@ command({
   run() {
     const under = maskUnderEditing();
     if (!under || !Motion.copyPath()) return;
-    layersToo = false;
+    copiedLayersToo = false;
     const { layer, path } = under;
     App.edit("Cắt đường mặt nạ", () => App.Masks!.remove(App.getLayer(layer.id) ?? layer, path.id));
     UI.toast(`Đã cắt đường "${Motion.clip!.name}". Chọn thuộc tính Vị trí rồi Ctrl+V để dán thành keyframe.`);
@@ -101,9 +101,9 @@ command({
     // path was copied, the user wants to paste the layer and not its path.
     const isAnotherLayer =
       layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
-    const pastesPath = layer && (!layersToo || isAnotherLayer);
+    const pastesPath = layer && (!copiedLayersToo || isAnotherLayer);
     if (pastesPath) Motion.pastePath(layer);
-    else if (layersToo) App.runCommand("layer.paste");
+    else if (copiedLayersToo) App.runCommand("layer.paste");
     else UI.toast(NO_ROW, "warn");
   },
 });

@@ -29,15 +29,15 @@ const follows = ({ motion }: Layer): boolean => Boolean(motion?.on && motion.src
 
 /** Returns how far the layer has moved along the path that it follows, as a fraction of the path's length. */
 function fractionAt(layer: Layer, t: number): number {
-  const f = (Number(Anim.value(layer, PROGRESS, t)) || 0) / 100;
-  return layer.motion?.loop ? f - Math.floor(f) : util.clamp(f, 0, 1);
+  const fraction = (Number(Anim.value(layer, PROGRESS, t)) || 0) / 100;
+  return layer.motion?.loop ? fraction - Math.floor(fraction) : util.clamp(fraction, 0, 1);
 }
 
 /** Returns the path that the layer follows, as it is at the time `t`. Null if the layer follows no path. */
 export function sourceLine({ id, motion }: Layer, t: number): PathPolyline | null {
   const layers = Renderer.curLayers();
-  const named = layers.find((one) => one.id === motion?.src?.layerId);
-  const source = named && pieceAt(named, t, layers);
+  const sourceLayer = layers.find((one) => one.id === motion?.src?.layerId);
+  const source = sourceLayer && pieceAt(sourceLayer, t, layers);
   const path = source && App.Masks?.editables(source).find((one) => one.id === motion!.src!.pathId);
   if (!source || !path || source.id === id) return null;
   const flat = Anim.value(source, App.Masks!.prop(path, "path"), t);

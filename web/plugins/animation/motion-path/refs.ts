@@ -12,10 +12,10 @@ function keepPaths({ moved, before, copy }: NestedLayers): void {
   for (const layer of before) {
     const source = before.find(({ id }) => id === layer.motion?.src?.layerId);
     if (!source || inside.has(source) === inside.has(layer)) continue;
-    const own = copies.get(source) ?? copy(source, inside.has(layer) ? "inside" : "outside");
-    copies.set(source, own);
-    own.visible = false;
-    layer.motion!.src!.layerId = own.id;
+    const sourceCopy = copies.get(source) ?? copy(source, inside.has(layer) ? "inside" : "outside");
+    copies.set(source, sourceCopy);
+    sourceCopy.visible = false;
+    layer.motion!.src!.layerId = sourceCopy.id;
   }
 }
 

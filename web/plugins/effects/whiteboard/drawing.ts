@@ -134,14 +134,14 @@ drawStages.add({
   order: 10,
   needed: ({ layer }) => isOn(layer),
   run(ctx, { layer, t, state, size, world }, next) {
-    const now = penDuring(() => next(ctx));
-    if (!now) return;
+    const penNow = penDuring(() => next(ctx));
+    if (!penNow) return;
     ctx.save();
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
     // The parts of a hand overlap, so they are drawn as one picture before the layer's opacity is applied.
     Renderer.asOne(ctx, (own) =>
-      drawHand(own, layer, t, { ...now, tip: positionAfterDistortion(layer, t, size, now.tip) }),
+      drawHand(own, layer, t, { ...penNow, tip: positionAfterDistortion(layer, t, size, penNow.tip) }),
     );
     ctx.restore();
   },
@@ -149,8 +149,8 @@ drawStages.add({
 
 /** Draws a layer's picture without its transform, together with the hand that draws it. */
 export function drawPicture(ctx: Ctx, layer: Layer, t: number, size: LayerSize): void {
-  const now = penDuring(() => Renderer.drawContent(ctx, layer, t, size));
-  if (now) drawHand(ctx, layer, t, now);
+  const penNow = penDuring(() => Renderer.drawContent(ctx, layer, t, size));
+  if (penNow) drawHand(ctx, layer, t, penNow);
 }
 
 /** Draws a shape layer into a canvas. The drawing hand reveals a bitmap, and shape layers have none of their own. */

@@ -22,13 +22,13 @@ function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
 companionKinds.add({
   id: "drawing-hand",
   of(gathered, all) {
-    const goes = (hand: Layer) => {
+    const canMove = (hand: Layer) => {
       if (all.some((layer) => gathered.has(layer) && isPiece(layer, hand))) return true;
       const drawn = all.filter((layer) => isOn(layer) && handOf(layer, all) === hand);
       return drawn.every((layer) => gathered.has(layer) && layer.wb?.hl?.hide !== false) && drawn.length > 0;
     };
     const hands = new Set(all.map((layer) => handOf(layer, all)));
-    const going = [...hands].filter((hand) => hand !== undefined && goes(hand));
+    const going = [...hands].filter((hand) => hand !== undefined && canMove(hand));
     return all.filter((layer) => going.some((hand) => isPiece(layer, hand!)));
   },
 });

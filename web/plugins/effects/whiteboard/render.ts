@@ -25,9 +25,9 @@ const cachedCorners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
 
 /** Returns the corners of a path along which the hand colours. Using all points of a spiral would take too long. */
 function cornersOf(fillPath: FillPath): ReadonlySet<PathPoint> {
-  const known = cachedCorners.get(fillPath) ?? new Set(rdp(fillPath.pts, MAX_EDGE_ERROR * fillPath.width));
-  cachedCorners.set(fillPath, known);
-  return known;
+  const corners = cachedCorners.get(fillPath) ?? new Set(rdp(fillPath.pts, MAX_EDGE_ERROR * fillPath.width));
+  cachedCorners.set(fillPath, corners);
+  return corners;
 }
 
 /** Limits drawing to the area that the hand has coloured so far. */

@@ -65,8 +65,8 @@ const completed = new WeakSet<object>();
 /** Returns the ids of all groups in the order in which they are drawn. */
 function orderOf({ groups = [], order = [] }: ShapeData): string[] {
   const ids = new Set([ROOT, ...groups.map(({ id }) => id)]);
-  const named = new Set(order.filter((id) => ids.has(id)));
-  return [...new Set([...(named.has(ROOT) ? [] : [ROOT]), ...named, ...ids])];
+  const listedIds = new Set(order.filter((id) => ids.has(id)));
+  return [...new Set([...(listedIds.has(ROOT) ? [] : [ROOT]), ...listedIds, ...ids])];
 }
 
 function rootEntry(data: ShapeData, paths: ShapePath[]): ShapeGroupEntry {

@@ -19,9 +19,9 @@ function chosenGroup(layer: Layer): ShapeGroupEntry | undefined {
   const groups = Shape.groupList(layer);
   const { lid, gid } = App.ShapeXf?.state ?? {};
   const path = App.Masks?.getActive(layer);
-  const edited = path && Shape.groupOfPath(layer, path)?.id;
+  const editedGroupId = path && Shape.groupOfPath(layer, path)?.id;
   const byId = (id: string | null | undefined) => groups.find((group) => group.id === id);
-  return (lid === layer.id ? byId(gid) : undefined) ?? byId(edited) ?? groups.at(-1);
+  return (lid === layer.id ? byId(gid) : undefined) ?? byId(editedGroupId) ?? groups.at(-1);
 }
 
 function put(layer: Layer, { fill, stroke, prop }: ShapeGroupEntry, look: Partial<ShapeToolStyle>): void {

@@ -63,13 +63,13 @@ const controlsOf = (layer: Layer): string =>
 
 /** Rebuilds the section if groups or paths have changed, because not every change is reported to this panel. */
 function rebuildWhenChanged(layer: Layer, port: SectionPort): void {
-  let shown = controlsOf(layer);
+  let shownControls = controlsOf(layer);
   port.add({
     refresh() {
-      const now = port.getLayer();
-      const controls = now?.type === "shape" ? controlsOf(now) : shown;
-      if (controls === shown) return;
-      shown = controls;
+      const currentLayer = port.getLayer();
+      const controls = currentLayer?.type === "shape" ? controlsOf(currentLayer) : shownControls;
+      if (controls === shownControls) return;
+      shownControls = controls;
       setTimeout(() => History.announce({ structure: true, source: "props" }));
     },
   });

@@ -23,16 +23,16 @@ export const lengthOf = (box: PathBox, axis: Axis): number => box[`${axis}1`] - 
 export function setGroupSize(layer: Layer, id: string, axis: Axis, length: number): void {
   const t = App.state.time;
   const box = groupBox(layer, id, t);
-  const now = box ? lengthOf(box, axis) : 0;
-  if (!box || now <= 1e-6 || !(length > 0)) return;
-  const k = length / now;
+  const currentLength = box ? lengthOf(box, axis) : 0;
+  if (!box || currentLength <= 1e-6 || !(length > 0)) return;
+  const factor = length / currentLength;
   const middle = (box[`${axis}0`] + box[`${axis}1`]) / 2;
   for (const path of pathsOf(layer, id)) {
     const value = pathAt(layer, path, t);
     const stretched = verts(value.length ? value : path.path).map((at) =>
       axis === "x"
-        ? { ...at, x: middle + (at.x - middle) * k, ix: at.ix * k, ox: at.ox * k }
-        : { ...at, y: middle + (at.y - middle) * k, iy: at.iy * k, oy: at.oy * k },
+        ? { ...at, x: middle + (at.x - middle) * factor, ix: at.ix * factor, ox: at.ox * factor }
+        : { ...at, y: middle + (at.y - middle) * factor, iy: at.iy * factor, oy: at.oy * factor },
     );
     const prop = `mask:${path.id}:path`;
     if (Anim.hasKeys(layer, prop)) Anim.setValue(layer, prop, flat(stretched), t);

@@ -28,30 +28,30 @@ let endedWithContent: ReadonlySet<string> = new Set();
 export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const halfFrame = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
   const near = (a: number, b: number) => Math.abs(a - b) <= halfFrame;
-  const now = comp.duration || 0;
+  const currentDuration = comp.duration || 0;
   const isBackground = (layer: Layer) =>
-    App.layerType(layer)?.followsDuration && layer.start <= halfFrame && near(end(layer), now);
+    App.layerType(layer)?.followsDuration && layer.start <= halfFrame && near(end(layer), currentDuration);
   const backgrounds = layers.filter(isBackground);
   const last = layers.reduce(
     (latest, layer) => (isBackground(layer) ? latest : Math.max(latest, end(layer))),
     0,
   );
-  const keptDuration = backgrounds.length && !endedWithContent.has(comp.id) ? now : 0;
+  const keptDuration = backgrounds.length && !endedWithContent.has(comp.id) ? currentDuration : 0;
   return {
-    duration: last > 0 ? Math.max(Project.minDuration(comp), last, keptDuration) : now,
+    duration: last > 0 ? Math.max(Project.minDuration(comp), last, keptDuration) : currentDuration,
     backgrounds,
     hasContent: backgrounds.length < layers.length,
-    contentLeads: near(last, now),
+    contentLeads: near(last, currentDuration),
     near,
   };
 }
 
 /** Records which compositions end together with their content. Call this before an edit. */
 export function noteEnds(): ReadonlySet<string> {
-  const leads = ({ comp, layers }: CompData) => fitOf(comp, layers).contentLeads;
+  const endsWithContent = ({ comp, layers }: CompData) => fitOf(comp, layers).contentLeads;
   endedWithContent = new Set(
     Project.allComps()
-      .filter(leads)
+      .filter(endsWithContent)
       .map(({ id }) => id),
   );
   return endedWithContent;

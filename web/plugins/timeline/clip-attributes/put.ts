@@ -6,15 +6,15 @@ import { EXPRESSIONS } from "./own";
 /** Pastes expressions, but only for properties that were pasted too. */
 function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boolean {
   const { layer, clip } = job;
-  let any = false;
+  let anyPasted = false;
   for (const [prop, expression] of Object.entries(clip.expr ?? {})) {
     const to = job.renamed(prop) ?? (pasted.some((group) => group.drives?.(prop)) && prop);
     if (!to) continue;
     layer.expr ??= {};
     layer.expr[to] = util.clone(expression);
-    any = true;
+    anyPasted = true;
   }
-  return any;
+  return anyPasted;
 }
 
 /**
@@ -25,9 +25,9 @@ export function putAttributes(job: PasteJob): { done: boolean; skipped: string[]
   const pasted: AttributeGroup[] = [];
   const skipped = new Set<string>();
   attributes.each((group) => {
-    const answer = job.wants(group.id) && group.put(job);
-    if (answer === true) pasted.push(group);
-    else if (answer) skipped.add(answer);
+    const result = job.wants(group.id) && group.put(job);
+    if (result === true) pasted.push(group);
+    else if (result) skipped.add(result);
   });
   const expressions = job.wants(EXPRESSIONS) && putExpressions(job, pasted);
   return { done: pasted.length > 0 || expressions, skipped: [...skipped] };

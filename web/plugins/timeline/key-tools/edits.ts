@@ -21,10 +21,10 @@ function keyAt(layer: Layer, prop: string, t: number): boolean {
 function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const before = keys.map((key) => ({ t: key.t, v: Anim._copy(key.v), mode: Anim.interpOf(key) }));
   const last = keys.length - 1;
-  const ends = before[0]!.t + before[last]!.t;
+  const startPlusEnd = before[0]!.t + before[last]!.t;
   for (const [i, key] of keys.entries()) {
     const source = before[last - i]!;
-    key.t = allowedTime(key, ends - source.t);
+    key.t = allowedTime(key, startPlusEnd - source.t);
     key.v = source.v;
     // The keyframe may have belonged to an effect with which the clip appears. After reversing, it is an ordinary
     // keyframe.

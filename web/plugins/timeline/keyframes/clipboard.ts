@@ -55,8 +55,8 @@ function putKey(layer: Layer, { prop, v, interp }: Omit<Item, "layerId" | "t">, 
 }
 
 function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[] {
-  const known = new Set(Anim.listProps(layer, true).map(({ prop }) => prop));
-  const fitting = items.filter(({ prop }) => known.has(prop));
+  const existingProps = new Set(Anim.listProps(layer, true).map(({ prop }) => prop));
+  const fitting = items.filter(({ prop }) => existingProps.has(prop));
   if (!fitting.length) return [];
   const made = fitting.map((item) => putKey(layer, item, Math.max(0, item.t + shift)));
   layer.expanded = true;

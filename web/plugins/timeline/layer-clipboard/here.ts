@@ -39,8 +39,8 @@ const mappings = new WeakMap<LayerClipboard, ProjectMapping>();
 
 export function mappingFor(clip: LayerClipboard): ProjectMapping {
   const { mark } = App.project;
-  const known = mappings.get(clip);
-  if (known?.mark === mark) return known;
+  const existing = mappings.get(clip);
+  if (existing?.mark === mark) return existing;
   const mapping: ProjectMapping = { mark, media: new Map(), comps: new Map(), layers: new Map(), ready: [] };
   mappings.set(clip, mapping);
   return mapping;
@@ -98,15 +98,15 @@ async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<stri
  */
 async function findReopened(clip: LayerClipboard, { media, comps, layers }: ProjectMapping): Promise<void> {
   const missingComps = missingFor(clip).comps;
-  const now = copyComps([...missingComps.keys()].flatMap((id) => Project.getCompData(id) ?? []));
-  if (!now.comps.length) return;
+  const currentCopies = copyComps([...missingComps.keys()].flatMap((id) => Project.getCompData(id) ?? []));
+  if (!currentCopies.comps.length) return;
   const before = await signaturesOf(clip.shown.pictures);
-  const after = await signaturesOf(now.pictures);
+  const after = await signaturesOf(currentCopies.pictures);
   const isSame = (one: SavedComp) =>
     equalsCopy(one, missingComps.get(one.comp.id)) &&
     one.layers.every(({ data: { png } }) => before.get(String(png)) === after.get(String(png))) &&
     [...namedByAny(one.layers as Layer[], "media")].every((id) => media.get(id) === id);
-  const same = new Map(now.comps.filter(isSame).map((one) => [one.comp.id, one]));
+  const same = new Map(currentCopies.comps.filter(isSame).map((one) => [one.comp.id, one]));
   const isOther = (id: string | null | undefined) => Boolean(id) && !same.has(id!) && comps.get(id!) !== id;
   const showsOther = (one: SavedComp) => one.layers.some((layer) => isOther(shownComp(layer as Layer)));
   const next = () => [...same.values()].find(showsOther);

@@ -24,19 +24,19 @@ function namesakeOf(id: string): string | undefined {
  */
 function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;
-  const home = isFromOpenProject(clip);
-  const same = home && clip.compId === comp.id;
+  const isOpenProject = isFromOpenProject(clip);
+  const isSameComp = isOpenProject && clip.compId === comp.id;
   return {
     layer(id, tie) {
       if (tie === "together") return null;
       // In another document the same id belongs to another layer.
-      if (!home) return mappingFor(clip).layers.get(id) ?? null;
-      if (!tie) return same && App.getLayer(id) ? id : null;
-      return (!same && tie === "namesake" && namesakeOf(id)) || id;
+      if (!isOpenProject) return mappingFor(clip).layers.get(id) ?? null;
+      if (!tie) return isSameComp && App.getLayer(id) ? id : null;
+      return (!isSameComp && tie === "namesake" && namesakeOf(id)) || id;
     },
-    media: (id) => mediumHere(clip, id) ?? (home ? id : null),
+    media: (id) => mediumHere(clip, id) ?? (isOpenProject ? id : null),
     // References to the composition of the copied layers now mean the composition into which they are pasted.
-    comp: (id) => (id === clip.compId ? comp.id : (compHere(clip, id) ?? (home ? id : null))),
+    comp: (id) => (id === clip.compId ? comp.id : (compHere(clip, id) ?? (isOpenProject ? id : null))),
   };
 }
 

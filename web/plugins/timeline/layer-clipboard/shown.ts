@@ -27,13 +27,13 @@ export function compsShown<T extends { layers: readonly object[] }>(
   get: (id: string) => T | null | undefined,
 ): Map<string, T> {
   const found = new Map<string, T>();
-  const left = [...layers];
-  for (const layer of left) {
+  const remainingLayers = [...layers];
+  for (const layer of remainingLayers) {
     const id = shownComp(layer);
     const data = id && !found.has(id) && get(id);
     if (!id || !data) continue;
     found.set(id, data);
-    left.push(...(data.layers as Layer[]));
+    remainingLayers.push(...(data.layers as Layer[]));
   }
   return found;
 }

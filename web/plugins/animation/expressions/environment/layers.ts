@@ -153,11 +153,11 @@ export function findLayer(layers: readonly Layer[], sought: Value): Layer {
   const known = isObject(sought) && layerOfObject.get(sought);
   if (known) return known;
   const index = isObject(sought) && get(sought, "name") ? get(sought, "index") : undefined;
-  const place = index ? numberOf(index) : sought;
-  if (typeof place === "number") {
-    return layers[Math.round(place) - 1] ?? fail(`Không có lớp số ${textOf(sought)}`);
+  const indexOrName = index ? numberOf(index) : sought;
+  if (typeof indexOrName === "number") {
+    return layers[Math.round(indexOrName) - 1] ?? fail(`Không có lớp số ${textOf(sought)}`);
   }
-  const name = textOf(place);
+  const name = textOf(indexOrName);
   return findNamed(layers, name) ?? fail(`Không tìm thấy lớp "${name}"`);
 }
 

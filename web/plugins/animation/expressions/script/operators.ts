@@ -21,8 +21,8 @@ function add(a: Value, b: Value): Value {
 function looselyEqual(a: Value, b: Value): boolean {
   const [x, y] = isObject(a) === isObject(b) ? [a, b] : [primitive(a), primitive(b)];
   if (typeof x === typeof y) return strictlyEqual(x, y);
-  const nothing = [a, b].filter((one) => one === null || one === undefined).length;
-  return nothing ? nothing === 2 : numberOf(x) === numberOf(y);
+  const nullishCount = [a, b].filter((one) => one === null || one === undefined).length;
+  return nullishCount ? nullishCount === 2 : numberOf(x) === numberOf(y);
 }
 
 function comparison(test: (a: number | string, b: number | string) => boolean): Operation {

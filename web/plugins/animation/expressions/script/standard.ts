@@ -27,8 +27,8 @@ const members = (table: Members): Map<string, Value> =>
 
 /** Creates a read-only object with the given members, such as `Math`. All scripts share it. */
 function shared(table: Members): ReadOnlyObject {
-  const known = members(table);
-  return new ReadOnlyObject((name) => known.get(name));
+  const memberFunctions = members(table);
+  return new ReadOnlyObject((name) => memberFunctions.get(name));
 }
 
 interface Maker {
@@ -251,8 +251,8 @@ export function construct(of: Value, args: Value[]): Value {
   if (!(of instanceof ScriptFunction) || !(of.make || of.own))
     return failType("Giá trị không dùng được với new");
   if (of.make) return of.make(args);
-  const thing = new ScriptObject();
-  thing.maker = of;
-  const result = of.run(args, thing);
-  return isObject(result) ? result : thing;
+  const object = new ScriptObject();
+  object.maker = of;
+  const result = of.run(args, object);
+  return isObject(result) ? result : object;
 }

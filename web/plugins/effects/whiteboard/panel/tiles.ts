@@ -41,8 +41,8 @@ let turn = 0;
  * Returns the pen movements for the example picture of a style, or null while the picture's lines are being searched.
  */
 function planOf(style: string): WhiteboardPlan | null {
-  const known = plans.get(style);
-  if (known) return known;
+  const cachedPlan = plans.get(style);
+  if (cachedPlan) return cachedPlan;
   const { id, fill, video } = styleOf(style);
   lines ??= Whiteboard.trace(scene(), 60).then((trace) => {
     lines = trace;

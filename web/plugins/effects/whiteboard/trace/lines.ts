@@ -22,17 +22,18 @@ const DIRECTIONS = [
  * than `minPoints` points are dropped.
  */
 export function link(map: Uint8Array, w: number, h: number, minPoints: number): PathPoint[][] {
-  const left = map.slice();
-  const isLeft = (x: number, y: number) => x >= 0 && y >= 0 && x < w && y < h && left[y * w + x] === 1;
+  const unvisited = map.slice();
+  const isUnvisited = (x: number, y: number) =>
+    x >= 0 && y >= 0 && x < w && y < h && unvisited[y * w + x] === 1;
 
   const nextDirection = (x: number, y: number, before: number): number => {
-    let [best, least] = [-1, Infinity];
+    let [best, lowestCost] = [-1, Infinity];
     for (const [direction, [dx, dy]] of DIRECTIONS.entries()) {
-      if (!isLeft(x + dx, y + dy)) continue;
+      if (!isUnvisited(x + dx, y + dy)) continue;
       const apart = Math.abs(direction - before);
       const turn = before < 0 ? 0 : 2 * Math.min(apart, 8 - apart);
       const score = turn + (direction % 2);
-      if (score < least) [best, least] = [direction, score];
+      if (score < lowestCost) [best, lowestCost] = [direction, score];
     }
     return best;
   };
@@ -41,7 +42,7 @@ export function link(map: Uint8Array, w: number, h: number, minPoints: number): 
     const line: PathPoint[] = [];
     for (let direction = -1; ; ) {
       line.push([x, y]);
-      left[y * w + x] = 0;
+      unvisited[y * w + x] = 0;
       direction = nextDirection(x, y, direction);
       if (direction < 0) return line;
       x += DIRECTIONS[direction]![0];
@@ -54,8 +55,8 @@ export function link(map: Uint8Array, w: number, h: number, minPoints: number): 
   for (const ends of [true, false]) {
     for (let y = 0; y < h; y++) {
       for (let x = 0; x < w; x++) {
-        if (!left[y * w + x]) continue;
-        if (ends && DIRECTIONS.filter(([dx, dy]) => isLeft(x + dx, y + dy)).length > 1) continue;
+        if (!unvisited[y * w + x]) continue;
+        if (ends && DIRECTIONS.filter(([dx, dy]) => isUnvisited(x + dx, y + dy)).length > 1) continue;
         const line = walk(x, y);
         if (line.length >= minPoints) lines.push(line);
       }

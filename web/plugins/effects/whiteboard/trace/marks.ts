@@ -43,21 +43,21 @@ const REMOVABLE = [
 /** Thins lines to a width of one pixel along their middle. */
 export function thin(map: Uint8Array, w: number, h: number): void {
   const clockwise = [-w, -w + 1, 1, w + 1, w, w - 1, -1, -w - 1];
-  let left: number[] = [];
+  let remaining: number[] = [];
   for (let y = 1; y < h - 1; y++) {
-    for (let i = y * w + 1; i < (y + 1) * w - 1; i++) if (map[i]) left.push(i);
+    for (let i = y * w + 1; i < (y + 1) * w - 1; i++) if (map[i]) remaining.push(i);
   }
   for (let round = 0; round < MAX_PASSES; round++) {
-    const before = left.length;
+    const before = remaining.length;
     for (const removed of REMOVABLE) {
-      const goes = left.filter((i) => {
+      const goes = remaining.filter((i) => {
         let around = 0;
         for (let k = 0; k < 8; k++) around |= map[i + clockwise[k]!]! << k;
         return removed[around];
       });
       for (const i of goes) map[i] = 0;
-      if (goes.length) left = left.filter((i) => map[i]);
+      if (goes.length) remaining = remaining.filter((i) => map[i]);
     }
-    if (left.length === before) return;
+    if (remaining.length === before) return;
   }
 }

@@ -216,7 +216,7 @@ addActions({
     const test = node.test && codeOf(node.test, scope);
     const update = node.update && codeOf(node.update, scope);
     const turn = loop(node, actionOf(node.body, scope));
-    const keeps = scope !== outer && holdsFunction(node);
+    const hasClosures = scope !== outer && holdsFunction(node);
     return (around) => {
       let frame = scope === outer ? around : frameOf(scope, around);
       begin?.(frame);
@@ -224,7 +224,7 @@ addActions({
         const { done, jump } = turn(frame);
         if (done) return jump;
         // Functions created in this iteration keep its variables, so the next iteration gets copies.
-        if (keeps) frame = { values: frame.values.slice(), outer: around };
+        if (hasClosures) frame = { values: frame.values.slice(), outer: around };
         update?.(frame);
       }
       return undefined;
