@@ -5,7 +5,7 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 import type { Tile } from "./packed";
 
-/** A rectangle of pixels before and after an edit. The position is relative to the step's rectangle. */
+/** The pixels of a rectangle before and after an edit. `x` and `y` are relative to the rectangle of the undo step. */
 export interface PixelChange {
   x: number;
   y: number;

@@ -101,7 +101,7 @@ export interface DocumentSection<T = unknown> extends Ordered {
    * contain the section.
    */
   load(value: T | undefined): void;
-  /** Adds the section of an imported project to that of the open one. */
+  /** Adds the saved value of an imported project to this section of the open project. */
   merge?(value: T | undefined): void;
   /** Whether to load the section only after the events for the new document were emitted. */
   late?: boolean;
@@ -373,8 +373,8 @@ export interface FrameSource extends PlaceSource {
 }
 
 /**
- * All kinds of things that layers can be attached to, besides parents. Edits that create a layer from another one,
- * move it to another composition or detach it must use `carriers.ts`.
+ * Everything besides parents to which layers can be attached, such as bones. Edits that create a layer from another
+ * one, move it to another composition or detach it must use the functions of `carriers.ts`.
  */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 

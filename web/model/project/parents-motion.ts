@@ -143,9 +143,9 @@ function changesOfClip(carriers: readonly Carrier[]): number[] {
 }
 
 /**
- * Returns the frames in which the layer may move because of its carriers (parents, bones or paths), plus its own
- * keyframes; empty if nothing moves it. If there are more than `maxFrames`, only every few frames are returned,
- * always including those with keyframes and the one at `now`.
+ * Returns the times of the frames in which the layer may move because of its carriers (parents, bones or paths), and
+ * the times of its own keyframes; empty if nothing moves it. If there are more than `maxFrames`, only every few
+ * frames are returned. Frames with keyframes and the one at `now` are always included.
  */
 function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: number, now: number): number[] {
   const driven = isDriven(layer, MOVING_PROPS) || carriers.some(({ clip, props }) => isDriven(clip, props));
@@ -346,9 +346,9 @@ export function recordMotion(
 }
 
 /**
- * Prevents a double movement when layers that have the same movement become parents of each other. The returned
- * function removes the parents' movement from this layer. If the layer didn't move before, it then follows its
- * parents; with `still`, it stays in place.
+ * Prevents a layer from moving twice when layers with the same movement become its parents. The returned function
+ * removes the parents' movement from the layer. If the layer didn't move before, it then follows its parents; with
+ * `still`, it stays in place.
  */
 export function withoutParentsMovement(
   layer: Layer,

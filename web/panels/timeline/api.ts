@@ -102,7 +102,7 @@ export interface TimelineApi {
   snapTargets(excludedIds?: readonly string[]): SnapTarget[];
   /** Returns the clip that the row's header shows and that the switches in the header change. */
   activeClip(row: Row): Layer;
-  /** Returns the layer rows of the edited composition, from top to bottom. */
+  /** Returns the elements of the layer rows that belong to the edited composition, from top to bottom. */
   rowEls(): HTMLElement[];
   /** Converts a time to an x position in the scrolled content, rounded to a frame and to a device pixel. */
   timeToX(t: number): number;

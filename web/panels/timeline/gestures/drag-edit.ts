@@ -26,7 +26,7 @@ export interface DragPlan {
   step(event: PointerEvent): StepGuides;
   /** Returns the text to show beside the pointer, usually the new time. */
   note(): string;
-  /** Restores the state at the press. */
+  /** Cancels the drag: restores the state that the document had at the press. */
   revert(): void;
   /** Called when the user releases the pointer. Can make final changes before the undo step is recorded. */
   drop?(): void;

@@ -8,7 +8,7 @@ import type { Timeline } from "../timeline";
 
 const NOT_SHOWN = "Không thấy clip trên timeline (đang bị giấu hoặc nằm ngoài vùng nhìn)";
 
-/** Returns the layer rows of the edited composition, from top to bottom. */
+/** Returns the elements of the layer rows that belong to the edited composition, from top to bottom. */
 export function rowEls(tl: Timeline): HTMLElement[] {
   return [...tl.rows.querySelectorAll<HTMLElement>(".tl-row.layer")].filter(Inplace.rowInCtx);
 }
