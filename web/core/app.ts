@@ -69,8 +69,9 @@ export interface EditOptions {
   /** Edits with the same key that follow each other quickly become one undo step. */
   coalesce?: string;
   /**
-   * Set for an edit that calls `edit` many times inside. The inner edits take no undo snapshots, which makes them
-   * much faster. If an inner edit throws, the whole edit must fail: do not catch the error inside.
+   * Set this for an edit that calls `edit` many times inside. The inner calls then take no undo snapshots, which
+   * makes them much faster. If an inner call throws an error, the whole edit must fail: do not catch the error
+   * inside.
    */
   whole?: boolean;
   /** The payload of `project:changed`. By default the edit counts as a change of structure. */

@@ -10,8 +10,8 @@ export class Database {
   #opening: Promise<IDBDatabase> | null = null;
 
   /**
-   * `upgrade` migrates the stores from an older version (0 for a new database) to this one. If it fails, nothing
-   * changes.
+   * `upgrade` creates the object stores, or migrates them from an older version of the database (`from`; 0 for a new
+   * database). If it fails, the database stays unchanged.
    */
   constructor(
     readonly name: string,

@@ -88,9 +88,9 @@ export interface ToolEvent {
 }
 
 /**
- * Why a drag ends before the pointer is released. After "cancel" (Escape, or a finger that scrolls or rests) the
- * drag's changes are undone. After "interrupt" (another tool, undo, another document, or the system takes the pointer
- * away) they are kept as an undo step.
+ * Why a drag ends before the pointer is released. "cancel": the user pressed Escape, or a finger scrolls or rests;
+ * the changes of the drag are undone. "interrupt": another tool, undo, another document or the system ends the drag;
+ * its changes are kept as an undo step.
  */
 export type DragBreak = "cancel" | "interrupt";
 
@@ -243,9 +243,9 @@ export interface LayerTypeDef {
   /** Draws the composition that the layer shows. Only types that show a composition have this function. */
   renderTo?(layer: Layer, time: number): HTMLCanvasElement | null;
   /**
-   * For a layer that shows one picture out of a composition at a time, such as one of several mouth shapes. Returns
-   * the layer of that composition which is visible now, or null. Its start and end times are ignored. Types without
-   * this function show all layers of their composition.
+   * For layers that show one layer of a composition at a time, for example one of several mouth shapes. Returns the
+   * layer that is visible now, or null. The start and end times of the returned layer are ignored. Types without this
+   * function show all layers of their composition.
    */
   shownInside?(layer: Layer, time: number): Layer | null;
   /**
@@ -254,9 +254,9 @@ export interface LayerTypeDef {
    */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
   /**
-   * Whether the layer paints each pixel only once. Such a layer can be drawn semi-transparent at once. If shapes
-   * overlap, as letters and their outlines do, the layer must be drawn opaque first and faded afterwards. Not needed
-   * for types with a `picture`.
+   * Whether the layer paints no pixel more than once. Such a layer can be drawn semi-transparent directly. If shapes
+   * overlap, as letters and their outlines do, the layer must first be drawn opaque and then faded as a whole. Not
+   * needed for types with a `picture`.
    */
   paintsOnce?(layer: Layer, time: number): boolean;
   /**
@@ -271,7 +271,7 @@ export interface LayerTypeDef {
   isStill?(layer: Layer): boolean;
   /**
    * Returns a value that changes whenever other layers change this layer's content, for example when bones bend the
-   * drawing. As long as the value is equal, the picture is equal.
+   * drawing. As long as the value stays equal, a cached picture of the layer can be used.
    */
   fromOthers?(layer: Layer, time: number): unknown;
   /** Called when the layer is visible in a frame for which it wasn't drawn again. */

@@ -20,8 +20,8 @@ export const canvasBytes = ({ width, height }: { width: number; height: number }
   width * height * 4;
 
 /**
- * How complete a drawn picture is: nothing is missing, only fine detail is missing (good enough for the viewer), or a
- * part is still loading.
+ * How complete a drawn picture is. "nothing" is missing; only fine "detail" is missing, which is good enough for the
+ * viewer; or a "part" of the picture is still loading.
  */
 export type Missing = "nothing" | "detail" | "part";
 
@@ -100,8 +100,8 @@ export interface CacheDef<Key, Thing> {
   /** Subscribes `clear` to the event after which all entries are invalid, for example opening another project. */
   until(clear: () => void): void;
   /**
-   * Whether the memory overview for the user already counts this data elsewhere. It still counts for the memory
-   * limit.
+   * Whether the memory overview that the user sees already counts this data under another entry. The data still
+   * counts for the memory limit.
    */
   isCountedElsewhere?: boolean;
 }

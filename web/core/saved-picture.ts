@@ -1,7 +1,6 @@
 /**
- * A picture inside a document that is being saved. When the document is packed into a project file, `file` gives a
- * separate file. When the document is written as plain text, `toJSON` encodes the picture into it, which takes
- * longer.
+ * A picture inside a project that is being saved. Project files store the picture as a separate file, which `file`
+ * returns. If the project is written as plain JSON instead, `toJSON` encodes the picture as text, which takes longer.
  */
 export interface SavedPicture {
   /** Returns the picture as an image file, as it is at the time of the call. */

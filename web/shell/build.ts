@@ -27,7 +27,7 @@ function followWheel(root: HTMLElement): void {
 
 function followEvents(menubar: HTMLElement): void {
   App.on("registry:changed", (change) => {
-    // Plugins may register menu entries when the menubar already exists, so it is built again.
+    // Plugins may register menu entries when the menubar already exists. Build the menubar again to show them.
     if (change.kind === "menu") renderMenubar(menubar);
     if (!App.ready) return;
     followRegistry(change);

@@ -26,8 +26,8 @@ function form(copy: Settings): HTMLElement {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
     if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
     for (const field of fields) field.refresh();
-    // Refreshing a list that has the focus keeps its chosen entry. The list of preset sizes must show no entry as
-    // chosen.
+    // `refresh` doesn't change a list that has the focus. The list of preset sizes must show no size as chosen, so
+    // reset it here.
     (fields[1].input as HTMLSelectElement).value = "";
   };
   // Compositions from older files may have an unusual frame rate. The list offers it too, so that it can be kept.

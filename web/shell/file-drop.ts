@@ -21,8 +21,8 @@ export function followFileDrops(root: HTMLElement): void {
   window.addEventListener("dragleave", (event) => {
     if (!event.relatedTarget) invite(false);
   });
-  // Browsers don't always report a drag that ended outside. During a drag there are no pointer events, so any pointer
-  // event means that it has ended.
+  // Browsers don't always report that files were dropped outside the window. While files are dragged there are no
+  // pointer events, so any pointer event means that the drag has ended.
   firstInput.add({ id: "file-drop", events: ["pointermove"], see: () => invite(false) });
   window.addEventListener("drop", (event) => {
     invite(false);

@@ -9,8 +9,8 @@ export const KNOB_DISTANCE_PX = 26;
 const MAX_HANDLE_SHARE = 1 / 4;
 
 /**
- * Returns for width and height how far a point lies inside the frame, whether it is out of the handles' reach, and
- * whether the frame is small.
+ * Compares a point with a frame that may be rotated. For each of the two directions (width and height), returns how
+ * far the point lies inside the frame, whether it is out of the handles' reach, and whether the frame is small.
  */
 function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], point: Point, reach: number) {
   const [shareAcross, shareDown] = at(
@@ -37,8 +37,8 @@ function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], poin
 }
 
 /**
- * Whether a point inside the frame is too far from the corners to grab one. The frame is given by its corners in the
- * viewer.
+ * Whether a point lies inside a frame, but too far from the frame's corners to grab one of them. `frame` contains the
+ * corners in the coordinates of the viewer.
  */
 export function isPastCorners(frame: readonly Point[], point: Point, reach: number): boolean {
   const sides = depthsInFrame(frame, point, reach);

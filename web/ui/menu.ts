@@ -52,7 +52,7 @@ function onPress(event: PointerEvent): void {
   if (event.button === 0) swallow(event);
 }
 
-/** Escape closes the menus and does nothing else in the editor. */
+/** Closes the menus when Escape is pressed, and hides the key press from the rest of the editor. */
 function onKey(event: KeyboardEvent): void {
   if (event.key !== "Escape") return;
   event.preventDefault();

@@ -22,8 +22,8 @@ let size = { width: 0, height: 0 };
 let ending = false;
 
 /**
- * Ends the drag of a slider, which the browser handles itself. Disabling the slider for a moment makes it let go of a
- * mouse. A finger's further movements must also be kept from the slider.
+ * Ends the user's drag of a slider. The browser itself handles sliders, so the slider is disabled for a moment, which
+ * makes it release the mouse. For touch, the finger's further movements must also be kept from the slider.
  */
 function stopSlider(input: HTMLInputElement): void {
   if (input.disabled) return;

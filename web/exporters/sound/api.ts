@@ -5,7 +5,10 @@ import type { Layer } from "../../core/records";
 /** A clip that can be heard in the exported film. `l` is its layer. */
 export interface AudioSource {
   l: Layer;
-  /** Add this to a time of the layer's composition to get a time of the film. */
+  /**
+   * Offset in seconds between the time in the layer's composition and the time in the film: film time = composition
+   * time + `off`.
+   */
   off: number;
   /** Start and end in seconds of the film, limited by all surrounding compositions. */
   a: number;
@@ -33,7 +36,7 @@ export type MixProgress = (fraction: number, text?: string) => void;
 
 /** The functions of `FrameStep` that find, decode and mix the sound of a film. */
 export interface SoundStepApi {
-  /** Finds out which videos have sound, so that silent ones can be ignored. Never rejects. */
+  /** Finds out which videos have sound, so that silent videos can be left out of the mix. Never rejects. */
   probeAudioTracks(signal?: AbortSignal | null): Promise<void>;
   /** Returns all sounds that can be heard in the open composition, in the order of the layers. */
   audioSources(duration: number): AudioSource[];
@@ -45,7 +48,10 @@ export interface SoundStepApi {
     limit: number,
     signal?: AbortSignal | null,
   ): Promise<AudioBuffer>;
-  /** Returns `n` samples at another speed but the same pitch. `m0` is the start in the file, in seconds. */
+  /**
+   * Returns `n` samples of the buffer, played at another speed but the same pitch. `m0` is the time in the buffer, in
+   * seconds, at which the samples start.
+   */
   stretch(
     context: BaseAudioContext,
     buffer: AudioBuffer,

@@ -103,8 +103,8 @@ export interface Soundtrack {
   /** Starts encoding the mixed sound. Encoding goes on in the background while the video frames are drawn. */
   encode(): void | Promise<void>;
   /**
-   * Resolves when the encoder has received the sound up to this time of the film. This keeps sound and pictures
-   * together in the file.
+   * Resolves when the encoder has received the sound up to this time of the film. Waiting for the sound while
+   * pictures are encoded keeps sound and pictures of the same time close to each other in the file.
    */
   reach(time: number): Promise<void>;
   /** Resolves when all packets were added to the track. Reports the encoded share of the sound. */

@@ -13,7 +13,7 @@ const SMALL_SIDE_PX = 32;
 /** If videos cover more than this share of the visible picture, it counts as a camera picture. */
 const MIN_FILMED_SHARE = 0.5;
 
-/** Determines which areas are covered by videos at one moment. */
+/** Determines which areas of the picture are covered by videos at one point in time. */
 class FilmedPlaces {
   /** Whether anything other than videos is visible. */
   isDrawn = false;

@@ -21,7 +21,7 @@ function split(label: string, newRow: boolean): void {
   if (!cut) UI.toast("Đầu phát phải nằm bên trong clip để chia", "warn");
 }
 
-/** Removes the part of a clip before or after time `t`. Keyframes keep their times. */
+/** Removes the part of a clip before the time `t` ("in") or after it ("out"). Keyframes keep their times. */
 function trimLayer(layer: Layer, t: number, side: "in" | "out"): void {
   if (!canTrimAt(layer, t, side)) return;
   if (side === "in") {

@@ -58,8 +58,8 @@ class Reader {
   readonly #shares = new Map<Loose, string[]>();
 
   /**
-   * Each panel is docked only once. If several saved groups contain a panel that can be open several times, its
-   * instances are distributed among these groups.
+   * Decides which panels each saved group gets, since each panel is docked only once. If several saved groups contain
+   * a panel that can be open several times, its instances are distributed among these groups.
    */
   constructor(
     readonly names: PanelNames,

@@ -48,8 +48,8 @@ export interface KeyboardApi {
   /** The id of the command for each key combination. */
   map: Map<string, string>;
   /**
-   * For each combo that several commands share, these commands in the order in which they are asked. Each of them
-   * uses the combo only while its `when` returns true.
+   * For key combinations that several commands share: the ids of these commands, in the order in which they are
+   * asked. Each command uses the combination only while its `when` returns true.
    */
   alts: Map<string, string[]>;
   held: HeldKey | null;
@@ -79,7 +79,8 @@ export interface KeyboardApi {
   norm(spec: string): string;
   combo(event: KeyboardEvent): string;
   /**
-   * Returns the command for a combo. Commands that use the combo only while their `when` returns true are ignored.
+   * Returns the id of the command that has this key combination. Commands that use the combination only while their
+   * `when` returns true are ignored.
    */
   owner(spec: string): string | undefined;
 
@@ -120,7 +121,7 @@ export interface KeyboardApi {
   importJSON(json: unknown): void;
 
   rebuild(): void;
-  /** Returns the command that the combo runs at the moment. */
+  /** Returns the id of the command that the key combination runs at the moment. */
   resolve(combo: string): string | undefined;
   /**
    * Adds a handler for Escape. Handlers run by ascending `order` until one returns true. Handlers without an order

@@ -117,8 +117,8 @@ export interface HoldWish {
   /** Pixels of the viewer by which the pointer may move while it still counts as held still. */
   slop: number;
   /**
-   * Called when the pointer was held still. The stroke so far is removed without an undo step, and the returned
-   * object receives the rest of the drag.
+   * Called when the pointer was held still long enough. The stroke painted so far is removed without an undo step,
+   * and the returned object receives the rest of the drag.
    */
   take(): PressOwner;
 }

@@ -30,7 +30,7 @@ function drawLagLine(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, 
   ctx.restore();
 }
 
-/** A press that a brush assistant takes over from the brush if the pointer is held still. */
+/** A press that a brush assistant takes over from the brush if the pointer is held still long enough. */
 interface Hold {
   press: ToolEvent;
   wish: HoldWish;

@@ -55,8 +55,8 @@ function tellUnmoved(items: readonly Moving[]): void {
 }
 
 /**
- * Whether another one of the moved layers carries this layer along, for example as its parent. If this layer were
- * moved too, it would move twice as far.
+ * Whether this layer moves along with another one of the moved layers, for example with its parent. If both were
+ * moved by the pointer, this layer would move twice as far.
  */
 const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
   Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));

@@ -14,7 +14,7 @@ export interface HandleHit {
   mode: "scale" | "rot";
 }
 
-/** A feature that draws its own handles for some layers instead of the normal frame. */
+/** A feature that draws its own handles for some layers. The normal frame of these layers is then hidden. */
 export interface FrameStandIn extends Ordered {
   order: number;
   stands(layer: Layer): boolean;

@@ -56,9 +56,9 @@ export class MaskPaint implements Paint {
   readonly #mask: Mask;
   readonly #colour: number;
   /**
-   * Set while a preview of the stroke's next dabs is painted: the area of the preview, and the painted area without
-   * it. `#savedCover` and `#savedWhite` hold the mask's former values in the preview's area. Their memory is reused
-   * in each frame.
+   * Set while a preview of the stroke's next dabs is painted. `at` is the area of the preview, `box` the painted area
+   * without the preview. `#savedCover` and `#savedWhite` hold the mask's former values in the area `at`. Their memory
+   * is reused in each frame.
    */
   #under: { at: Box; box: Box | null } | null = null;
   #savedCover = new Uint16Array(0);

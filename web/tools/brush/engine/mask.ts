@@ -1,7 +1,10 @@
 import type { Dab } from "./dab";
 import { CORE_RADIUS } from "./profile";
 
-/** Value of a fully covered pixel. 8 bits would not suffice, because a dab of a light spray adds less than 1/255. */
+/**
+ * Value of a fully opaque pixel in a mask. 8 bits would not be enough, because a dab of a light spray adds less than
+ * 1/255.
+ */
 export const FULL_COVER = 65_535;
 
 /**
@@ -62,13 +65,14 @@ export interface MaskTip {
 }
 
 /**
- * Stores how much paint covers each pixel. Hard dabs don't add up where they overlap, so the edge of a line stays as
- * smooth as that of a single dab.
+ * Stores the opacity of a stroke for each pixel. Where hard dabs overlap, their opacities aren't added, so the edge
+ * of a line stays as smooth as the edge of a single dab.
  */
 export class Mask {
   /**
-   * Whiteness of the paint on each pixel. It depends on the pixel's distance from the middle of the stroke. If every
-   * dab had its own core, the next dab would cover it, and many light dabs would add up to white.
+   * Whiteness of the stroke for each pixel (0 to 255), used for tips with a bright core. The whiteness depends on the
+   * pixel's distance from the middle of the stroke. If every dab painted its own core, later dabs would cover the
+   * cores of earlier ones, and many light dabs would add up to white.
    */
   readonly white: Uint8Array | null;
 
@@ -76,7 +80,7 @@ export class Mask {
     readonly width: number,
     readonly height: number,
     readonly tip: MaskTip,
-    /** How much paint covers each pixel, from 0 to `FULL_COVER`. */
+    /** Opacity of the stroke for each pixel, from 0 to `FULL_COVER`. */
     readonly cover = new Uint16Array(width * height),
   ) {
     this.white = tip.core ? new Uint8Array(width * height) : null;

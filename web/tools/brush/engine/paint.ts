@@ -20,7 +20,7 @@ export function tilePixels() {
   return pixels;
 }
 
-/** Collects the dabs of one stroke, separately from the bitmap. Boxes are in pixels of the bitmap. */
+/** Collects the dabs of one stroke, before the stroke is mixed into the bitmap. Boxes are in pixels of the bitmap. */
 export interface Paint {
   /** Bounding box of all dabs. */
   readonly box: Box | null;

@@ -22,9 +22,9 @@ function partOfTile({ x, y }: Tile, box: Box) {
 }
 
 /**
- * A transparent picture over a bitmap, stored in tiles that are created when needed. A stroke rarely touches all of a
- * large bitmap. Also, browsers copy a canvas that was drawn from before they change it, which is cheaper for small
- * tiles.
+ * A transparent picture that covers a bitmap. The picture is stored in tiles, which are created when something is
+ * drawn on them, because a stroke rarely touches all of a large bitmap. Also, browsers copy a canvas that was drawn
+ * from before they change it, which is cheaper for small tiles.
  *
  * Boxes are in pixels of the bitmap.
  */

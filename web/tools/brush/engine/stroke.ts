@@ -212,8 +212,8 @@ export class BrushStroke implements Stroke {
   }
 
   /**
-   * Repaints the stroke with the same random numbers. Set `finished` if all points are known: the stroke's end is
-   * then tapered, which needs the total length.
+   * Repaints the whole stroke with the same random numbers as before. Set `finished` if all points are known. The end
+   * of the stroke is then tapered, which requires the total length.
    */
   #redraw(points: PathPoint[], finished: boolean, roughly = false): void {
     this.pts = points;
@@ -226,8 +226,8 @@ export class BrushStroke implements Stroke {
   }
 
   /**
-   * Paints a single dab for a tap. A taper would make it invisible, so tapers are ignored unless a pen presses
-   * lightly.
+   * Paints a single dab for a tap. Tapering would make this dab invisible, so the dab gets its full size, unless a
+   * pen presses lightly.
    */
   #dot(point: PathPoint, random = this.#random, tail?: Dab[]): void {
     const light = Brush.usePressure && point.pr < 1;
