@@ -117,8 +117,8 @@ export interface PressDef extends Ordered {
   /** Returns an object that receives the drag, or nothing to leave the press to others. */
   press(event: ToolEvent): PressOwner | null | undefined;
   /**
-   * Called when the pointer moves without a press. Returns true, after setting the cursor, if a press here would be
-   * handled.
+   * Called when the pointer moves over the picture without a press. If a press at this point would be handled, sets
+   * the cursor and returns true.
    */
   hover?(event: ToolEvent): boolean;
 }
@@ -342,7 +342,10 @@ export interface CommandDef {
   order?: number;
   short?: string;
   title?(): string;
-  /** Current state of a switch with several states. Its toolbar button looks different in each. */
+  /**
+   * For a command that switches between several states: returns the current state. The toolbar button looks different
+   * in each state.
+   */
   state?(): number;
   /** If given, the command uses its shortcut only while this returns true. Several commands can then share a key. */
   when?(): boolean;

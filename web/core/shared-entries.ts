@@ -23,8 +23,8 @@ export class SharedEntries<T> {
     for (const [id, entry] of own) {
       const changed = this.#seen.get(id) !== JSON.stringify(entry);
       const other = stored.get(id);
-      // An entry that this window hasn't changed is taken from the store. If another window removed it, it is gone
-      // here too.
+      // If this window hasn't changed an entry, the stored one is used. If another window has deleted the entry, it
+      // is deleted here too.
       if (changed) merged.set(id, entry);
       else if (other !== undefined) merged.set(id, other);
     }

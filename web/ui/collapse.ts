@@ -63,7 +63,7 @@ export const collapse: CollapseStore = {
     apply(collapse.get(key, def));
     head.addEventListener("click", (event) => {
       if (toggles(event.target as Element, options.only)) toggle();
-      // After a mouse click the head gives up the focus, so that Space and Enter are shortcuts again.
+      // After a mouse click, remove the focus from the section's head, so that Space and Enter run shortcuts again.
       if (event.detail) head.blur();
     });
     if (!options.only && !head.querySelector(".card-fold")) foldByKey(head);

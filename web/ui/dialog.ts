@@ -86,7 +86,7 @@ function takeFocus(el: HTMLElement): () => void {
     if (onTop && !el.contains(document.activeElement)) main?.focus({ preventScroll: true });
   };
   take();
-  // The press that opened the dialog may still move the focus, so take it once more a moment later.
+  // The press that opened the dialog may still move the focus away, so focus the text field again a moment later.
   setTimeout(take, 30);
   el.addEventListener("keydown", (event) => {
     // By default, Enter in a check box or radio button does nothing. Here it presses the dialog's main button.

@@ -54,7 +54,7 @@ function canScroll(target: EventTarget | null): boolean {
   return true;
 }
 
-/** Largest distance in pixels that a finger moves before the browser decides whether to scroll. */
+/** Maximum distance in pixels that a finger moves before the browser decides whether to scroll. */
 const SCROLL_START_PX = 30;
 
 /**
@@ -183,6 +183,6 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   holder.addEventListener("lostpointercapture", (event) => event.target === holder && interrupt(event), {
     signal,
   });
-  // A mouse is captured only once it drags, so that plain clicks reach the pressed element.
+  // The mouse pointer is captured only when a drag starts, so that plain clicks reach the pressed element.
   if (press.pointerType !== "mouse") capture(holder, press);
 }

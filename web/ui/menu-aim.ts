@@ -22,7 +22,10 @@ function isBetween(p: Point, from: Point, top: Point, bottom: Point): boolean {
   return sides.every((side) => side >= 0) || sides.every((side) => side <= 0);
 }
 
-/** Returns whether a straight movement from `from` to `to` leads on into the box of a submenu. */
+/**
+ * Returns whether the pointer is heading for a submenu: whether the line from `from` to `to` hits the submenu's box
+ * if it is extended.
+ */
 export function headsFor(from: Point, to: Point, box: Pick<DOMRect, "left" | "right" | "top" | "bottom">) {
   const x = from.x < box.left ? box.left : box.right;
   if (Math.abs(x - to.x) >= Math.abs(x - from.x)) return false;

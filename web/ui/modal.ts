@@ -28,8 +28,8 @@ const stack: Modal[] = [];
 
 /** Puts a modal on top of the stack. Returns a function that removes it. */
 export function pushModal(modal: Modal): () => void {
-  // The listener is added only now, so that listeners which record shortcuts were added earlier and run
-  // first.
+  // The listener for keys is added when the first modal opens. Listeners that record shortcuts were added earlier and
+  // therefore run first.
   if (!stack.length) document.addEventListener("keydown", onKey, true);
   stack.push(modal);
   return () => {

@@ -47,7 +47,10 @@ function configAt(data: Uint8Array, at: number): Bytes | null {
 }
 
 export const aacConfig = {
-  /** Some encoders wrap the configuration in descriptors. A film that contains these descriptors would be silent. */
+  /**
+   * Returns the plain decoder configuration. Some encoders wrap it in descriptors, and a film that contains these
+   * descriptors would be silent.
+   */
   normalizeAsc(description, rate, channels) {
     if (!description?.length) return make(rate, channels);
     if (description.length <= MAX_CONFIG_BYTES && valid(description)) return description.slice();

@@ -69,7 +69,7 @@ function pressHold(event: KeyboardEvent): void {
   event.stopPropagation();
   Keyboard.unfocus(event.target);
   if (event.repeat) return;
-  // If another key is still being held, its release was lost, for example to another window.
+  // If another key still counts as held, its release was lost, for example to another window.
   Keyboard.endHold({ cancel: true });
   startHold(id, event);
 }

@@ -43,8 +43,8 @@ export function leaveFieldOnPress(target: EventTarget | null): void {
 }
 
 /**
- * Leaves a list or check box after the user has chosen a value with the pointer. Keyboard users stay in the field,
- * because they may want to choose again.
+ * Removes the focus from a list or check box after the user has chosen a value with the pointer. Keyboard users stay
+ * in the field, because they may want to choose again.
  */
 export function leaveChosen({ target }: Event): void {
   if (!(target instanceof HTMLElement) || isTyping(target) || dialogOpen()) return;

@@ -132,8 +132,8 @@ export const keymap = {
   },
 
   /**
-   * Rebuilds the map from combos to commands. The user's own shortcuts are added last and override defaults. If two
-   * commands have the same default, the later command wins.
+   * Rebuilds the map from key combinations to commands. The user's own shortcuts are added last and override the
+   * defaults. If two commands have the same default shortcut, the later command wins.
    */
   rebuild() {
     Keyboard.map.clear();

@@ -39,7 +39,7 @@ export const store = {
 
   save() {
     const now = readStored();
-    // Stored shortcuts of an older version are ignored here, because they are upgraded as a whole.
+    // Stored shortcuts of an older keymap version are ignored here, because `load` upgrades them as a whole.
     const others = now?.version === VERSION ? readOverrides(now.overrides) : null;
     Keyboard.overrides = shared.merge(Keyboard.overrides, others ?? undefined);
     const value = { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) };
@@ -54,7 +54,8 @@ export const store = {
   },
 
   /**
-   * Version 2 reserved some keys for the commands that reveal properties. Removes these keys from all other commands.
+   * Removes some keys from the user's shortcuts, because version 2 of the keymap reserved them for the commands that
+   * reveal properties.
    */
   migrate() {
     Keyboard.migrationNotes = [];

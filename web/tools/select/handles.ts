@@ -59,7 +59,8 @@ export function handleAt(point: Point): HandleHit | null {
   for (const layer of layersWithFrame().reverse()) {
     if (!editable(layer)) continue;
     const corners = screenCorners(layer);
-    // All corners of a layer scaled to zero lie on one point. Clicks there are for the layers below.
+    // All corners of a layer scaled to zero lie on one point. Ignore them, so that clicks on this point reach the
+    // layers below.
     if (near(corners[0], corners[2], 1)) continue;
     if (near(rotationHandle(corners), point)) return { layer, mode: "rot" };
     const { x, y } = Renderer.anchorWorld(layer, now());

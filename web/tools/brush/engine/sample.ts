@@ -53,7 +53,7 @@ export const samples = {
       ctx.fillRect(0, 0, width, height);
       ctx.globalCompositeOperation = compOp(brush.blend);
     }
-    // Brushes that add light show their effect only where paint overlaps, so the sample is drawn twice.
+    // Brushes that add light show their effect only where strokes overlap, so the sample is drawn twice.
     for (let i = 0; i < (light ? 2 : 1); i++) ctx.drawImage(sample, 0, 0);
     ctx.restore();
   },

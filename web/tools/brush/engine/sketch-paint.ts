@@ -50,7 +50,7 @@ export class LowResolutionPaint implements Paint {
     this.#small.stamp({ ...dab, x: dab.x / step, y: dab.y / step, size: dab.size / step });
   }
 
-  /** Only straight lines are painted at low resolution, and they need no preview of further dabs. */
+  /** Does nothing: only straight lines are painted at low resolution, and they need no preview of further dabs. */
   addTail(): void {}
   dropTail(): null {
     return null;

@@ -15,7 +15,10 @@ const GRAIN_SEED = 20260101;
 const tips = new Map<string, Bitmap>();
 const grains = new Map<string, Grain>();
 
-/** Colours the picture. If it has no transparency, dark pixels become opaque and light ones transparent. */
+/**
+ * Fills the picture of a brush tip with the brush colour. If the picture has no transparency, dark pixels become
+ * opaque and light ones transparent.
+ */
 function colourTip(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color): void {
   for (let i = 0; i < data.length; i += 4) {
     const dark = 255 - (0.299 * data[i]! + 0.587 * data[i + 1]! + 0.114 * data[i + 2]!);
