@@ -153,8 +153,10 @@ describe("trouble with a frame", () => {
     open(12);
     clip({ srcOffset: 1 });
     const release = await slowDecoder();
+    let isSecondTry = false;
     const result = await run(null, (_, text = "") => {
-      limitOnly(text.startsWith("Khung 3/") && !text.includes("dự phòng"));
+      isSecondTry ||= text.includes("dự phòng");
+      limitOnly(text.startsWith("Khung 3/") && !isSecondTry);
       if (text.startsWith("Khung 6/")) release();
     });
     vi.restoreAllMocks();

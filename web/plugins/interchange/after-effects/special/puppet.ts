@@ -12,8 +12,10 @@ import type { Build, LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
 import { num } from "../values";
 
-/** Maximum milliseconds to wait until the videos have reached a frame. */
-const SEEK_TIMEOUT_MS = 1500;
+/** Maximum milliseconds to wait until the videos have reached a frame. A slow computer may need some seconds. */
+const SEEK_TIMEOUT_MS = 10_000;
+/** The same limit after a timeout: a video that can't seek must not delay every frame for long. */
+const SHORT_SEEK_TIMEOUT_MS = 1500;
 const MAX_BORDER_PX = 600;
 const WARN_ABOVE_FRAMES = 900;
 /**
@@ -46,14 +48,11 @@ export function borderOf({ layer }: LayerJob, times: readonly number[]): number 
 const seekVideos = ({ layer, build }: LayerJob, t: number): Promise<number> =>
   FrameStep.settle(build.signal, { layers: [layer], t });
 
-/**
- * Seeks all videos that the layer shows, but waits no longer than `SEEK_TIMEOUT_MS`. Returns the number of videos
- * that aren't ready.
- */
-async function seekWithTimeout(job: LayerJob, t: number): Promise<number> {
+/** Seeks all videos that the layer shows, but waits no longer than `limit`. Returns how many videos aren't ready. */
+async function seekWithTimeout(job: LayerJob, t: number, limit: number): Promise<number> {
   const { signal } = job.build;
   try {
-    return await FrameStep.guard(seekVideos(job, t), SEEK_TIMEOUT_MS, "tua video", signal);
+    return await FrameStep.guard(seekVideos(job, t), limit, "tua video", signal);
   } catch (error) {
     if ((error as LimitError).aborted) throw error;
     return 1;
@@ -81,7 +80,8 @@ class Frames {
   }
 
   async at(t: number): Promise<Blob> {
-    this.lateVideos += await seekWithTimeout(this.job, t);
+    const limit = this.lateVideos ? SHORT_SEEK_TIMEOUT_MS : SEEK_TIMEOUT_MS;
+    this.lateVideos += await seekWithTimeout(this.job, t, limit);
     const { width, height } = this.#canvas;
     const ctx = this.#ctx;
     ctx.setTransform(1, 0, 0, 1, 0, 0);
