@@ -32,7 +32,8 @@ const stored = () =>
 const rename = (name: string) =>
   app.eval((text) => window.App.edit("Tên", () => void (window.App.project.layers[0]!.name = text)), name);
 const layerName = () => app.eval(() => window.App.project.layers[0]?.name);
-const card = (name: string) => `.pm-card:has-text("${name}")`;
+/** The card for a new project is left out: its text "Tạo dự án mới" contains names like "Mới". */
+const card = (name: string) => `.pm-card:not(.pm-new):has-text("${name}")`;
 const cards = () => app.page.locator(".pm-card:not(.pm-new) .pm-name").allInnerTexts();
 
 async function cardMenu(name: string, entry: string): Promise<void> {
