@@ -427,6 +427,8 @@ test("a hand beside a pen that drags keyframes takes none of them away", async (
       for (const t of [1, 2]) App.Anim.setKey(layer, "rotation", t, t);
     });
     App.state.selectedKeys = App.project.layers[0]!.keys.rotation!.map(({ id }) => id);
+    // Dragged keyframes snap to the playhead, and where earlier tests have left it depends on the computer's speed.
+    App.Engine.seek(0);
   });
   const times = () => app.eval(() => window.App.project.layers[0]!.keys.rotation!.map(({ t }) => t));
   const second = await app.eval(() => window.App.Timeline!.getPps());
@@ -530,6 +532,8 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
     await size(1180, 764);
     await go(movedBy(at, 20));
     await wait(60);
+    // A busy computer may need longer to handle the move.
+    for (let i = 0; i < 20 && (await read()) === first; i++) await wait(60);
     const before = await read();
     await size(820, 1180);
     await go({ x: 300, y: 300 });
