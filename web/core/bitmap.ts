@@ -20,8 +20,8 @@ export function newBitmap(width: number, height: number): Bitmap {
 }
 
 /**
- * Makes the browser finish pending drawing on the bitmap. Browsers delay drawing until somebody reads the result, and
- * keep old copies of every bitmap that was drawn from. The next change would then copy the whole bitmap.
+ * Makes the browser finish all drawing on this bitmap now, by reading a pixel. Until then, changing a picture that
+ * was drawn on this bitmap is slow, because the browser must first copy that picture.
  */
 export function settle(bitmap: Bitmap): Bitmap {
   penOf(bitmap).getImageData(0, 0, 1, 1);

@@ -88,13 +88,16 @@ export interface ToolEvent {
 }
 
 /**
- * Why a drag ends before the pointer is released. "cancel": the user pressed Escape, or a finger scrolls or rests;
- * the changes of the drag are undone. "interrupt": another tool, undo, another document or the system ends the drag;
- * its changes are kept as an undo step.
+ * Why a drag ends before the pointer is released. "cancel": the drag wasn't meant, for example because the user
+ * pressed Escape or scrolled with the finger; its changes are undone. "interrupt": the drag ends for another reason,
+ * such as a change of tool; its changes are kept as an undo step.
  */
 export type DragBreak = "cancel" | "interrupt";
 
-/** Receives a press on the picture until its end. The last call is either `up` or `end`, never both. */
+/**
+ * Receives the pointer events of one press on the viewer's picture, from the press to the release. The last call is
+ * either `up` or `end`, never both.
+ */
 export interface PressOwner {
   /**
    * Set if the drag changes only the view. Playback, saving and other work that waits for edits to end then needn't
@@ -274,7 +277,10 @@ export interface LayerTypeDef {
    * drawing. As long as the value stays equal, a cached picture of the layer can be used.
    */
   fromOthers?(layer: Layer, time: number): unknown;
-  /** Called when the layer is visible in a frame for which it wasn't drawn again. */
+  /**
+   * Called in frames that may show a cached picture of the layer, instead of calling `draw`. Layer types use this to
+   * keep media in memory while they are visible.
+   */
   onShow?(layer: Layer): void;
 }
 
@@ -349,7 +355,10 @@ export interface CommandDef {
   state?(): number;
   /** If given, the command uses its shortcut only while this returns true. Several commands can then share a key. */
   when?(): boolean;
-  /** If several commands share a key, those with a higher priority are asked first. */
+  /**
+   * If several commands share a key, the one with the highest priority runs, unless its `when` returns false. The
+   * next one is then tried.
+   */
   priority?: number;
   /** If given, the command acts as long as its key is held down, and not once for each press. */
   hold?: HoldDef;
@@ -405,7 +414,10 @@ export interface ExportContext {
   options: Record<string, unknown>;
   onProgress(fraction: number, message?: string): void;
   signal: AbortSignal | null;
-  /** The folder for the files, if `target` asked for one and the browser supports choosing folders. */
+  /**
+   * The folder into which the exporter writes its files. Missing if the exporter writes only one file, or if the
+   * browser can't open folders.
+   */
   folder?: ExportFolder | null;
 }
 
@@ -527,7 +539,10 @@ export interface StateModifierPlace extends Ordered {
    * If omitted, the modifier may change all values.
    */
   changes?(layer: Layer): readonly (keyof LayerState)[];
-  /** Name of the modifier in the interface, for messages that explain why values were written as keyframes. */
+  /**
+   * Returns the modifier's name for the user. Some messages tell which modifier sets the value `changed`, for example
+   * why an export contains keyframes for it.
+   */
   label?(changed: keyof LayerState): string;
 }
 

@@ -5,7 +5,7 @@ export const extensionOf = (name: string): string => /\.([a-z0-9]+)$/i.exec(name
 export const withoutEnding = (name: string): string =>
   name.replace(/\.(png|jpe?g|webp|gif|bmp|svg|avif)$/i, "");
 
-/** Returns what a picture shows, judging by its layer or file name: without folders and the image extension. */
+/** Returns a file or layer name without folders and without the extension of an image file. */
 export const pictureName = (name: string): string => withoutEnding(name.slice(name.lastIndexOf("/") + 1));
 
 const endsIn =

@@ -1,7 +1,7 @@
 /**
- * Keeps a second copy of values in `localStorage`. Browsers write `localStorage` to disk with a delay, so a value
- * could be lost if the computer loses power soon after. The copies are on disk at once, and restore lost values at
- * the next start.
+ * Keeps backup copies of `localStorage` values in a second store. Browsers write `localStorage` to disk with a delay,
+ * so a new value could be lost if the computer loses power. At the next start, lost values are restored from the
+ * backup copies.
  */
 
 import type { HostLibrary } from "../../main/bridge-types";
@@ -15,7 +15,10 @@ interface Copy {
 }
 
 interface CopyStore {
-  /** Returns the copies that are newer than the time that `lastWriteOf` returns for their key. */
+  /**
+   * Returns the backup copies that are newer than the values in `localStorage`. `lastWriteOf` returns when the value
+   * with a key was last written there, in milliseconds.
+   */
   newer(lastWriteOf: (key: string) => number): Promise<Copy[]>;
   put(copy: Copy): Promise<unknown>;
 }
@@ -25,9 +28,9 @@ const STORE = "values";
 function databaseKeeper(): CopyStore {
   const database = new Database("svl-kept", 1, (db) => void db.createObjectStore(STORE, { keyPath: "key" }));
   return {
-    newer: async (than) => {
+    newer: async (lastWriteOf) => {
       const all = await database.run<Copy[]>(STORE, "readonly", (store) => store.getAll());
-      return all.filter(({ key, at }) => at > than(key));
+      return all.filter(({ key, at }) => at > lastWriteOf(key));
     },
     put: (copy) => database.run(STORE, "readwrite", (store) => store.put(copy)),
   };
@@ -36,9 +39,9 @@ function databaseKeeper(): CopyStore {
 function hostKeeper(library: HostLibrary): CopyStore {
   const idOf = (key: string) => key.replace(/\W/g, "_");
   return {
-    async newer(than) {
+    async newer(lastWriteOf) {
       const notes = (await library.list()) as Omit<Copy, "text">[];
-      const found = notes.filter(({ key, at }) => at > than(key));
+      const found = notes.filter(({ key, at }) => at > lastWriteOf(key));
       const read = async ({ key, at }: Omit<Copy, "text">): Promise<Copy[]> => {
         const { text } = await library.files(idOf(key), ["text"]);
         return text ? [{ key, at, text: await text.text() }] : [];
@@ -53,7 +56,7 @@ function hostKeeper(library: HostLibrary): CopyStore {
 const host = globalThis.svlNative?.values;
 const copyStore = host ? hostKeeper(host) : databaseKeeper();
 
-/** The `localStorage` key under which the time of each key's last write is stored. */
+/** Name of the `localStorage` entry that tells when each of the other entries was last written. */
 const TIMES_KEY = "svl.kept.v1";
 
 function readWriteTimes(): Record<string, number> {
@@ -68,8 +71,8 @@ function storeWriteTime(key: string, at: number): void {
   try {
     localStorage.setItem(TIMES_KEY, JSON.stringify({ ...readWriteTimes(), [key]: at }));
   } catch {
-    // `localStorage` is full, so the time of this write isn't stored. At the next start the value therefore counts as
-    // old and is compared with its copy.
+    // `localStorage` may be full. The time is then missing, so the next start restores this value from its backup
+    // copy.
   }
 }
 
@@ -108,8 +111,8 @@ export async function restoreLost(): Promise<boolean> {
       storeWriteTime(key, at);
     }
   } catch (error) {
-    // Restoring is only a precaution, so errors are not shown: some browsers forbid the database, and `localStorage`
-    // may be full.
+    // Don't disturb the user: if the backup copies can't be read, the program uses the values that are in
+    // `localStorage`.
     console.warn("[Bản giữ]", error);
   }
   return hasRestored;

@@ -8,8 +8,8 @@ export interface MemoryHolder extends Ordered {
   kind: MemoryKind;
   bytes(): number;
   /**
-   * Frees data that can be created again. `hard` is set if the user has requested it; old undo steps may then be
-   * deleted too.
+   * Frees data that can be created again. If `hard` is true, the user has asked for free memory, and old undo steps
+   * may be deleted too.
    */
   free?(hard: boolean): void;
 }
@@ -20,8 +20,8 @@ export const canvasBytes = ({ width, height }: { width: number; height: number }
   width * height * 4;
 
 /**
- * How complete a drawn picture is. "nothing" is missing; only fine "detail" is missing, which is good enough for the
- * viewer; or a "part" of the picture is still loading.
+ * What is missing in a drawn picture. "detail": only fine detail, so the picture is good enough for the viewer.
+ * "part": a part of the picture is still loading.
  */
 export type Missing = "nothing" | "detail" | "part";
 
@@ -32,10 +32,7 @@ const DEFAULT_MEMORY_GB = 4;
 const MAX_MEMORY_GB = 8;
 /** Fraction of the memory that all caches together may use. Tablets close pages that use much more. */
 const CACHE_SHARE = { computer: 1 / 5, tablet: 1 / 12 };
-/**
- * Number of recent frames in which a cached picture must have been used to count as visible. More than one, because
- * pictures may alternate quickly.
- */
+/** Number of recent frames. A cached picture counts as visible if at least one of these frames has used it. */
 export const VISIBLE_FRAMES = 10;
 
 interface Entry {
@@ -149,8 +146,8 @@ export class MemoryCache<Key, Thing> {
   }
 
   /**
-   * Returns the entry if it can be shown now, that is, if it is complete enough and was stored with the same `look`
-   * values.
+   * Returns the thing that was stored with this key. Returns undefined if an important part of it is missing, or if
+   * it was stored with other `look` values. These are all values on which its appearance depends.
    */
   get(key: Key, ...look: readonly unknown[]): Thing | undefined {
     const kept = this.#kept.get(key);
@@ -169,7 +166,10 @@ export class MemoryCache<Key, Thing> {
     return frame - (this.#kept.get(key)?.frame ?? Number.NEGATIVE_INFINITY);
   }
 
-  /** Marks the entry as visible, even if it isn't drawn now. Returns false if there is no such entry. */
+  /**
+   * Marks the entry with this key as used in the current frame, so that it isn't freed. Returns false if there is no
+   * entry.
+   */
   markVisible(key: Key): boolean {
     const kept = this.#kept.get(key);
     if (kept) use(kept);
@@ -177,9 +177,8 @@ export class MemoryCache<Key, Thing> {
   }
 
   /**
-   * Stores a thing under its key and frees the thing that was stored there before. `missing` tells how complete the
-   * thing is (see `Renderer.missingAfter`). `look` contains all values, besides the key, on which the thing's
-   * appearance depends.
+   * Stores `thing`, for example a drawn picture, and frees the one that had the same key. `missing` tells which parts
+   * of it couldn't be drawn yet. `look` contains all values on which its appearance depends, besides the key.
    */
   keep(key: Key, thing: Thing, missing: Missing, ...look: readonly unknown[]): Thing {
     const { def } = this;

@@ -44,8 +44,8 @@ export function paintedRegion(
   approximateBox?: Box | null,
 ): Region | null {
   const all = { x0: 0, y0: 0, x1: w, y1: h };
-  // Searching a downscaled picture first is much faster: at full size a character with many layers would take a
-  // second.
+  // First find the painted area in a downscaled copy. For a character with many layers, drawing everything at full
+  // size would take a second.
   const found =
     approximateBox === undefined ? drawScaled(draw, all, SEARCH_SIDE_PX)?.painted : approximateBox;
   const searchBox = wholePixels(found ?? null, w, h, Math.ceil(Math.max(w, h) / SEARCH_SIDE_PX));

@@ -42,8 +42,8 @@ export interface ProjectsApi {
   /** Stores the open project and shows the home screen. */
   back(): Promise<unknown>;
   /**
-   * Replaces the files of media that can't be read any more by the library's copies. Returns the ids of the media
-   * that were recovered.
+   * Replaces media files that can't be read any more with copies from the library of stored projects. Returns the ids
+   * of the media that were recovered.
    */
   recoverMedia(ids: readonly string[]): Promise<string[]>;
 }

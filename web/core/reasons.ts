@@ -18,7 +18,10 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
 /** Whether the program wrote the message itself. Nearly every Vietnamese sentence contains accented letters. */
 const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 
-/** Number of entries at the start of `REASONS` that also replace messages written by the program itself. */
+/**
+ * `REASONS` translates browser errors. Only its first entries, this many, also apply to errors that already have a
+ * Vietnamese message.
+ */
 const ALWAYS_TRANSLATED = 4;
 
 /** Names of the errors that occur when a damaged file is read, because of impossible lengths or missing values. */

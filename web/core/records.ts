@@ -4,12 +4,12 @@
  * include all fields.
  */
 
-/** A value of an animated property at a certain time. `model/layer.ts` adds the fields. */
+/** A value of an animated property at a certain time. `model/layer.ts` declares the other fields. */
 export interface Keyframe {
   id: string;
 }
 
-/** A layer, shown as a clip on a row of the timeline. `model/layer.ts` adds the common fields. */
+/** A layer, shown as a clip on a row of the timeline. `model/layer.ts` declares the other fields. */
 export interface Layer {
   id: string;
   type: string;
@@ -30,11 +30,13 @@ export interface LayerData {
 export interface LayerRuntime {
   /** Whether the layer type's `init` has run for this object. */
   _ok?: boolean;
-  /** Addresses of the media files for which this runtime object was created. */
+  /**
+   * URLs of the media files that this object has loaded. If the layer gets other files, the object is created again.
+   */
   _source?: string;
 }
 
-/** The settings of a composition. `model/comp.ts` adds the common fields. */
+/** The settings of a composition, such as its size and duration. `model/comp.ts` declares the other fields. */
 export interface Composition {
   id: string;
   name: string;
@@ -45,7 +47,7 @@ export interface CompData {
   layers: Layer[];
 }
 
-/** A media file of the project. `model/media-item.ts` adds the fields. */
+/** A media file of the project. `model/media-item.ts` declares the other fields. */
 export interface MediaItem {
   id: string;
   name: string;
@@ -63,6 +65,6 @@ export interface LayerSize {
   /** Centre of the layer's box in layer coordinates. 0 if omitted. */
   cx?: number;
   cy?: number;
-  /** Distance in pixels by which content may extend beyond the box. */
+  /** Number of pixels by which the layer's picture may extend beyond this size on each side. */
   bleed?: number;
 }

@@ -1,20 +1,21 @@
 import { type Box, union } from "./box";
 
-/** Side length in pixels of a grid cell. The grid records which parts of a picture were touched. */
+/** Side length in pixels of a grid cell. The grid records which parts of a picture have changed. */
 const CELL_PX = 128;
 /** Neighbouring cells are joined into one box up to this width in pixels. */
 const MAX_PART_WIDTH_PX = 512;
 
 /**
- * The parts of a large picture that were touched, stored as boxes in a grid. The bounding box of a long diagonal line
- * is huge, but the line touches only few cells, so it is much faster to update only these.
+ * The changed parts of a large picture, stored as boxes in a grid. The bounding box of a long diagonal brush stroke
+ * is huge, but the stroke changes only few cells, so it is much faster to update only these.
  */
 export class Region {
   /**
-   * The touched cells of each grid row. For each cell, the box around the touched pixels inside the cell is stored.
+   * The cells that contain changed pixels, by row and column of the grid. Each cell stores the bounding box of its
+   * changed pixels.
    */
   readonly #rows = new Map<number, Map<number, Box>>();
-  /** Bounding box of all parts of the picture that were touched. */
+  /** Bounding box of all changed pixels. Null if nothing has changed. */
   box: Box | null = null;
 
   add(box: Box | null): this {
@@ -38,7 +39,9 @@ export class Region {
     return this;
   }
 
-  /** Yields the touched boxes. They don't overlap and are at most 512 pixels wide and 128 high. */
+  /**
+   * Yields boxes that contain all changed pixels. They don't overlap and are at most 512 pixels wide and 128 high.
+   */
   *parts(): Generator<Box> {
     for (const cells of this.#rows.values()) {
       let run: Box | null = null;

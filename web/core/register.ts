@@ -21,7 +21,7 @@ import { DEFAULT_ORDER, type Ordered, type OrderedList } from "./ordered";
 import { reg } from "./registry";
 import { state } from "./state";
 
-/** The members of the application object that registering features needs. */
+/** The members of the application object `App` that this file uses. */
 interface Kernel {
   ready: boolean;
   emit: EventBus["emit"];
@@ -82,8 +82,8 @@ export function followJoining(app: () => Kernel): void {
 }
 
 /**
- * The functions by which outside plugins add to the registries. Such plugins can't import the lists, since they know
- * only the application object.
+ * Returns the functions with which outside plugins add tools, panels, commands and so on. Such plugins can't import
+ * modules of the program; they know only the application object `App`.
  */
 export function registration(app: () => Kernel) {
   let unnamed = 0;

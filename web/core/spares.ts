@@ -19,8 +19,8 @@ const roundUpLength = (length: number): number =>
   MIN_SIDE_PX * 2 ** Math.max(0, Math.ceil(Math.log2(length / MIN_SIDE_PX)));
 
 /**
- * Returns the size of a bitmap for a region of a picture, rounded up to one of a few sizes. A line that turns under
- * the pointer needs a slightly different size each time, and could otherwise never reuse a bitmap.
+ * Returns the size of a temporary bitmap that can hold w × h pixels, rounded up to one of a few sizes. An earlier
+ * bitmap can then be reused, even if a slightly different size is needed each time.
  */
 export function reusableSize(w: number, h: number, { width, height }: Size): [width: number, height: number] {
   const isLarge = w * h > LARGE_REGION_PIXELS && w <= width && h <= height;

@@ -6,10 +6,15 @@ export interface AppState {
   /** Ids of the selected layers, in the order in which they were selected. */
   selection: string[];
   selectedKeys: string[];
+  /**
+   * The selected motion block (ready-made movement on the timeline), and the id of the layer in whose row the user
+   * selected the block (`lid`).
+   */
   selBlock: { id: string; lid: string | null } | null;
   tool: string;
   /** Values of the tool options by option key. All tools share them. */
   toolOpts: Record<string, unknown>;
+  /** Foreground and background colour of the drawing tools. */
   fg: string;
   bg: string;
   palette: string[];

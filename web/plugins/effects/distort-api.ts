@@ -29,9 +29,12 @@ export interface PresetOptions {
 
 /** Deforms a layer by moving its four corners (`distort`) or the points of a grid (`warp`). */
 export interface DistortWarpApi {
-  /** Adds fields to the transform section of the properties. */
+  /** Adds the buttons for deforming the layer to the transform section of the properties panel. */
   buildTransformFields(box: HTMLElement, layer: Layer, section: SectionPort): void;
-  /** Returns the offsets of a deformation at the time `t` in seconds, by default at the playhead. */
+  /**
+   * Returns how far a deformation moves the layer's corners or grid points, as offsets (du, dv). `t` is a time in
+   * seconds, by default that of the playhead.
+   */
   value(layer: Layer, id: PropId, t?: number): readonly number[];
   distortCorners(distort: readonly number[]): UV[];
   mapUV(distort: readonly number[], warp: readonly number[], u: number, v: number): UV;
@@ -50,7 +53,7 @@ export interface DistortWarpApi {
   nearZero(list: readonly number[] | null | undefined): boolean;
   isVisual(layer: Layer): boolean;
 
-  /** The deformation that is being edited in the viewer, and the id of its layer. */
+  /** The deformation that the user is editing in the viewer, and the id of its layer. */
   mode(): DistortMode | null;
   modeLayerId(): string | null;
   readonly dragging: boolean;
@@ -61,7 +64,10 @@ export interface DistortWarpApi {
   lastStrength(): number;
   setStrength(percent: number): void;
   applyWarpPreset(id: string, strength?: number, options?: PresetOptions): number[] | undefined;
-  /** Resets a deformation: the one that is being edited, otherwise the requested one, otherwise both. */
+  /**
+   * Removes the deformation that the user is editing in the viewer. If none is being edited, removes `which`, or by
+   * default both deformations: moved corners and moved grid points.
+   */
   reset(which?: DistortMode): void;
 }
 

@@ -31,11 +31,14 @@ export type Backend = "skip" | "gpu" | "pixel";
 
 export type EffectValue = { v: number } | { keys: { t: number; v: number; i: Interpolation }[] };
 
-/** An effect of After Effects that replaces a part of a colour correction in an export. */
+/**
+ * An effect of After Effects that replaces a part of a colour correction in an export. For each property: its
+ * internal name in After Effects (`match`), its English name (`alt`), and its value or keyframes (`rec`).
+ */
 export interface AEEffect {
   match: string;
   name: string;
-  /** Match name that is tried if After Effects doesn't know `match`. */
+  /** Internal name of an older effect, which is used if After Effects doesn't know `match`. */
   fallback?: string;
   props: { match: string; alt: string; rec: EffectValue }[];
   /** Text for the exported layer's comment and for the export's warnings. */
@@ -54,7 +57,10 @@ export interface ColorApi {
   isNeutral(grade: Grade): boolean;
   /** Whether the layer has a colour correction at the time `t` that changes something. */
   needed(layer: Layer | null | undefined, t?: number): boolean;
-  /** Corrects all pixels of the context's canvas. */
+  /**
+   * Corrects the colours of the context's canvas, on the graphics card if possible. `applyPerPixel` and `applyImage`
+   * correct the colours of `image` on the processor.
+   */
   applyCanvas(ctx: CanvasRenderingContext2D, grade: Grade, options?: ApplyOptions): Backend;
   applyPerPixel(image: ImageData, grade: Grade, mask?: ImageData | null): void;
   applyImage(image: ImageData, grade: Grade, mask?: ImageData | null): ImageData;
@@ -84,7 +90,10 @@ export interface AdjScope {
 export interface AdjLayerApi {
   mode(layer: Layer): AdjScope["mode"];
   targets(layer: Layer): string[];
-  /** Returns the layers of the open composition that the user can choose, from the top. */
+  /**
+   * Returns the layers of the open composition that the adjustment layer can affect, from the top. The user can limit
+   * the adjustment layer to some of them.
+   */
   candidates(layer: Layer): Layer[];
   /**
    * Sets whether the adjustment layer affects all layers below it or only chosen ones. Call `setMode` and `setTarget`

@@ -16,14 +16,17 @@ export type ValueSpec =
       add?: PropValue;
       from?: ValueSpec;
       to?: ValueSpec;
-      /** Whether the intensity also scales the difference from the layer's own value. */
+      /**
+       * If true, the effect's intensity also scales how far the new value is from the value that the layer has
+       * without the effect.
+       */
       scaleAround?: boolean;
     };
 
 export interface RecipeKey {
   /**
    * Time of the keyframe. Up to 1, it is a fraction of the effect's duration. Above 1, it is in seconds after the
-   * start.
+   * effect's start.
    */
   at: number;
   v: ValueSpec;

@@ -18,7 +18,9 @@ const IDS = ["distort", "warp"] as const;
 
 const isUsed = (layer: Layer, id: PropId): boolean => Boolean(layer.keys[id]?.length) || !nearZero(layer[id]);
 
-/** Whether the layer may be deformed at any time. This runs in every frame, so it must be fast. */
+/**
+ * Returns false if the layer is never deformed. This check runs for every layer in every frame, so it must be fast.
+ */
 const mayBeDeformed = (layer: Layer): boolean => IDS.some((id) => isUsed(layer, id) || layer.expr?.[id]);
 
 for (const [i, id] of IDS.entries()) {
@@ -31,7 +33,10 @@ for (const [i, id] of IDS.entries()) {
   };
 }
 
-/** Evaluates and draws the deformations of layers. */
+/**
+ * Functions that evaluate and draw deformations of layers. `ident8` and `ident18` return the values of a layer that
+ * isn't deformed: 8 or 18 zeros.
+ */
 export const deforming = {
   isVisual,
   ident8,

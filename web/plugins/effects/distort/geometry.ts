@@ -121,7 +121,10 @@ function warped(warp: Offsets, [u, v]: UV): UV {
   return [smoothThrough(p0[0], p1[0], p2[0], v), smoothThrough(p0[1], p1[1], p2[1], v)];
 }
 
-/** Returns a function that deforms points of a layer's frame. The grid is applied first, then the corners. */
+/**
+ * Returns a function that deforms points of a layer's picture: first by the moved grid points (`warp`), then by the
+ * moved corners (`distort`).
+ */
 export function mapping(distort: Offsets, warp: Offsets): (point: UV) => UV {
   const map = nearZero(distort) ? null : homography(distortCorners(distort));
   return (point) => (map ? project(map, warped(warp, point)) : warped(warp, point));

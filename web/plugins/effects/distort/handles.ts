@@ -7,12 +7,12 @@ import { type DistortMode, DistortWarp, type UV } from "../distort-api";
 import { distortCorners, gridPoint, homography, inverse, mapping, nearZero, project } from "./geometry";
 
 /**
- * A handle that the user drags to deform a layer: a corner or a grid point. `at` is the index of the handle's first
- * offset in the list of offsets.
+ * A corner or grid point that the user drags to deform a layer. The deformation is a list with two offsets for each
+ * of these points, horizontal and vertical. `at` is the index of this point's first offset.
  */
 export interface Handle extends Point {
   at: number;
-  /** Position in the layer's frame without a deformation. */
+  /** Position in the layer's picture without the deformation. Both coordinates are from 0 to 1. */
   home: UV;
 }
 
@@ -39,8 +39,8 @@ function toFrame(layer: Layer, x: number, y: number, t = now()): UV {
 }
 
 /**
- * Returns the transform of the moved corners, which also applies to the grid. Returns null if the corners aren't
- * moved.
+ * Returns the perspective transform that results from moving the layer's corners, or null if no corner was moved. This
+ * transform also moves the grid points that the user can drag.
  */
 function perspective(layer: Layer): ReturnType<typeof homography> | null {
   const distort = DistortWarp.value(layer, "distort", now());

@@ -19,8 +19,8 @@ function preset(id: string, label: string, factor: number, moves: OffsetsOfPoint
 }
 
 /**
- * Returns a deformation that moves the middle of each side away from the layer's centre, and the corners a little in
- * both directions.
+ * Returns a deformation that moves the middle of each side of a layer away from the layer's centre by `side`. Each
+ * corner moves by `corner`, both horizontally and vertically.
  */
 const outward =
   (side: number, corner: number): OffsetsOfPoint =>

@@ -6,7 +6,7 @@ import { LOOKS } from "./looks";
 /** Ids of hands that only earlier versions had, with the ids of the hands that are drawn instead. */
 const REPLACED_IDS: Record<string, string> = { "hoat-hinh": "but-chi" };
 
-/** `viewBox` of a hand's SVG picture. The pen's tip is at the left. */
+/** `viewBox` of the SVG picture of a hand that holds a pen. The pen's tip is the origin, near the left edge. */
 const VIEW_BOX = "-10 -160 330 330";
 
 const cachedParts = new Map<string, readonly HandPart[]>();

@@ -25,14 +25,14 @@ export interface Pen {
   /** Distance from the tip to the end of the pen's body. */
   length: number;
   nib: { length: number; width: number; colors: [light: string, dark: string] };
-  /** `taper` is the width of the cap's end as a fraction of the body's width. */
+  /** The cap at the end of the pen. `taper` is the width of the cap's end as a fraction of the pen's width. */
   cap: { length: number; taper: number; colors: [light: string, dark: string] };
   line: string;
   body: [middle: string, light: string, dark: string];
-  /** Colours of the rubber grip. */
+  /** Colours of the pen's rubber grip. Missing if the pen has none. */
   grip?: [light: string, dark: string];
   clip?: boolean;
-  /** Colour of the writing tip. */
+  /** Colour of the pen's writing tip. */
   lead?: string;
 }
 

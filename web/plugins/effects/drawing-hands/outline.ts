@@ -1,18 +1,18 @@
 /**
- * A point in coordinates along the pen: `k` runs from the pen's tip to its end, and `m` across the pen towards the
- * hand. Path data and gradients are converted into the coordinates of the hand.
+ * A point in the picture of a hand with a pen. `along` is the distance from the pen's tip, measured along the pen.
+ * `across` is the distance from the pen's axis, towards the hand.
  */
-export type PenPoint = readonly [k: number, m: number];
+export type PenPoint = readonly [along: number, across: number];
 
 const roundedToTenth = (v: number) => Math.round(v * 10) / 10 + 0;
 
 /**
- * Converts a point from coordinates along the pen into coordinates of the hand's picture, in which the pen rises to
- * the right.
+ * Converts a point from coordinates along the pen into x and y of the picture. There, the pen rises from its tip to
+ * the upper right.
  */
-export const toHand = ([k, m]: PenPoint): [number, number] => [
-  roundedToTenth(0.8 * k + 0.6 * m),
-  roundedToTenth(-0.6 * k + 0.8 * m),
+export const toHand = ([along, across]: PenPoint): [x: number, y: number] => [
+  roundedToTenth(0.8 * along + 0.6 * across),
+  roundedToTenth(-0.6 * along + 0.8 * across),
 ];
 
 /** Returns a command of SVG path data with its points. */
@@ -47,36 +47,37 @@ export function openCurve(points: readonly PenPoint[]): string {
 
 export interface Finger {
   d: string;
-  /** Edges of the finger at each joint. */
+  /** Points on both edges of the finger, one for each joint. */
   left: PenPoint[];
   right: PenPoint[];
 }
 
-/** Factor by which the drawn fingertips are longer than a half circle. */
+/** Length of a drawn fingertip in relation to a half circle. */
 const FINGERTIP_FACTOR = 1.05;
 
-function direction([ak, am]: PenPoint, [bk, bm]: PenPoint): PenPoint {
-  const length = Math.hypot(bk - ak, bm - am) || 1;
-  return [(bk - ak) / length, (bm - am) / length];
+/** Returns the direction from one point to another as a vector of length 1. */
+function direction([fromAlong, fromAcross]: PenPoint, [toAlong, toAcross]: PenPoint): PenPoint {
+  const length = Math.hypot(toAlong - fromAlong, toAcross - fromAcross) || 1;
+  return [(toAlong - fromAlong) / length, (toAcross - fromAcross) / length];
 }
 
-/** Returns a finger as a tube around its joints, from the knuckle to the tip. */
+/** Returns the outline of a finger: a tube around the finger's joints, from the knuckle to the tip. */
 export function finger(joints: readonly PenPoint[], widths: readonly number[]): Finger {
   const last = joints.length - 1;
   const side = (sign: number) =>
-    joints.map(([k, m], i): PenPoint => {
-      const [dk, dm] = direction(joints[Math.max(0, i - 1)]!, joints[Math.min(last, i + 1)]!);
+    joints.map(([along, across], i): PenPoint => {
+      const [dAlong, dAcross] = direction(joints[Math.max(0, i - 1)]!, joints[Math.min(last, i + 1)]!);
       const half = (sign * widths[i]!) / 2;
-      return [k - dm * half, m + dk * half];
+      return [along - dAcross * half, across + dAlong * half];
     });
   const [left, right] = [side(1), side(-1)];
-  const [k, m] = joints[last]!;
-  const [dk, dm] = direction(joints[last - 1]!, joints[last]!);
+  const [lastAlong, lastAcross] = joints[last]!;
+  const [dAlong, dAcross] = direction(joints[last - 1]!, joints[last]!);
   const tip = [1, 2, 3, 4, 5].map((step): PenPoint => {
     const angle = (step * Math.PI) / 6;
     const across = (widths[last]! / 2) * Math.cos(angle);
     const along = (widths[last]! / 2) * Math.sin(angle) * FINGERTIP_FACTOR;
-    return [k - dm * across + dk * along, m + dk * across + dm * along];
+    return [lastAlong - dAcross * across + dAlong * along, lastAcross + dAlong * across + dAcross * along];
   });
   return { d: closedCurve([...left, ...tip, ...right.toReversed()]), left, right };
 }

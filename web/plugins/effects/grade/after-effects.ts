@@ -11,7 +11,10 @@ const TINY = 1e-6;
 const MIDTONE_FACTOR = 0.7;
 
 interface Mapping extends Omit<AEEffect, "props"> {
-  /** Match name, display name and parameter of each property, and the factor for its values. */
+  /**
+   * For each property of the effect: its internal and its English name in After Effects, the parameter of the colour
+   * correction that supplies its value, and the factor by which this value is multiplied.
+   */
   props: [match: string, alt: string, id: GradeId, factor?: number][];
 }
 

@@ -13,7 +13,10 @@ const SCALED = 1e-2;
 const MOVED = 0.6;
 const RESIZED = 1;
 
-/** Creates a canvas that is fast to colour-correct: in main memory if the processor does it. */
+/**
+ * Creates a canvas whose colours will be corrected. If the processor corrects them, the canvas is kept in main
+ * memory, where the processor can read pixels quickly.
+ */
 const gradedCanvas = (like: Ctx): Ctx => Renderer.canvasLike(like, { read: Color.backend() === "pixel" });
 
 drawStages.add({
@@ -56,8 +59,8 @@ const effective = (layer: Layer, t: number): boolean =>
   Color.needed(layer, t) && Renderer.layerState(layer, t).opacity > 0;
 
 /**
- * Finds the adjustment layers that affect each layer as a chosen target. For each target, the nearest adjustment
- * layer above it comes first.
+ * The user can limit an adjustment layer to chosen layers. Returns each chosen layer with the adjustment layers that
+ * affect it, the nearest one above it first.
  */
 function adjustmentsByTarget({ layers, t }: CompPlan, adjustments: readonly Layer[]): Map<Layer, Layer[]> {
   const found = new Map<Layer, Layer[]>();

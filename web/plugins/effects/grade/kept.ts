@@ -51,8 +51,8 @@ function copyOf(canvas: HTMLCanvasElement): Ctx {
 }
 
 /**
- * Remembers the values that determine the layer's current picture (`look`). The picture itself is only cached if the
- * last frame had the same values and all of the layer's content was loaded.
+ * Caches a layer's colour-corrected picture if the picture has stayed the same since the last frame and is completely
+ * loaded. Otherwise only remembers `look`, the values that determine the picture, for comparison in the next frame.
  */
 export function keepPicture({ rt }: Layer, look: LookValues, { canvas }: Ctx, missing: Missing): void {
   const isSame = gradedPictures.get(rt, ...look) !== undefined;

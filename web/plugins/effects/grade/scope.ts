@@ -48,7 +48,8 @@ const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
  */
 function copyIntoNested({ moved, host, before, copy }: NestedLayers): void {
   const inside = new Set(moved);
-  // Start with the lowest adjustment layer, so that the copies get the same order as the originals.
+  // This loop may copy adjustment layers. It starts with the lowest one, so that the copies are stacked in the same
+  // order as the originals.
   for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
     const affected = affectedLayers(layer, before);

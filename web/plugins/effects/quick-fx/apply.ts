@@ -11,8 +11,8 @@ import { readRecipe } from "./packs";
 import { planTrack, writeTracks } from "./tracks";
 
 /**
- * Up to this number, a keyframe's time `at` in a recipe is a fraction of the effect's duration. Larger numbers are
- * seconds.
+ * Effects describe the time `at` of a keyframe either as a fraction of the effect's duration (0 to 1) or in seconds
+ * (above 1). The limit is slightly larger than 1, to allow for rounding errors.
  */
 const MAX_FRACTION = 1.0001;
 

@@ -41,12 +41,12 @@ export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
 }
 
 /**
- * Returns what an effect stores about a user's keyframe when it replaces the value by `v`: the difference between
- * both values (`by`), and the interpolation.
+ * A quick effect (ready-made animation) may replace the value of a user's keyframe by `v`. Returns what is needed to
+ * restore the keyframe later: the difference between both values (`by`), and the interpolation.
  */
-export const ownValueNote = (own: Keyframe, v: PropValue) => ({
-  by: mapComponents(own.v, (was, i) => was - componentOf(v, i)),
-  interp: Anim.interpOf(own),
+export const dataForRestoring = (userKey: Keyframe, v: PropValue) => ({
+  by: mapComponents(userKey.v, (was, i) => was - componentOf(v, i)),
+  interp: Anim.interpOf(userKey),
 });
 
 function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
@@ -62,11 +62,9 @@ function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
 }
 
 /**
- * Returns keyframes that quick effects created, but that must stay when the effect is removed. They store the layer's
- * own value at a time for which the user's keyframes alone would result in another value.
- *
- * Such keyframes exist if the user added other keyframes later, or if the layer had no keyframes and was changed
- * since.
+ * Quick effects (ready-made animations) also create keyframes with the value that the layer has without the effect.
+ * Returns those that must stay when the effect is removed, because the user's keyframes alone would give another
+ * value.
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
@@ -85,20 +83,21 @@ export function ownCourse(layer: Layer, prop: string): Course {
 }
 
 /**
- * Removes keyframes that quick effects created, and restores the user's keyframes and the layer's own values. Set
- * `pinned` if a new effect replaces the removed one and preserves these values itself.
+ * Removes keyframes of quick effects (ready-made animations) and restores the user's values. Set `isReplaced` if a
+ * new effect follows at the same time. No keyframes are then kept to hold the user's values, since the new effect
+ * holds them.
  */
 export function removeEffectKeys(
   layer: Layer,
   prop: string,
   isGone: (key: Keyframe) => boolean,
-  pinned = false,
+  isReplaced = false,
 ): void {
   const keys = Anim.sorted(layer, prop);
   if (!keys.some((key) => key.fx && isGone(key))) return;
   const rest = keys.findLast(({ fx }) => fx?.rest);
   if (rest && !keys.some(isUserKeyframe)) Anim.setStatic(layer, prop, rest.v);
-  const keptKeys = pinned ? new Set() : keysWithOwnValues(layer, prop);
+  const keptKeys = isReplaced ? new Set() : keysWithOwnValues(layer, prop);
   layer.keys[prop] = keys.flatMap((key) => {
     if (!key.fx || !isGone(key)) return [key];
     return isUserKeyframe(key) || keptKeys.has(key) ? [withoutEffect(key)] : [];

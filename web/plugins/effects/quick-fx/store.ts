@@ -66,7 +66,7 @@ function readMirror(): unknown[] {
   return Array.isArray(list) ? list : [];
 }
 
-/** Checks stored packs again, because earlier versions stored them unchecked. Invalid packs are dropped. */
+/** Returns only the valid ones of the stored effect packs. Earlier versions stored packs without checking them. */
 function validPacks(list: readonly unknown[]): Packs {
   return list.flatMap((one) => {
     try {
@@ -83,11 +83,10 @@ async function load(): Promise<void> {
   const kept = await database.run<unknown[]>(STORE, "readonly", (store) => store.getAll()).catch(() => []);
   const inDatabase = validPacks(kept);
   const list = isNewer || !kept.length ? validPacks(readMirror()) : inDatabase;
-  // Keep packs that were imported while this function was loading.
+  // Keep effect packs that the user has imported while this function was loading the stored ones.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  // If the copy in `localStorage` is newer than the database, every difference between them is a change of this
-  // window: packs that only the copy contains must be written, and packs that only the database contains were
-  // deleted.
+  // If the last write to the database failed, only the copy in `localStorage` is up to date. Remember what the
+  // database contains, so that `write` can find and repeat the changes that are missing there.
   shared.see(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);

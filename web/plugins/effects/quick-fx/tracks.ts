@@ -7,10 +7,10 @@ import type { RecipeKey, ValueSpec } from "../quick-fx-api";
 import {
   type Course,
   DEFORMATIONS,
+  dataForRestoring,
   isSame,
   isUserKeyframe,
   ownCourse,
-  ownValueNote,
   removeEffectKeys,
   withoutEffect,
 } from "./course";
@@ -19,12 +19,15 @@ import { blend, valueOfSpec } from "./recipe";
 interface PlannedKey {
   t: number;
   v: PropValue;
-  /** Whether the layer has its own value at this keyframe, as without the effect. */
+  /** Whether the value is the one that the layer has without the effect. */
   isRest: boolean;
   interp?: Interpolation;
 }
 
-/** The keyframes of an effect on one property. */
+/**
+ * The keyframes that a quick effect (ready-made animation) creates for one property. `course` tells which values the
+ * property has without the effect.
+ */
 interface Track {
   prop: string;
   course: Course;
@@ -45,10 +48,10 @@ const withAllComponents = (prop: string, value: PropValue, cur: PropValue): Prop
 
 function recipeValue(prop: string, spec: ValueSpec, cur: PropValue, amp: number): PropValue {
   if (!Object.hasOwn(DEFORMATIONS, prop)) return withAllComponents(prop, valueOfSpec(spec, cur, amp), cur);
-  // In a recipe, "flat" means no deformation by the effect. The layer's own deformation is kept.
-  const isFlat = spec === "current" || (Array.isArray(spec) && isSame(spec, 0));
-  // Deformations are always scaled by the intensity, whatever the recipe says.
-  return isFlat ? cur : blend(cur, withAllComponents(prop, valueOfSpec(spec, cur, amp), cur), amp);
+  // If an effect's description contains no deformation, the layer keeps its own one.
+  const isUnchanged = spec === "current" || (Array.isArray(spec) && isSame(spec, 0));
+  // Scale the deformation by the effect's intensity `amp`, even if the effect's description doesn't ask for this.
+  return isUnchanged ? cur : blend(cur, withAllComponents(prop, valueOfSpec(spec, cur, amp), cur), amp);
 }
 
 /**
@@ -78,9 +81,9 @@ function sideOf(tracks: readonly Track[]): EffectNote["side"] {
 }
 
 /**
- * Returns the ids of existing effects that a new entrance or exit effect replaces: the ones that also let the layer
- * appear or disappear at the same time. A clip has only one such effect at its very beginning and one at its end,
- * even if the clip has become longer since.
+ * An effect with which the layer appears or disappears replaces earlier effects of the same kind (`side`) at the same
+ * time. If the new effect is at the start or end of the clip (`edge`), it also replaces the earlier one there,
+ * wherever that one is now. Returns the ids of the replaced effects.
  */
 function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: readonly Track[]): Set<string> {
   const times = tracks.flatMap(({ keys }) => keys.map(({ t }) => t));
@@ -102,19 +105,19 @@ function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: reado
 
 function put(layer: Layer, prop: string, { t, v, isRest, interp }: PlannedKey, note: EffectNote): void {
   const here = Anim.keyAt(layer, prop, t);
-  const own = here && isUserKeyframe(here) ? ownValueNote(withoutEffect(here), v) : null;
+  const own = here && isUserKeyframe(here) ? dataForRestoring(withoutEffect(here), v) : null;
   const key = Anim.setKey(layer, prop, t, v);
   if (interp) Anim.setInterp(key, interp);
   key.fx = { ...note, ...(isRest && { rest: true }), ...(own && { own }) };
 }
 
 /**
- * Adds a keyframe that holds the layer's own value until the effect begins. Otherwise the value would already change
- * from the previous keyframe on.
+ * Adds a keyframe one frame before the effect, with the value that the layer has there without the effect. Otherwise
+ * the value would already start to change at the previous keyframe.
  */
-function holdUntil(layer: Layer, { prop, course }: Track, end: number, note: EffectNote): void {
-  const t = util.snapTime(end - util.timeOfFrame(1));
-  const isFirst = !Anim.sorted(layer, prop).some((key) => key.t < end - MAX_TIME_ERROR);
+function holdUntil(layer: Layer, { prop, course }: Track, effectStart: number, note: EffectNote): void {
+  const t = util.snapTime(effectStart - util.timeOfFrame(1));
+  const isFirst = !Anim.sorted(layer, prop).some((key) => key.t < effectStart - MAX_TIME_ERROR);
   if (isFirst || t < layer.start - MAX_TIME_ERROR) return;
   put(layer, prop, { t, v: course.at(t), isRest: true, interp: "hold" }, note);
 }
@@ -131,8 +134,9 @@ function write(layer: Layer, track: Track, note: EffectNote): void {
 }
 
 /**
- * Adds a quick effect to the layer. Keyframes of older effects are removed from the time span and the properties that
- * the new effect uses. The user's own keyframes stay.
+ * Adds a quick effect (ready-made animation) to the layer, and removes the keyframes of earlier effects that it
+ * replaces. The user's own keyframes stay. `atPlayhead` is false if the effect belongs to the start or end of the
+ * clip.
  */
 export function writeTracks(layer: Layer, tracks: readonly Track[], atPlayhead: boolean): void {
   if (!tracks.length) return;
