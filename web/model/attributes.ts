@@ -29,7 +29,7 @@ export interface AttributeClip {
   groups: Set<string>;
 }
 
-/** Functions for pasting copied attributes onto one clip. */
+/** Functions for pasting the attributes of a copied clip (`clip`) onto another one (`layer`). */
 export interface AttributePaste {
   layer: Layer;
   clip: AttributeClip;
@@ -42,9 +42,10 @@ export interface AttributePaste {
   /** Returns the new id that replaces the copied id `id`. Repeated calls return the same new id. */
   renew(id: string, prefix: string): string;
   /**
-   * Replaces one of the layer's lists, such as its masks: returns copies of the `copied` records with new ids, to be
-   * stored instead of `present`. Keyframes of the old records are deleted and those of the copied ones are added. The
-   * names of their properties begin with `owner` and the record's id.
+   * Prepares the pasting of a list, such as the masks of a clip. Returns copies of the `copied` masks with new ids,
+   * which the caller stores in place of the `present` ones. Also replaces the keyframes of the masks.
+   *
+   * `owner` is the beginning of their property names, such as "mask:"; `prefix` is the beginning of the new ids.
    */
   exchange<T extends Marked>(
     owner: string,
@@ -57,22 +58,30 @@ export interface AttributePaste {
 /** A group of attributes that the user can choose when pasting from one clip to others. */
 export interface AttributeGroup extends Ordered {
   label: string;
-  /** Copies the group's attributes from a clip; returns undefined if the clip has none. */
+  /**
+   * Returns copies of those attributes of the layer that belong to this group, such as all masks; undefined if the
+   * layer has none.
+   */
   take(layer: Layer): Partial<AttributeClip> | undefined;
   /**
-   * Pastes the group's attributes onto a clip. Returns false if they don't fit the clip, or a message for the user.
+   * Pastes this group of attributes, such as the masks, onto a clip. Returns true if that was possible, a text that
+   * tells the user what was skipped, or false if there is nothing to tell.
    */
   put(job: AttributePaste): boolean | string;
   /**
-   * Whether expressions of this property are copied together with the group. Expressions of pasted records, such as
-   * masks, are always included.
+   * Whether an expression that drives this property is pasted together with this group of attributes. Needn't include
+   * properties of masks, paths and pins: their expressions are always pasted.
    */
   drives?(prop: string): boolean;
 }
 
-/** All attribute groups, in the order in which the user sees them. */
+/**
+ * All groups of attributes that can be copied from one clip to others, such as masks or colours, in the order in
+ * which the user sees them.
+ */
 export const attributes = new OrderedList<AttributeGroup>("Thuộc tính clip");
 
+/** Returns the property's value at the playhead (`cur`), and the value that applies without keyframes (`st`). */
 export const seenValue = (layer: Layer, prop: string): SeenValue => ({
   cur: Anim.valueRaw(layer, prop, App.state.time) ?? 0,
   st: Anim.getStatic(layer, prop) ?? 0,

@@ -8,8 +8,8 @@ export interface RowMatte {
   /** Id of the row whose clips are the matte. */
   row: string;
   /**
-   * Which part the matte keeps: "alpha" (default) keeps what the matte covers, "luma" what it shows brightly.
-   * "alphaInv" and "lumaInv" keep the opposite part.
+   * Which parts of the clips stay visible. "alpha" (default): where the matte is opaque; "luma": where the matte is
+   * bright. "alphaInv" and "lumaInv" mean the opposite.
    */
   mode?: string;
 }
@@ -27,7 +27,10 @@ export interface RowMeta {
  */
 export interface LayerAside {
   layer: Omit<Layer, "rt">;
-  /** Id of the layer below which this layer is inserted again when saving; null if it was the top layer. */
+  /**
+   * Id of the layer that was directly above this one in the opened file; null if this was the top layer. Saving uses
+   * the id to keep the order of the layers.
+   */
   below: string | null;
 }
 
@@ -83,8 +86,8 @@ export function defaultComp(): Composition {
 }
 
 /**
- * Reads the settings of a composition from a file and repairs invalid values. Older files without `autoFit` keep
- * their duration.
+ * Reads the settings of a composition from a file and repairs invalid values. If the file has no `autoFit`, the
+ * option is off: the composition keeps its duration, even if its content gets shorter or longer.
  */
 export function adoptComp(raw?: Partial<Composition> | null): Composition {
   const { id: _, ...defaults } = defaultComp();

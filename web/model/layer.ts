@@ -52,8 +52,8 @@ declare module "../core/records" {
     reverse?: boolean;
     shy?: boolean;
     /**
-     * Distance by which the layer's own coordinates have moved since other layers became its children. The children
-     * are corrected by it, so that they stay in place.
+     * Distance by which the origin of the layer's coordinates has moved, for example because a drawing has got larger
+     * at its left side. Layers whose parent this layer is are moved by the same distance, so that they stay in place.
      */
     childShift?: [number, number];
     labelColor?: string;
@@ -124,7 +124,10 @@ export function hasPlace(layer: Layer): boolean {
 
 type Switch = { [K in keyof Layer]-?: true extends Layer[K] ? K : never }[keyof Layer];
 
-/** Switches that only change how the timeline shows a clip. They are saved, but changing them is no undoable edit. */
+/**
+ * Fields that only tell how the timeline shows a layer: whether it lists the layer's properties (`expanded`) and the
+ * layers nested in it (`ipx`). Changes of these fields are saved, but can't be undone.
+ */
 export const displaySwitches = new Set<Switch>(["expanded", "ipx"]);
 
 /** Returns the keyframe lists of a layer without animation. */

@@ -10,7 +10,7 @@ export interface PsdLayerMeta {
   layerName: string;
   left: number;
   top: number;
-  /** Opacity from 0 to 1, including that of the folders. */
+  /** Opacity from 0 to 1. If the picture was inside folders of the PSD file, their opacity is included. */
   opacity: number;
   hidden: boolean;
   /** Z-order; 0 is the lowest layer. */

@@ -7,8 +7,8 @@ declare module "../core/records" {
     /** Id that all parts of a cut clip share. */
     pieceOf?: string;
     /**
-     * Id of the clip that this one was cut from, or that it replaces in a copy of its composition. Random motions use
-     * this id as their seed; with a new one they would jump at a cut.
+     * Id of the original layer, if this one is a copy that was made by cutting a clip, or by copying the composition
+     * that contains the layer. Random motions use this id as their seed, so the copy moves like the original.
      */
     origin?: string;
   }
@@ -17,15 +17,15 @@ declare module "../core/records" {
 const EPS = 1e-6;
 
 /**
- * Returns the part of a cut clip that is active at time `t`, on whichever row it is. References keep the id of the
- * original clip when it is cut, so use this function to resolve them.
+ * Returns the part of a cut clip that is visible at time `t`. `clip` may be any part. References to a cut clip
+ * contain the id of only one part, so always use this function to find the right one.
  */
-export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.project.layers): Layer {
-  if (!named.pieceOf) return named;
+export function pieceAt(clip: Layer, t: number, layers: readonly Layer[] = App.project.layers): Layer {
+  if (!clip.pieceOf) return clip;
   let before: Layer | null = null;
-  let first = named;
-  for (const one of [named, ...layers]) {
-    if (one.pieceOf !== named.pieceOf) continue;
+  let first = clip;
+  for (const one of [clip, ...layers]) {
+    if (one.pieceOf !== clip.pieceOf) continue;
     const ended = one.start + one.dur <= t + EPS;
     if (!ended && one.start <= t + EPS) return one;
     if (ended && (!before || one.start > before.start)) before = one;
@@ -34,17 +34,20 @@ export function pieceAt(named: Layer, t: number, layers: readonly Layer[] = App.
   return before ?? first;
 }
 
-/** Whether the layer is the clip `named` or another part of the same cut clip. */
-export const isPiece = (layer: Layer, named: Layer): boolean =>
-  layer === named || (layer.pieceOf !== undefined && layer.pieceOf === named.pieceOf);
-
-/** Returns all parts of a cut clip, the earliest first. A clip that wasn't cut is its only part. */
-export const piecesOf = (named: Layer, layers: readonly Layer[] = App.project.layers): Layer[] =>
-  layers.filter((layer) => isPiece(layer, named)).sort((a, b) => a.start - b.start);
+/** Whether both are the same clip, or parts of one clip that was cut. */
+export const isPiece = (layer: Layer, other: Layer): boolean =>
+  layer === other || (layer.pieceOf !== undefined && layer.pieceOf === other.pieceOf);
 
 /**
- * Whether two layers in different copies of a composition correspond to each other, for example before and after a
- * cut.
+ * Returns all parts of a cut clip, the earliest first. `clip` may be any part. A clip that wasn't cut is its only
+ * part.
+ */
+export const piecesOf = (clip: Layer, layers: readonly Layer[] = App.project.layers): Layer[] =>
+  layers.filter((layer) => isPiece(layer, clip)).sort((a, b) => a.start - b.start);
+
+/**
+ * When a clip is cut, each part gets its own copy of the clip's nested composition. Returns true if two layers of
+ * such copies are copies of the same layer.
  */
 export const isCounterpart = (one: Layer, other: Layer): boolean =>
   (one.origin ?? one.id) === (other.origin ?? other.id);

@@ -6,14 +6,14 @@ import { util } from "../core/util";
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
 
 /**
- * What happens to a reference when its layer is pasted without the target:
+ * What happens to a reference from a pasted layer to a layer that wasn't copied with it:
  *
- * - together: the reference is removed, because the target also refers to this layer
+ * - together: the reference is removed. Meant for layers that only work as a pair.
  *
- * - anywhere: the reference stays, because the target may be in another composition
+ * - anywhere: the reference stays, because it may lead to another composition.
  *
- * - namesake: like "anywhere", but if the new composition has a layer of the same type and name, the reference leads
- * there
+ * - namesake: the reference is changed to a layer with the same type and name, if the composition has one. Otherwise
+ * it stays.
  */
 export type RefTie = "together" | "anywhere" | "namesake";
 
@@ -28,20 +28,20 @@ export interface RefDef extends Ordered {
   /** Calls `ref` for every id that the layer refers to, and stores the result. */
   visit(layer: Layer, ref: RefVisitor): void;
   /**
-   * True if the layer only stores the media ids that `visit` finds, but neither shows nor plays these media. The
-   * layer then needn't be reloaded when the media change.
+   * True if the layer only remembers the ids of some media, but neither shows nor plays them. The layer then needn't
+   * be reloaded when these media change.
    */
   aside?: boolean;
-  /** Like `visit`, for the settings of a composition. */
+  /** Calls `ref` for every id to which the settings of a composition refer, and stores the returned id. */
   visitComp?(comp: Composition, ref: RefVisitor): void;
   /**
-   * Calls `renew` for every unique id that is defined inside the layer, and stores the new id. References to these
-   * ids are then updated by `visit`.
+   * Gives new ids to things inside the layer, such as its masks. Calls the parameter `renew` with each old id, and
+   * stores the new id that it returns.
    */
   renew?(layer: Layer, renew: (kind: RefKind, id: string, prefix: string) => string): void;
   /**
-   * Called after several layers were copied together, to correct data that depends on all of them. `pieces` contains
-   * the copies that are pieces of a cut clip; they remain part of everything to which their source belongs.
+   * Called after layers were copied, to correct data that depends on several of them. `pieces` contains those copies
+   * that are the second part of a cut clip.
    */
   tidy?(copies: readonly Layer[], pieces: ReadonlySet<Layer>): void;
   /**
@@ -59,11 +59,11 @@ export interface NestedLayers {
   inner: CompData;
   /** The layer that shows the new composition. */
   host: Layer;
-  /** All layers of the open composition before the move. */
+  /** All layers that the open composition contained before some of them were moved into the new composition. */
   before: readonly Layer[];
   /**
-   * Copies a layer to the top of the new composition, or right above its host layer. The copy appears at the same
-   * place and time as before.
+   * Copies a layer to the top of the new composition ("inside"), or to the open composition, right above the layer
+   * that shows the new one ("outside"). The copy is visible at the same place and time as the original.
    */
   copy(layer: Layer, where: "inside" | "outside"): Layer;
 }
@@ -75,8 +75,8 @@ export interface NestedLayers {
 export const refs = new OrderedList<RefDef>("Tham chiếu");
 
 /**
- * Functions that return the new id for an old one, or null to remove the reference. Ids of kinds without a function
- * stay unchanged.
+ * Functions that replace ids, one for each kind of id. They return the new id, or null to remove the reference. `tie`
+ * tells what to do if the layer with this id wasn't copied. Ids of kinds without a function stay unchanged.
  */
 export type RefMaps = Partial<Record<RefKind, (id: string, tie?: RefTie) => string | null>>;
 
@@ -93,7 +93,7 @@ export function remapRefs(layers: readonly Layer[], maps: RefMaps): void {
   for (const layer of layers) refs.each((def) => def.visit(layer, ref));
 }
 
-/** Replaces the ids to which a composition's settings refer by the ids that `maps` returns. */
+/** Updates all ids in the settings of a composition. `maps` returns the new id for each old one. */
 function remapCompRefs(comp: Composition, maps: RefMaps): void {
   refs.each((def) => def.visitComp?.(comp, visitorOf(maps)));
 }

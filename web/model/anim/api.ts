@@ -58,18 +58,21 @@ export interface EffectNote {
   side?: "in" | "out";
   /** Whether the effect was applied at the start or end of the clip, not at the playhead. */
   edge?: boolean;
-  /** Whether the keyframe contains the value that the layer has without the effect. */
+  /** True if the quick effect leaves the layer's value unchanged at this keyframe, as a fade-in does at its end. */
   rest?: boolean;
   /**
-   * Set if this keyframe has replaced one of the user's keyframes: the difference between the two values (`by`), and
-   * the interpolation of the user's keyframe.
+   * Set if the quick effect has overwritten a keyframe that the user had set. `by` is the difference between both
+   * values, and `interp` the old interpolation. Removing the effect restores the keyframe from this.
    */
   own?: { by: PropValue; interp: Interpolation };
 }
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** Set if a quick effect has created the keyframe. Delete this field when the keyframe gets another purpose. */
+    /**
+     * Set if a quick effect (a ready-made animation, such as a fade) has created this keyframe. Removing the effect
+     * then deletes the keyframe too, unless this field was deleted before.
+     */
     fx?: EffectNote;
   }
 

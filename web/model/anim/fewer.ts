@@ -11,8 +11,8 @@ export const interpolate = ([ax, ay]: Pair, [bx, by]: Pair, u: number): Pair => 
 ];
 
 /**
- * Returns the indices of the values that are needed as keyframes. Each of the other values differs by at most
- * `tolerance` from the interpolated value at its time, so a pause on a straight path remains a pause.
+ * Chooses the values that must be stored as keyframes, and returns their indices. Interpolation between these
+ * keyframes reproduces all other values, with an error of at most `tolerance`.
  */
 export function neededKeyframes(
   times: readonly number[],

@@ -45,19 +45,20 @@ function reversesAt(before: PropValue, here: PropValue, after: PropValue): boole
 }
 
 /**
- * Returns the value for a keyframe that is moved to a nearby frame at `t`: the interpolated value at `t`, so that
- * steady movements don't judder. Poses, jumps, and the first and last keyframe keep their own value.
+ * Returns the value that a keyframe gets when its time is rounded to the frame at `t`. In the middle of a steady
+ * movement, this is the interpolated value at `t`; otherwise the movement would judder. Elsewhere, the keyframe keeps
+ * its value.
  *
- * `t`, the length of a frame (`frame`) and the times of the keyframes have the same unit.
+ * `t`, `frame` (the length of a frame) and the times of the keyframes have the same unit.
  */
 export function valueOnFrame(keys: readonly Keyframe[], index: number, t: number, frame: number): PropValue {
   const [before, key, after] = [keys[index - 1], keys[index]!, keys[index + 1]];
-  const isPassed =
+  const isInMovement =
     before &&
     after &&
     after.t - before.t < MAX_MOVEMENT_FRAMES * frame &&
     !reversesAt(before.v, key.v, after.v);
-  if (!isPassed || isHeld(key) || (t < key.t && isHeld(before))) return key.v;
+  if (!isInMovement || isHeld(key) || (t < key.t && isHeld(before))) return key.v;
   return Anim.valueRaw({ keys: { all: keys } } as unknown as Layer, "all", t) ?? key.v;
 }
 

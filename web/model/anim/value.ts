@@ -9,10 +9,7 @@ const SHAPES: Record<Exclude<Interpolation, "hold">, (u: number) => number> = {
   easeOut: (u) => 1 - (1 - u) * (1 - u),
 };
 
-/**
- * Seconds before a keyframe from which its value already applies, because times may contain rounding errors. Clips
- * use the same tolerance for their start.
- */
+/** Times that differ by less than this many seconds count as equal, because they may contain rounding errors. */
 const TOLERANCE = 1e-6;
 
 /** Returns the index of the last keyframe at or before `t`. The list must not be empty. */

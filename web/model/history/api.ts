@@ -5,7 +5,10 @@ import { type Ordered, OrderedList } from "../../core/ordered";
 import type { ProjectSnapshot } from "../project/api";
 import type { Tile } from "./packed";
 
-/** The pixels of a rectangle before and after an edit. `x` and `y` are relative to the rectangle of the undo step. */
+/**
+ * A changed rectangle of a drawing, with its pixels before and after the edit. One undo step may contain several such
+ * rectangles. `x` and `y` are relative to the top left corner of the area that contains them all.
+ */
 export interface PixelChange {
   x: number;
   y: number;
@@ -107,7 +110,10 @@ export interface HistoryApi {
   push(entry: HistoryEntry): HistoryEntry;
   /** Ends all open transactions. Each one keeps the changes made so far as an undo step. */
   interrupt(): void;
-  /** Starts a transaction. Pass the options for `commit` here too, as far as they are already known. */
+  /**
+   * Starts an undo step. All changes until `commit` of the returned object is called belong to this step. If
+   * `options.coalesce` is used, pass it both here and to `commit`.
+   */
   begin(label: string, options?: EditOptions): HistoryTx;
   /** Runs `fn` as one undo step. If `fn` throws, its changes are undone and the error is passed on. */
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;

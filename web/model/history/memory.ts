@@ -4,7 +4,10 @@ import { History } from "./api";
 /** Number of undo steps that are kept even if memory is short. */
 const MIN_KEPT_STEPS = 20;
 
-/** Size in bytes of document parts that were measured before. Parts of undo steps never change. */
+/**
+ * Cached sizes, in bytes, of the compositions and layers that undo steps contain. These objects never change, so a
+ * cached size stays valid.
+ */
 const sizes = new WeakMap<object, number>();
 
 function sizeOf(part: object): number {

@@ -91,8 +91,8 @@ class Change {
   play(pen: Pen, done: boolean, left: number, top: number): void {
     this.#isDone = done;
     if (this.#whole) {
-      // The bitmap now gets the same pixels that the finished tiles contain. These tiles are useless, so compression
-      // starts again with the other picture, which the next undo or redo needs.
+      // Compression into tiles isn't finished yet. It only keeps the pixels that the bitmap doesn't show at the
+      // moment. Undo or redo now swaps the shown pixels, so the tiles made so far are wrong: start again.
       this.#tiles = [];
       this.#row = 0;
       put(pen, done ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);

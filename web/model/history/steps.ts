@@ -216,7 +216,8 @@ export const steps = {
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined {
     finishDragStep();
     const stack = History.undoStack;
-    // Search by number, because the full history may already have deleted the step `since`.
+    // Compare numbers instead of searching for `since` itself: that step may already have been deleted, because the
+    // history keeps only a limited number of steps.
     const index = stack.findIndex((step) => (step.number ?? 0) > (since?.number ?? 0));
     if (index < 0 || index === stack.length - 1) return stack[index];
     const merged = mergedStep(stack.slice(index), label ?? (stack[index] as HistoryEntry).label);

@@ -41,7 +41,7 @@ function combineChanges(first: ProjectChange | null, second: ProjectChange): Pro
   return both;
 }
 
-function tellLater<T>(work: () => T): T {
+function withSingleEvent<T>(work: () => T): T {
   runningEdits++;
   try {
     return work();
@@ -56,25 +56,28 @@ function tellLater<T>(work: () => T): T {
 /** Whether an edit with the option `whole` is running. Edits inside that edit take no snapshots of their own. */
 let isWhole = false;
 
-/** Calls `begin` of everything registered in `commitWorks`, and returns the results by id. */
-function beginWorks(): ReadonlyMap<string, unknown> {
+/**
+ * Calls the `begin` function of every feature that takes part in all undo steps (`commitWorks`). Returns the results
+ * by feature id.
+ */
+function startCommitWorks(): ReadonlyMap<string, unknown> {
   const noted = new Map<string, unknown>();
   commitWorks.each((work) => noted.set(work.id, work.begin?.()));
   return noted;
 }
 
-const runWorks = (noted: ReadonlyMap<string, unknown>) =>
+const finishCommitWorks = (noted: ReadonlyMap<string, unknown>) =>
   commitWorks.each((work) => work.run?.(noted.get(work.id)));
 
 /**
- * Runs an edit inside an outer edit that has the option `whole`. The inner edit takes no snapshots, since they often
- * take longer than the edit.
+ * Runs an edit that is part of a larger edit. Only the larger one becomes an undo step, so no snapshot of the
+ * document is needed here. Snapshots often take longer than the edit itself.
  */
 function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   commitWorks.each((work) => work.finish?.());
-  const noted = beginWorks();
+  const noted = startCommitWorks();
   const result = fn();
-  runWorks(noted);
+  finishCommitWorks(noted);
   History.announce(change);
   return result;
 }
@@ -97,7 +100,7 @@ class Transaction implements HistoryTx {
   /** Undo step of the running drag, if this transaction extends that step; otherwise null. */
   readonly #drag: HistoryEntry | null;
   readonly #before: ProjectSnapshot;
-  readonly #noted: ReadonlyMap<string, unknown>;
+  readonly #startResults: ReadonlyMap<string, unknown>;
 
   constructor(
     readonly label: string,
@@ -106,14 +109,14 @@ class Transaction implements HistoryTx {
     this.#drag = dragNumber() && extendsStep(this.#top, coalesce) ? this.#top : null;
     this.#since = this.#drag ? History.undoStack.at(-2) : this.#top;
     if (!this.#drag) finishDragStep();
-    // All transactions of a drag share one snapshot. Taking one for each pointer move would make drags in large
-    // projects stutter.
+    // All undo steps of a drag share one snapshot of the document. Taking a snapshot at each pointer move would make
+    // drags in large projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
-    this.#noted = beginWorks();
+    this.#startResults = startCommitWorks();
   }
 
   commit = ({ coalesce, change = { structure: true } }: EditOptions = {}): boolean =>
-    tellLater(() => {
+    withSingleEvent(() => {
       const recorded = openTransactions.has(this) && this.#record(coalesce);
       if (recorded) History.announce(change);
       return recorded;
@@ -121,7 +124,7 @@ class Transaction implements HistoryTx {
 
   #record(coalesce?: string): boolean {
     try {
-      runWorks(this.#noted);
+      finishCommitWorks(this.#startResults);
       if (this.#drag) {
         this.#merge(this.#drag, this.#takeOver());
         setDragStep(this.#drag);
@@ -219,7 +222,7 @@ export const transactions = {
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
     if (isWhole) return runInsideWhole(fn, options);
-    return tellLater(() => {
+    return withSingleEvent(() => {
       const before = pendingChange;
       const transaction = History.begin(label, options);
       try {
@@ -240,5 +243,7 @@ export const transactions = {
   },
 } satisfies Partial<HistoryApi>;
 
-/** The rules for timeline rows are applied to every recorded state. */
+/**
+ * Before each undo step is recorded, put the timeline rows in order, for example so that no clips of a row overlap.
+ */
 commitWorks.add({ id: "rows", order: 90, run: () => Tracks.normalize() });

@@ -6,10 +6,17 @@ import type { CompData, Composition, Layer, Matrix } from "../../core/records";
 export interface InplaceState {
   /** Id of the displayed (outer) composition. */
   hostId: string;
-  /** Ids of the layers that lead to the edited composition, starting with the layer in the displayed one. */
+  /**
+   * Ids of the layers in which the edited composition is nested, the outermost first. Each of these layers shows the
+   * composition that contains the next layer.
+   */
   chain: string[];
+  /** Id of the nested composition that the user is editing. */
   childId: string;
-  /** Whether this state only lasts for one call, for example while the timeline lists nested layers. */
+  /**
+   * True if the user isn't really editing the nested composition. The program only opens it for a moment, for example
+   * to list its layers in the timeline.
+   */
   temp?: boolean;
 }
 
@@ -20,8 +27,9 @@ export interface InplaceLink {
 }
 
 export interface InplaceChain {
+  /** The layers in which a composition is nested, the outermost first. */
   links: InplaceLink[];
-  /** Id of the innermost composition, which the last layer of `links` shows. */
+  /** Id of the composition that the last layer of `links` shows. */
   childId: string;
 }
 
@@ -38,59 +46,83 @@ export interface InplaceMatrix {
  * edited one.
  */
 export interface InplaceApi {
-  /** Tells which nested composition the user is editing inside its outer one; null if there is none. */
+  /**
+   * Tells which nested composition the user is editing while the viewer shows the outer one; null if there is none.
+   */
   st: InplaceState | null;
   /** Maximum depth to which nested compositions can be unfolded in the timeline. */
   readonly MAXD: number;
   /** Whether the layer shows a nested composition, which can then be edited while the outer one stays visible. */
   isHost(layer: Layer): boolean;
-  /** Whether the timeline shows the layers of the nested composition below this layer. */
+  /** Whether the timeline shows the layers of a nested composition below the layer that contains this composition. */
   isOpen(layer: Layer): boolean;
   toggle(layer: Layer): void;
   /**
-   * Finds the layers whose ids are in `chain`. Returns null if a layer or composition no longer exists, or if the
-   * chain contains a loop.
+   * Finds nested layers by their ids. The first id in `chain` is that of a layer in the composition `hostId`; each
+   * further layer lies in the composition that the layer before it shows. Returns null if a layer or composition no
+   * longer exists, or if a composition contains itself.
    */
   resolve(hostId: string, chain: readonly string[] | undefined): InplaceChain | null;
   /**
-   * Returns the time of the outermost composition minus the time of the innermost one, in seconds. `links` lead from
-   * one to the other.
+   * Returns how many seconds must be added to a time in a nested composition to get the time in the outer one.
+   * `links` are the layers in which the composition is nested, the outermost first.
    */
   offOf(links: readonly InplaceLink[]): number;
   /** Whether the user is editing a nested composition while the outer one stays visible. */
   active(): boolean;
-  /** Returns the displayed composition's time minus the edited composition's time, in seconds. */
+  /**
+   * Returns how many seconds must be added to a time in the nested composition that the user is editing, to get the
+   * time in the outer composition that the viewer shows.
+   */
   off(): number;
-  /** Converts a time of the edited composition (default: the playhead) to a time of the displayed one. */
+  /**
+   * Converts a time (default: the playhead's) in the nested composition that the user is editing to a time in the
+   * outer composition that the viewer shows.
+   */
   hostTime(t?: number): number;
-  /** Returns the displayed composition with its layers. */
+  /**
+   * Returns the composition that the viewer shows, with its layers. While the user edits a nested composition, this
+   * is the outer one.
+   */
   hostData(): CompData;
   dispComp(): Composition;
-  /** Returns the ids of the layers that lead to the edited composition, joined by commas. */
+  /**
+   * Returns a text that identifies the nested composition that the user is editing: the ids of the layers in which it
+   * is nested, joined by commas.
+   */
   ctxKey(): string;
-  /** Whether a timeline row belongs to the edited composition. */
+  /** Whether a timeline row belongs to the composition that the user is editing. */
   rowInCtx(row: HTMLElement): boolean;
-  /** Returns the transform from the edited to the displayed composition; null if the user isn't editing in place. */
+  /**
+   * Returns the transform from the nested composition that the user is editing to the outer one that the viewer
+   * shows; null if the user isn't editing a nested composition.
+   */
   matrix(): InplaceMatrix | null;
+  /** Converts a point of the edited nested composition to the same point in the outer one. */
   toHost(x: number, y: number): Point;
+  /** Converts a point of the outer composition to the same point in the edited nested one. */
   toChild(x: number, y: number): Point;
-  /** Marks the cached transform (see `matrix`) as outdated. Call this after a change that may affect it. */
+  /**
+   * Clears the cached transform between the nested composition that the user is editing and the outer one. Call this
+   * after every change that may affect the transform.
+   */
   bump(): void;
   /**
-   * Runs `work` with another composition open at a given time. Emits no events and always restores the previous
-   * state.
+   * Runs `work` as if the composition `compId` were open and the playhead were at `time`. Emits no events and always
+   * restores the previous state.
    */
   _run<T>(compId: string, time: number, state: InplaceState | null, work: () => T): T | undefined;
-  /** Runs `work` with the displayed composition open at its own time. */
+  /** Runs `work` as if the user were editing the composition that the viewer shows, not one that is nested in it. */
   asHost<T>(work: () => T): T;
   /**
-   * Runs `work` with a nested composition open: the one to which the layers in `chain` lead from the composition
-   * `hostId`. Does nothing if that composition doesn't exist.
+   * Runs `work` as if a nested composition were open. `chain` contains the ids of the layers in which it is nested,
+   * beginning with a layer of the composition `hostId`. Does nothing if one of these layers doesn't exist.
    */
   inChild<T>(hostId: string, chain: readonly string[], hostTime: number, work: () => T): T | undefined;
   /**
-   * Starts editing a nested composition: the one to which the layers in `chain` lead from the composition `hostId`.
-   * Returns false if the nested composition no longer exists or `hostId` isn't displayed.
+   * Lets the user edit a nested composition while the viewer goes on showing the outer one (`hostId`). `chain`
+   * contains the ids of the layers in which the composition is nested, the outermost first. Returns false if one of
+   * them no longer exists, or if the viewer shows another composition.
    */
   enter(hostId: string, chain: readonly string[]): boolean;
   /**
@@ -122,16 +154,18 @@ declare module "../../core/app" {
 declare module "../../core/events" {
   interface Events {
     /**
-     * The user has started or stopped editing a nested composition inside its outer one, or has moved on to another
-     * nested composition.
+     * The user has started or stopped editing a nested composition while the viewer shows the outer one, or has
+     * changed to another nested composition.
      */
     "inplace:changed": { on: boolean; st: InplaceState | null };
+    /** The user has shown or hidden, in the timeline, the layers of a nested composition. */
     "inplace:toggled": { id: string; open: boolean };
   }
 }
 
 /**
- * Editing of nested compositions while the outer one stays visible. The files of `model/inplace/` add the functions.
+ * Editing of nested compositions while the viewer shows the outer one. `st` tells which composition is being edited;
+ * null if none. The timeline can show nested layers down to the depth `MAXD`.
  */
 export const Inplace = { st: null, MAXD: 4 } as Partial<InplaceApi> as InplaceApi;
 App.Inplace = Inplace;

@@ -25,7 +25,10 @@ function toOuterComp({ layer, compId }: InplaceLink, t: number): Matrix {
   return mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
 }
 
-/** Part of `Inplace` that converts positions and times between the edited and the displayed composition. */
+/**
+ * Functions for editing a nested composition while the viewer shows the outer one. They convert positions and times
+ * between both compositions.
+ */
 export const chains = {
   resolve(hostId, chain) {
     if (!chain?.length) return null;
@@ -51,16 +54,17 @@ export const chains = {
     return chain ? Inplace.offOf(chain.links) : 0;
   },
 
-  hostTime(asked) {
+  hostTime(requested) {
     const { st } = Inplace;
-    const t = asked ?? App.state.time;
+    const t = requested ?? App.state.time;
     const chain = st && Inplace.resolve(st.hostId, st.chain);
     if (!chain) return t;
-    const around = timeAround(layersOf(chain.links), t, Inplace.dispComp().fps);
+    const outerTime = timeAround(layersOf(chain.links), t, Inplace.dispComp().fps);
     const { start } = chain.links[0]!.layer;
-    // If the clip was cut in the middle of one of its frames, the visible part of that frame begins at the cut.
-    const isCut = around < start && around + util.timeOfFrame(1) > start + EPS;
-    return asked === undefined && isCut ? start : around;
+    // The outer clip may begin in the middle of a frame of the nested composition. This frame is only visible from
+    // the beginning of the clip on, so return that time.
+    const isCut = outerTime < start && outerTime + util.timeOfFrame(1) > start + EPS;
+    return requested === undefined && isCut ? start : outerTime;
   },
 
   matrix() {

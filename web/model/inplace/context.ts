@@ -5,7 +5,10 @@ import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
 
-/** Part of `Inplace` that tells which compositions are displayed and edited, and runs work in another composition. */
+/**
+ * Functions for editing a nested composition while the viewer shows the outer one. The field `ipx` of a layer tells
+ * whether the timeline shows the layers nested in that layer.
+ */
 export const context = {
   isHost: (layer) => hostedComp(layer) !== null,
   isOpen: (layer) => Inplace.isHost(layer) && layer.ipx === true,

@@ -6,12 +6,13 @@ import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
 
-/** Time of the playhead in the outer and in the nested composition when the user began to edit the nested one. */
+/** Times of the playhead in the outer and in the nested composition when the user began to edit the nested one. */
 let timesAtStart = { host: 0, child: 0 };
 
 /**
- * Returns the playhead's time in the displayed composition. If the playhead hasn't moved since editing began, this is
- * exactly the old time; converting it twice could shift it by a frame.
+ * Returns the playhead's time in the outer composition, which the viewer shows while the user edits a nested one. If
+ * the playhead hasn't moved since the user began, returns the time that was stored then. Converting the time back
+ * could result in another frame.
  */
 const timeOutside = (): number =>
   Inplace.active() && App.state.time === timesAtStart.child ? timesAtStart.host : Inplace.hostTime();
@@ -62,7 +63,8 @@ export const entering = {
     const { st } = Inplace;
     if (!st || st.temp) return false;
     App.emit("drag:interrupt");
-    // Go to the first frame of the displayed composition that shows the edited frame.
+    // Go to the first frame of the outer composition that isn't before the playhead. An earlier frame could show
+    // another picture of the nested composition.
     const time = frameFrom(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
     openAt(st.hostId, time, App.state.selection);

@@ -7,7 +7,8 @@ import { entering } from "./enter";
 const members: Omit<InplaceApi, "st" | "MAXD"> = { ...chains, ...context, ...entering };
 Object.assign(Inplace, members);
 
-// Listen before other modules do, because they may draw at once and need the new transform.
+// `bump` clears the cached transform between a nested composition and the outer one. Other modules may use the
+// transform as soon as they receive one of these events, so `bump` must be the first listener.
 for (const event of ["project:changed", "comp:changed", "time:changed", "comps:changed"]) {
   App.on(event, Inplace.bump);
 }
