@@ -28,7 +28,10 @@ export interface ProjectRecord {
    * Id of the edited composition. `Inplace` tells which one is displayed. Change this with `openComp` or `withComp`.
    */
   openId: string;
-  /** The composition that is being drawn or evaluated, if it is not the open one. It need not be in `comps`. */
+  /**
+   * The composition that is being drawn or computed at the moment, if it isn't the open one. This may be a temporary
+   * composition that isn't part of the document.
+   */
   evaluated: CompData | null;
   readonly comp: Composition;
   /** Layers of the open composition; index 0 is the top layer. */
@@ -86,7 +89,7 @@ export interface ProjectJSON {
   nextCompId?: number;
   rootId?: string;
   layers: SavedLayer[];
-  /** All other compositions. */
+  /** All compositions of the document except the root composition. */
   comps?: SavedComp[];
   openPath?: string[];
   [section: string]: unknown;
@@ -94,7 +97,7 @@ export interface ProjectJSON {
 
 /** A part of the saved document that belongs to a feature. The section's id is its key in the document. */
 export interface DocumentSection<T = unknown> extends Ordered {
-  /** Returns the value to save; undefined leaves the key out. */
+  /** Returns the feature's data, which are then stored in the document; undefined if there is nothing to store. */
   save(): T | undefined;
   /**
    * Called with the saved value for each created or opened project. The value is undefined if the document doesn't
@@ -103,7 +106,10 @@ export interface DocumentSection<T = unknown> extends Ordered {
   load(value: T | undefined): void;
   /** Adds the saved value of an imported project to this section of the open project. */
   merge?(value: T | undefined): void;
-  /** Whether to load the section only after the events for the new document were emitted. */
+  /**
+   * Set if the feature must receive its data last, after all other features have been loaded and the events for the
+   * new document were emitted.
+   */
   late?: boolean;
 }
 
@@ -115,8 +121,8 @@ export interface DocumentUpgrade extends Ordered {
 /** Defines layers that must stay together, such as a skeleton and the layers attached to its bones. */
 export interface Companions extends Ordered {
   /**
-   * Returns the layers that must be moved together with those in `gathered`. `all` contains all layers of their
-   * composition.
+   * `gathered` contains layers that are about to be moved into another composition. Returns further layers that must
+   * be moved together with them. `all` contains all layers of their composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
 }
@@ -191,14 +197,21 @@ export interface CopyOptions {
    * stay unchanged.
    */
   outside?: RefMaps;
-  /** Whether the copies count as the same clips as their sources, as the two parts of a cut clip do. */
+  /**
+   * Set if the copy is the second part of a clip that is being cut. Unlike other copies, this one still belongs to
+   * the ready-made movements of the original.
+   */
   piece?: boolean;
 }
 
+/** Options for cutting a clip in two (`Project.split`). */
 export interface SplitOptions {
-  /** Whether to put the second part on a new row above. */
+  /** Whether to put the second part of the cut clip on a new timeline row, above the first part. */
   newRow?: boolean;
-  /** Whether both parts keep showing the same nested composition. Otherwise each part gets its own. */
+  /**
+   * Whether both parts of the cut clip go on showing the same nested composition. Otherwise each part gets its own
+   * copy.
+   */
   shallow?: boolean;
 }
 
@@ -214,12 +227,15 @@ export interface LoadOptions {
 export interface ProjectApi {
   // Creating, opening and deleting compositions
   defaultComp(): Composition;
+  /** Reads the settings of a composition from a file and repairs invalid values. */
   adoptComp(raw?: Partial<Composition> | null): Composition;
+  /** Returns the shortest allowed duration of a composition in seconds. */
   minDuration(comp?: Composition): number;
   newProject(): void;
   allLayers(): Layer[];
   getCompData(id: string | null | undefined): CompData | null;
   allComps(): (CompData & { id: string })[];
+  /** Returns the number in an id, for example 12 for "L12". */
   idNum(id: string | number): number;
   usedCompIds(): Set<string>;
   usedLayerIds(): Set<string>;
@@ -305,8 +321,9 @@ export interface ProjectApi {
   childrenOf(layer: Layer): Layer[];
   precompose(layers: Layer[], name?: string): Layer | null;
   /**
-   * Returns the layers together with all layers that must stay with them, in the order of `all` (default: the open
-   * composition).
+   * Returns the layers together with all layers that belong to them, such as a skeleton and the layers attached to
+   * its bones. They must always be moved to another composition together. The order is that of `all` (default: the
+   * open composition).
    */
   withCompanions(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
 
@@ -342,13 +359,13 @@ export interface PlaceSource extends Ordered {
    */
   holds(layer: Layer): boolean;
   /**
-   * Makes the layer `to` move in the same way as `from`: attaches it to the same path or bone. Both layers have the
-   * same property values. `from` may be a copy of a layer's record.
+   * Attaches the layer `to` to the same path or bone as `from`. Both layers must already have the same position,
+   * scale and rotation. `from` may also be an old copy of a layer's data.
    */
   handOn(from: Readonly<Layer>, to: Layer): void;
   /**
-   * Detaches the layer from this source but doesn't change the layer's property values. `model/project/carriers.ts`
-   * then corrects the values, so that the picture stays in place.
+   * Detaches the layer from its path or bone. The layer's position, scale and rotation stay unchanged; the caller
+   * must correct them if the picture has to stay in place.
    */
   release(layer: Layer): void;
 }
@@ -373,16 +390,21 @@ export interface FrameSource extends PlaceSource {
 }
 
 /**
- * Everything besides parents to which layers can be attached, such as bones. Edits that create a layer from another
- * one, move it to another composition or detach it must use the functions of `carriers.ts`.
+ * A frame source is something besides a parent to which layers can be attached, such as a bone. The positions of
+ * these layers are relative to the bone. Edits that detach or replace such layers, or move them to another
+ * composition, must use the functions of `carriers.ts`.
  */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 
 /** Keyframes that a layer has taken over from another layer. */
 export interface Inheritance {
+  /** The layer from which the keyframes were copied, and the name of the property to which they belong there. */
   from: Readonly<Layer>;
   prop: string;
-  /** Property of the new layer that contains the keyframes now. In the layer `from` they belong to `prop`. */
+  /**
+   * Name of the property in which the other layer stores the copied keyframes. May differ from `prop`, the name in
+   * the layer `from`.
+   */
   own: string;
   keys: Keyframe[];
 }
@@ -397,13 +419,17 @@ export interface Reframed extends Ordered {
   /** Called after the anchor point and the positions have moved by `by`, while the picture stayed in place. */
   moved?(layer: Layer, by: Pair): void;
   /**
-   * Whether the layer can keep the movements of these former parents as separate movements. If no registered entry
-   * returns true, the movements are converted to keyframes of the layer's own position, scale and rotation.
+   * Called when a layer loses its `parents` but keeps their movement. Returns true if the keyframes of the parents
+   * must be copied for this, for example because they belong to a ready-made movement. Otherwise, new keyframes are
+   * created for the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
-  /** Called after keyframes of other layers, such as former parents, were copied to the layer. */
+  /**
+   * Called after keyframes of other layers were copied to this layer, for example because the layer has lost its
+   * parents but keeps their movement.
+   */
   gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
-  /** Called after keyframes were added that replace the movement of the layer's former parents. */
+  /** Called after a layer has lost its parents, and has got the keyframes `added` so that it moves as before. */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }
 

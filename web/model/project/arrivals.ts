@@ -27,9 +27,9 @@ function addId(ids: Ids, from: string, to: string): void {
 function renumber(layers: readonly SavedLayer[]): Ids {
   const ids: Ids = new Map();
   for (const layer of layers) {
-    const fresh = Project.allocLayerId();
-    addId(ids, layer.id, fresh);
-    layer.id = fresh;
+    const newCompIds = Project.allocLayerId();
+    addId(ids, layer.id, newCompIds);
+    layer.id = newCompIds;
   }
   return ids;
 }
@@ -44,7 +44,10 @@ function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp
   return { comp: settings, layers: Project.adoptLayers(layers), ids };
 }
 
-/** Prepares imported layers for display and playback, and checks the timeline rows without moving clips. */
+/**
+ * Prepares the layers of an imported composition for display and playback. Layers without a timeline row get one; all
+ * others stay on their rows (`soft`).
+ */
 function startComp({ comp, layers }: CompData): void {
   Project.withComp(comp.id, () => {
     startLayers(layers);
@@ -52,9 +55,12 @@ function startComp({ comp, layers }: CompData): void {
   });
 }
 
-/** Imports compositions and layers into the open project. */
-export const arriving = {
-  bringIn({ comps = [], layers: loose = [], media = new Map(), outside = {} }) {
+/**
+ * Imports compositions, and layers for the open composition. Everything gets new ids. `media` contains the new ids of
+ * media; `outside` returns the new ids of things that aren't imported.
+ */
+export const importing = {
+  bringIn({ comps = [], layers: forOpenComp = [], media = new Map(), outside = {} }) {
     const compIds: Ids = new Map();
     const fresh = comps.map(({ comp }) => {
       const id = Project.allocCompId();
@@ -64,7 +70,7 @@ export const arriving = {
     const saved: SavedComp[] = util.clone([...comps]);
     const all = saved.map((data, i) => prepareComp(data, fresh[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
-    const own = util.clone([...loose]);
+    const own = util.clone([...forOpenComp]);
     const ids = renumber(own);
     const layers = Project.adoptLayers(own);
     for (const layer of layers) delete layer.row;

@@ -19,8 +19,8 @@ import { framesPerLayer, MOVING_PROPS } from "./parents-motion";
 import { isFlat } from "./standing";
 
 /**
- * Attaches `to` to the same parent or bone as `from`, which it replaces, and gives it the same track matte. Both have
- * the same property values. `from` may be a copy of the layer's record from before it was detached.
+ * Attaches `to` to the same parent or bone as `from`, and copies the track matte. Both layers must already have the
+ * same position, scale and rotation. `from` may also be a copy of a layer's data from before an edit.
  */
 export function attachAlike(from: Readonly<Layer>, to: Layer): void {
   to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;
@@ -58,17 +58,17 @@ export function attachInPlace(other: Readonly<Layer>, layer: Layer, t = App.stat
 const MAX_COPIED_FRAMES = 2000;
 
 /**
- * Remembers where layers are shown, before copies of them are put into another composition. Call each returned
- * function with the layer's copy there: if the copy has lost its parent, bone or path, it is moved to where the
- * original was visible.
+ * Call this before layers are copied to another composition, which may not contain their parents, bones or paths.
+ * Call each returned function with the copy of the layer. The function moves the copy to where the original was
+ * visible.
  */
 export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void)[] {
-  const isLeft = (carrier: Layer | null) => carrier !== null && !layers.includes(carrier);
-  const canLose = (layer: Layer) =>
-    isLeft(App.getLayer(layer.parent)) ||
-    frameSources.sorted().some((source) => isLeft(source.carrier(layer))) ||
+  const isNotCopied = (carrier: Layer | null) => carrier !== null && !layers.includes(carrier);
+  const mayLoseCarrier = (layer: Layer) =>
+    isNotCopied(App.getLayer(layer.parent)) ||
+    frameSources.sorted().some((source) => isNotCopied(source.carrier(layer))) ||
     placeSources.sorted().some((source) => source.holds(layer));
-  const losing = new Set(layers.filter(canLose));
+  const losing = new Set(layers.filter(mayLoseCarrier));
   const options = { moments: Math.ceil(MAX_COPIED_FRAMES / losing.size), whole: true };
   return layers.map((layer) => {
     if (!losing.has(layer)) return () => {};
@@ -84,9 +84,8 @@ export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void
 }
 
 /**
- * Remembers where layers are shown that are attached to a bone (or anything else besides a parent) whose owner will
- * be deleted. `gone` contains the ids of deleted layers. The positions of attached layers are relative to the bone,
- * so the returned function converts them to keep the layers in place.
+ * Call this before the layers with the ids `gone` are deleted. If one of them is a skeleton, the layers attached to
+ * its bones would jump. Call the returned function after the deletion: it keeps these layers in place.
  */
 export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<string>, t: number): () => void {
   const carried = layers
@@ -136,9 +135,9 @@ export function exactTimeFor(child: Layer, parent: Layer | null): number {
 }
 
 /**
- * Removes the parents of layers without moving their pictures. With `motion`, they also keep the movement of their
- * parents. All layers are handled at once, because they may be parents of each other. A parent belongs to a whole
- * timeline row, so the other clips of the row lose it too. Bones stay attached.
+ * Removes the parents of layers. The pictures stay in place; with `motion`, they also go on moving like the parents.
+ * If a parent belongs to a whole timeline row, the other clips of the row lose it too. Layers that are attached to
+ * bones stay attached.
  */
 export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
@@ -160,14 +159,16 @@ interface LeaveOptions {
    * stays.
    */
   motion?: boolean;
-  /** The time at which the picture stays exactly the same; default: the playhead. */
+  /**
+   * Time in seconds at which the layer must be shown exactly where it was before. At other times, there may be small
+   * differences. Default: the playhead.
+   */
   t?: number;
 }
 
 /**
- * Detaches layers, one after the other, from whatever moves them: parents, bones or paths. The layers keep moving as
- * before. The parents of their timeline rows are removed too; otherwise they would move later clips of the row a
- * second time.
+ * Detaches layers from their parents, bones and paths. With `motion`, the layers go on moving as before. If a parent
+ * was set for a whole timeline row, this setting is removed too.
  */
 export function leaveCarriers(
   layers: readonly Layer[],

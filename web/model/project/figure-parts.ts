@@ -5,8 +5,8 @@ import { Project } from "./api";
 declare module "../../core/records" {
   interface Layer {
     /**
-     * Whether the layer contains parts of a character. Characters are visible outside the frame of their composition,
-     * so this layer must be too.
+     * Whether the layer shows a part of a character. Characters aren't cropped at the edges of their composition,
+     * because their arms and legs may reach beyond it.
      */
     figurePart?: boolean;
   }
@@ -14,5 +14,8 @@ declare module "../../core/records" {
 
 export const isFigurePart = ({ figurePart }: Layer): boolean => figurePart === true;
 
-/** Whether the open composition contains a character and nothing else. */
+/**
+ * Whether the open composition contains nothing but a character. Such a composition is drawn without cropping at its
+ * frame, which is what `isOpenFrame` tells.
+ */
 export const showsFigure = (): boolean => App.Renderer.isOpenFrame(Project.getCompData(App.project.openId)!);

@@ -33,11 +33,12 @@ function withAutoKey(layer: Layer, t: number, change: () => void): void {
 }
 
 /**
- * Remembers where a layer is visible. After the layer's parent or bone was changed, call the returned function to
- * convert its values and keyframes, so that the picture stays in place.
+ * Call this before a layer gets another parent or bone. Call the returned function afterwards: it converts the
+ * layer's values and keyframes, so that the picture stays in place. The function can also convert a copy of the
+ * layer.
  *
- * `moments`: maximum number of frames in which the movement of the old parents is kept as well; 0 for none. `whole`
- * also keeps the movement of bones and paths. The returned function accepts a copy of the layer to convert instead.
+ * If the old parent was moving, the layer gets up to `moments` keyframes for each property, so that it moves as
+ * before. With `whole`, this includes the movement of bones and paths.
  */
 export function keepInPlace(
   layer: Layer,

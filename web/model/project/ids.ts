@@ -22,8 +22,8 @@ function highest(ids: Iterable<string>): number {
 }
 
 /**
- * Highest numbers used in ids of compositions (`C`) and layers (`L`) since the project was opened. Undo restores the
- * project's own counters, but the clipboard may still refer to a layer or composition that was undone.
+ * Highest numbers that the ids of compositions (`C`) and layers (`L`) have had in the open project, which `mark`
+ * identifies. Numbers are never used again, even after undo: the clipboard may still refer to an undone layer.
  */
 const lastGiven = { mark: Symbol("none"), C: 0, L: 0 };
 

@@ -1,6 +1,6 @@
 import { addMedia } from "./add-media";
 import { Project, type ProjectApi } from "./api";
-import { arriving } from "./arrivals";
+import { importing } from "./arrivals";
 import { companions } from "./companions";
 import { comps } from "./comps";
 import { copies } from "./copies";
@@ -23,7 +23,7 @@ const members: ProjectApi = {
   ...media,
   ...layers,
   ...copies,
-  ...arriving,
+  ...importing,
   ...splitting,
   ...timing,
   ...addMedia,

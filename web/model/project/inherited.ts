@@ -21,8 +21,8 @@ export interface InheritedMove extends Pick<Layer, Value> {
   flipH?: boolean;
   flipV?: boolean;
   /**
-   * Fixed transform before this movement: from the previous movement or, for the first one, from what the layer is
-   * attached to now.
+   * Constant transform that is applied before this movement, for example the position of another former parent that
+   * didn't move.
    */
   before: Matrix;
 }
@@ -30,8 +30,9 @@ export interface InheritedMove extends Pick<Layer, Value> {
 declare module "../../core/records" {
   interface Layer {
     /**
-     * Movements of former parents that still move this layer, the outermost first. Their keyframes are stored in the
-     * layer's own `keys`. `after` is the fixed transform between the last movement and the layer's own values.
+     * If a layer loses its parents but keeps their movement, the positions, scales and rotations of the parents are
+     * copied here, the outermost parent first. Their keyframes are copied to the layer's `keys`. `after` is a
+     * constant transform that is applied after these movements.
      */
     inherited?: { moves: InheritedMove[]; after: Matrix };
   }
@@ -49,8 +50,8 @@ const DEFAULT_MOVE: Partial<InheritedMove> = {
 const PREFIX = "inherited:";
 
 /**
- * Returns the name of the property that contains the keyframes of one value of a former parent's movement. `id` is
- * the id of that movement.
+ * A layer may keep the movement of a parent that it has lost. Returns the name under which the layer stores the
+ * keyframes of this movement. `id` identifies the movement; `value` is, for example, "pos" for the position.
  */
 export const inheritedProp = (id: string, value: Value): string => `${PREFIX}${id}:${value}`;
 
@@ -91,7 +92,8 @@ const isMatrix = (value: unknown): boolean =>
   Array.isArray(value) && value.length === IDENTITY.length && value.every(Number.isFinite);
 
 /**
- * Removes damaged movements of former parents from opened files. With a wrong transform the layer could be anywhere.
+ * A layer may keep the movements of parents that it has lost (`inherited`). If these data are damaged in an opened
+ * file, they are deleted, because the layer could be shown anywhere.
  */
 documentUpgrades.add({
   id: "inherited",
@@ -138,8 +140,8 @@ export function inheritedAt(layer: Layer, t: number): Matrix | null {
 }
 
 /**
- * After a layer was attached to a new parent, converts the movements that the layer has kept from former parents.
- * `frame` is the transform from the old coordinates of the layer's values to the new ones.
+ * A layer may keep the movements of parents that it has lost (`inherited`). Converts these movements after the layer
+ * has got another parent. `frame` is the transform from the old parent's coordinates to those of the new parent.
  */
 export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   const { inherited } = layer;

@@ -7,8 +7,8 @@ import { type Inheritance, reframed } from "./api";
 import { dropInherited, type InheritedMove, inheritedProp, inheritedProps, VALUES } from "./inherited";
 
 /**
- * Collects the movements of all parents from the outermost one down to a layer, with the fixed transforms between
- * them.
+ * Collects the movements of a layer's parents, beginning with the outermost parent: their positions, scales and
+ * rotations (`moves`), and their keyframes (`keys`). `end` is a constant transform after the last movement.
  */
 class MovementChain {
   readonly moves: InheritedMove[] = [];
@@ -16,13 +16,14 @@ class MovementChain {
 
   constructor(public end: Matrix) {}
 
+  /** Adds a constant transform after the last movement. */
   go(by: Matrix): void {
     this.end = mulMat(this.end, by);
   }
 
   /**
-   * Adds a copy of one parent's movement. `nameOf` returns the name of the parent's property from which the keyframes
-   * of a value are copied.
+   * Adds a copy of a parent's movement: anchor point, position, scale and rotation, with their keyframes. `nameOf`
+   * returns the name of the property that contains the keyframes, for example of the position.
    */
   #add(from: Layer, values: InheritedMove | Layer, nameOf: (value: (typeof VALUES)[number]) => string): void {
     const id = newId("im");
@@ -59,8 +60,8 @@ class MovementChain {
 }
 
 /**
- * Returns the transform of everything to which the layer is attached now, without the movements that the layer has
- * kept from former parents.
+ * Returns the transform of the layer's present parent or bone. Movements of former parents, which the layer may have
+ * kept (`inherited`), are left out.
  */
 function frameOf(layer: Layer, t: number): Matrix {
   const { inherited } = layer;
@@ -109,7 +110,10 @@ export function inheritMoves(layer: Layer, t: number): () => void {
   };
 }
 
-/** Copies the movements kept from former parents to a layer that was created from another one. */
+/**
+ * A layer may keep the movements of parents that it has lost (`inherited`). Copies these movements from one layer to
+ * another.
+ */
 export function copyInherited(from: Readonly<Layer>, to: Layer): void {
   dropInherited(to);
   if (!from.inherited) return;

@@ -31,7 +31,10 @@ function usualDuration(
   return keeps && room >= MIN_REMAINING_SECONDS ? room : defaultDuration;
 }
 
-/** Shortens the layer so that it ends with the composition. Media keep their length unless `within` is set. */
+/**
+ * Shortens a new layer that would last longer than the open composition. Videos and sounds keep their length. With
+ * `within`, every layer must fit into the composition, and starts earlier if necessary.
+ */
 function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   const { duration } = App.project.comp;
   if (within) layer.start = Math.min(layer.start, util.snapTime(duration - util.timeOfFrame(1)));

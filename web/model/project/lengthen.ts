@@ -24,7 +24,10 @@ function continues(later: Layer, clip: Layer): boolean {
   return isPiece(later, clip) || (shown !== null && later.row === clip.row && hostedComp(later) === shown);
 }
 
-/** Returns the first clip that continues this one after its end; null if there is none. */
+/**
+ * Returns the clip that follows this one with the same content, for example the next part of a cut clip; null if
+ * there is none.
+ */
 export function successorOf(clip: Layer): Layer | null {
   const others = Project.getCompData(Project.compIdOf(clip))?.layers ?? [];
   const later = others.filter((one) => continues(one, clip));
@@ -34,25 +37,31 @@ export function successorOf(clip: Layer): Layer | null {
 interface LengthenOptions {
   /** The layer through which the composition is visible. */
   host?: Layer | null;
-  /** The new end is rounded to a fraction of a second: one divided by this number. Default: the frame rate. */
+  /**
+   * Unit to which the composition's new duration is rounded up: 1 means whole seconds, 10 means tenths of a second.
+   * Default: whole frames.
+   */
   parts?: number;
 }
 
-/** Lengthens all layers that lasted until the old end of the composition, or until the end of its visible part. */
-function lengthenLayers(layers: readonly Layer[], host: Layer, before: number, end: number): void {
+/**
+ * Called after a composition was lengthened. Also lengthens the layers that filled the composition until its old end,
+ * or until the end of the part that the clip `host` shows.
+ */
+function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, newEnd: number): void {
   const visibleEnd = timeInside([host], Project.layerEnd(host));
   for (const layer of layers) {
     const last = Project.layerEnd(layer);
-    const wasFull = last >= before - END_TOLERANCE || Math.abs(last - visibleEnd) <= END_TOLERANCE;
-    if (wasFull && last < end && layer.start <= host.srcOffset + START_TOLERANCE)
-      layer.dur = end - layer.start;
+    const wasFull = last >= oldEnd - END_TOLERANCE || Math.abs(last - visibleEnd) <= END_TOLERANCE;
+    if (wasFull && last < newEnd && layer.start <= host.srcOffset + START_TOLERANCE)
+      layer.dur = newEnd - layer.start;
   }
 }
 
 /**
- * Makes a composition long enough for content that lasts until `end`. Layers that filled the composition still fill
- * it. The `host` layer and the outer composition are lengthened too, unless another clip continues the host before
- * that. Returns the time until which there is space now. Nothing ever gets shorter.
+ * Lengthens a composition so that it lasts until `newEnd`, with all layers that filled it. Also lengthens `host`, the
+ * clip that shows the composition, but not beyond the next part of a cut clip. Returns `newEnd`, or the time at which
+ * that next part begins.
  */
 export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {
   const data = Project.getCompData(compId);

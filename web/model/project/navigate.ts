@@ -23,9 +23,9 @@ function entryTime(id: string, { time, fromLayer }: OpenOptions): number {
 }
 
 /**
- * Stops editing a nested composition inside its outer one, because another composition is being opened. If the user
- * opens that composition through a layer of the nested one (`fromLayer`), the nested composition becomes part of the
- * navigation path.
+ * Ends the editing of a nested composition, because another composition is being opened. If the user opens a layer of
+ * the nested composition (`fromLayer`), the nested composition is added to the navigation path (`nav`), so that the
+ * user can go back to it.
  */
 function endInplace(fromLayer: Layer | undefined): void {
   const { st } = Inplace;

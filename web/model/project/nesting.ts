@@ -21,8 +21,8 @@ export function hostedComp(layer: Layer): string | null {
 }
 
 /**
- * Like `hostedComp`, but null for switch layers (layers that show one of several pictures, such as mouth shapes).
- * Their pictures can't be opened as a composition, only edited inside the outer one.
+ * Returns the id of the composition that the user can open through this layer; null if there is none. A layer that
+ * shows one of several pictures, such as mouth shapes, has a hidden composition (`swOf`), which can't be opened.
  */
 export function openableComp(layer: Layer | null | undefined): string | null {
   const id = layer ? hostedComp(layer) : null;
@@ -35,8 +35,9 @@ function hostedBy(compId: string): string[] {
 }
 
 /**
- * Returns the ids of all compositions that the user can still reach. Files don't contain the others: hidden
- * compositions with the pictures of deleted layers, which only undo needs.
+ * Returns the ids of all compositions that must be saved. The pictures of layers that show one of several pictures,
+ * such as mouth shapes, are in hidden compositions (`swOf`). If such a layer was deleted, only undo needs its
+ * composition, so files don't contain it.
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;

@@ -47,11 +47,11 @@ export const parenting = {
     if (!parent) return true;
     const { layers } = App.project;
     if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
-    let at: Layer | null = parent;
-    for (let step = 0; at && step < MAX_CHAIN; step++) {
-      // A reference to one part of a cut clip stands for the whole clip.
-      if (isPiece(at, child)) return false;
-      at = nextCarrier(at);
+    let ancestor: Layer | null = parent;
+    for (let step = 0; ancestor && step < MAX_CHAIN; step++) {
+      // The parent is itself attached to the child, or to another part of the same cut clip. This would be a loop.
+      if (isPiece(ancestor, child)) return false;
+      ancestor = nextCarrier(ancestor);
     }
     return true;
   },

@@ -61,8 +61,8 @@ const clipsOf = (layers: Iterable<Layer>): Layer[] => {
 };
 
 /**
- * Returns the layer's parents with the properties that move the layer. Includes clips that take the place of a parent
- * at other times.
+ * Returns the layer's parent, the parent's parent and so on, each with the properties that move the layer. Includes
+ * clips that are parents only at other times, such as the other parts of a cut clip.
  */
 function parentsOf(layer: Layer, t: number): Carrier[] {
   const { parentOf } = App.Renderer;
@@ -73,16 +73,17 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
 }
 
 /**
- * Returns the parents, and everything else that moves the layer, such as a skeleton. All animated properties of a
- * skeleton can move the layer.
+ * Returns all layers that move this one: the parents and, for example, the skeleton to whose bone the layer is
+ * attached. `props` lists the properties that move the layer.
  */
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
   const known = new Set(parents.map(({ clip }) => clip));
-  // A parent takes precedence over a bone, but the bone moves the layer again as soon as the parent is removed.
-  const next = frameSources.first((source) => source.carrier(layer));
-  const { carriersOf: above } = App.Renderer;
-  const all = [...above(layer, t), ...(next ? [next, ...above(next, t)] : [])];
+  // A layer with a parent may be attached to a bone, too. The bone moves the layer only after the parent was removed,
+  // but its skeleton is included all the same.
+  const boneOwner = frameSources.first((source) => source.carrier(layer));
+  const { carriersOf: carriersAbove } = App.Renderer;
+  const all = [...carriersAbove(layer, t), ...(boneOwner ? [boneOwner, ...carriersAbove(boneOwner, t)] : [])];
   const others = clipsOf(all).filter((one) => !known.has(one));
   const propsOf = ({ keys, expr = {} }: Layer) => [...MOVING_PROPS, ...Object.keys({ ...keys, ...expr })];
   return [...parents, ...others.map((clip) => ({ clip, props: propsOf(clip) }))];
@@ -126,13 +127,16 @@ function spanOf(layer: Layer): [start: number, end: number] {
  */
 const MAX_RECORDED_FRAMES = 60_000;
 
-/** Returns the maximum number of recorded frames for each layer when this many layers are edited at once. */
+/**
+ * Returns for how many frames the movement of each layer may be recorded if this many layers are edited at once. The
+ * limit keeps the edit fast.
+ */
 export const framesPerLayer = (layers: number): number =>
   Math.ceil(MAX_RECORDED_FRAMES / Math.max(1, layers));
 
 /**
- * Returns the times just before and at which one clip replaces another as the layer's parent, for example the second
- * piece of a cut clip. The layer's place may jump at these times.
+ * The layer's parent may be a cut clip, whose second part takes over as the parent at the cut. The layer may jump at
+ * that time. Returns all such times, and the frames before them.
  */
 function changesOfClip(carriers: readonly Carrier[]): number[] {
   const clips = carriers.map(({ clip }) => clip);
@@ -155,8 +159,8 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: numb
   const own = keysOf(layer);
   const times = [...[...keys, ...own].map(({ t }) => t), ...clipChanges].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
-  // Limit the times of the movement to the clip. The movement may end before a later part of a cut clip begins, or
-  // start after an earlier part has ended.
+  // An expression or a sound (`driven`) may move the layer at any time. Otherwise, only the time from the first to
+  // the last keyframe matters, as far as it lies within the layer's clip.
   const from = driven ? start : util.clamp(times[0]!, start, end);
   const to = driven ? end : util.clamp(times.at(-1)!, start, end);
   const isInside = (t: number) => t >= from && t <= to;
@@ -182,8 +186,8 @@ export function movedTimes(layer: Layer, t: number, maxFrames: number): number[]
 }
 
 /**
- * Where the layer is visible at certain times, and where it should be. At the time `exact`, the result must match
- * exactly.
+ * The places where a layer is shown at certain `times`, and the `goals` where it should be shown. Small errors are
+ * allowed, except at the time `exact`.
  */
 interface Course {
   times: readonly number[];
@@ -193,8 +197,8 @@ interface Course {
 }
 
 /**
- * Maximum number of values that are searched for needed keyframes at once. Searching many values at once would take
- * disproportionately long.
+ * Maximum number of values that are passed to `neededKeyframes` at once. This function takes disproportionately long
+ * for long lists.
  */
 const MAX_VALUES_AT_ONCE = 300;
 
@@ -223,8 +227,8 @@ function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[
 }
 
 /**
- * Sets as few keyframes as possible so that the property has these values. Existing keyframes keep their times.
- * Returns the new keyframes.
+ * Gives the property the values `values` at the times `times`, with as few keyframes as possible. All other values
+ * result from interpolation, with small errors, except at the time `exact`. Returns the new keyframes.
  */
 function setFewKeyframes(
   layer: Layer,
@@ -261,8 +265,8 @@ function setFewKeyframes(
 }
 
 /**
- * Adds keyframes to a property so that the layer is shown where `course.goals` says, at each of the times. Returns
- * the new keyframes.
+ * `course` tells where the layer is shown at several times (`places`), and where it should be shown (`goals`). If
+ * these differ, adds keyframes to the property. Returns the new keyframes.
  */
 function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
   let isMissed = false;
@@ -282,8 +286,9 @@ function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Key
 }
 
 /**
- * Adds keyframes that repeat the layer's former movement. `toNow` returns the transform from composition coordinates
- * to those of the layer's current parent. Returns the new keyframes.
+ * Called after a layer has got another parent. Adds keyframes, so that the layer moves as recorded in `samples`, most
+ * exactly at the time `exact`. `toNow` returns the transform from the composition to the new parent. Returns the new
+ * keyframes.
  */
 function repeatMovement(
   layer: Layer,
@@ -302,9 +307,8 @@ function repeatMovement(
 }
 
 /**
- * Records how the layer's parents move it. After the layer was attached to something else, the returned function adds
- * keyframes with the same movement. Movements of skeletons and paths are only included with `whole`: normally the new
- * bone moves the layer in its own way.
+ * Records how a layer is moved by its parents and, with `whole`, by skeletons and paths. Call the returned function
+ * after the layer was detached from them: it adds keyframes, so that the layer moves as before.
  */
 export function recordMotion(
   layer: Layer,
@@ -327,28 +331,28 @@ export function recordMotion(
   const canInherit =
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
-  return (one) => {
-    // An expression or a sound may still move the layer at its new place. Keyframes can't correct such a movement, so
-    // none are added.
-    if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(one, time))) return;
-    // The movements of former parents are only stored in the layer itself. A copy in another composition gets normal
-    // keyframes instead.
-    const isCopy = one !== layer;
+  return (target) => {
+    // The former parents had no animation, so there is no movement to repeat. But an expression or a sound moves the
+    // layer itself. Keyframes can't correct this, so add none.
+    if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
+    // The layer can keep the movements of its former parents as separate data, which `inherit` stores. A copy of the
+    // layer gets normal keyframes instead.
+    const isCopy = target !== layer;
     if (!isCopy) inherit?.();
     const toNow = (time: number) => {
-      const frame = parentMatrix(one, time, carriedAt(time));
-      return invMat(isFlat(frame) ? parentMatrix(one, t) : frame);
+      const frame = parentMatrix(target, time, carriedAt(time));
+      return invMat(isFlat(frame) ? parentMatrix(target, t) : frame);
     };
-    const added = repeatMovement(one, samples, t, toNow);
+    const added = repeatMovement(target, samples, t, toNow);
     const clips = carriers.map(({ clip }) => clip);
-    if (added.length && !isCopy) reframed.each((entry) => entry.tookOver?.(one, clips, added));
+    if (added.length && !isCopy) reframed.each((entry) => entry.tookOver?.(target, clips, added));
   };
 }
 
 /**
- * Prevents a layer from moving twice when layers with the same movement become its parents. The returned function
- * removes the parents' movement from the layer. If the layer didn't move before, it then follows its parents; with
- * `still`, it stays in place.
+ * Call this before the layers `others` become the layer's parents, and the returned function afterwards. If the layer
+ * has keyframes, they are changed so that it moves as before, and not twice as far. A layer without keyframes follows
+ * its new parents, unless `still` is set.
  */
 export function withoutParentsMovement(
   layer: Layer,

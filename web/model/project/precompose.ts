@@ -16,20 +16,21 @@ import { offsetAt } from "./timing";
 const MIN_DURATION = 0.5;
 
 /**
- * Removes links to parents and mattes between layers inside the new composition and layers outside of it. Layers that
- * lose their parent keep moving as before.
+ * Some layers (`inside`) are about to move into a new composition. Removes references between them and all other
+ * layers, because parents and mattes must be in the same composition. Layers that lose their parent keep moving as
+ * before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // A reference to one part of a cut clip means the whole clip. If the named part is on the other side of the new
-  // composition's border, another part may be on the layer's side.
-  const beside = (layer: Layer, named: Layer | null) => {
-    const isBeside = (one: Layer) => inside.has(one) === inside.has(layer);
-    return named && (isBeside(named) ? named : piecesOf(named).find(isBeside));
+  // The parent or matte may be a part of a cut clip. If this part isn't in the same composition as the layer, another
+  // part of the clip may be.
+  const partInSameComp = (layer: Layer, other: Layer | null) => {
+    const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
+    return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));
   };
-  leaveCarriers(App.project.layers, { isParted: (layer, carrier) => !beside(layer, carrier) });
+  leaveCarriers(App.project.layers, { isParted: (layer, carrier) => !partInSameComp(layer, carrier) });
   for (const layer of App.project.layers) {
-    layer.parent &&= beside(layer, App.getLayer(layer.parent))?.id ?? null;
-    const source = beside(layer, App.getLayer(layer.matte?.src));
+    layer.parent &&= partInSameComp(layer, App.getLayer(layer.parent))?.id ?? null;
+    const source = partInSameComp(layer, App.getLayer(layer.matte?.src));
     if (layer.matte && source) layer.matte.src = source.id;
     else delete layer.matte;
   }
@@ -67,9 +68,8 @@ function trimToComp(clip: Layer, duration: number): void {
 }
 
 /**
- * Returns the function that copies layers into or out of the new composition. Each copy is put above the previous
- * ones. `Tracks.normalize` assigns the timeline rows later, because only then are the row ids known that the layers
- * use.
+ * Returns a function that copies layers into the new composition ("inside"), or places copies in the open composition
+ * ("outside"), right above the layer that shows the new one (`host`).
  */
 function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;

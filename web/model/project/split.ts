@@ -27,10 +27,10 @@ function setFrames(layer: Layer, from: number, to: number): void {
 }
 
 /**
- * Stores the timeline row in both parts of a cut clip as their last known row. Otherwise the parts would count as
- * moved to another row, and could get new names.
+ * Puts the second part of a cut clip on the same timeline row as the first, with the same properties shown
+ * (`rt.show`). Without `lastRow`, the parts would count as moved from another row, and might get new names.
  */
-function carryMarks(first: Layer, second: Layer): void {
+function shareRow(first: Layer, second: Layer): void {
   second.row = first.row;
   if (first.rt.show) second.rt.show = util.clone(first.rt.show);
   second.rt.lastRow = first.row;
@@ -55,7 +55,8 @@ function ownComp(layer: Layer): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
   if (isShared(layer, id)) {
-    // Copy the whole layer, so that its other references into the composition, such as motions, lead into the copy.
+    // The layer may also refer to layers inside the composition, for example in its motions. So copy the layer
+    // together with the composition: this updates the references.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
     if (layer.origin) copy!.origin = layer.origin;
@@ -68,15 +69,15 @@ function ownComp(layer: Layer): CompData | null {
   return Project.getCompData(hostedComp(layer));
 }
 
-/** Returns the compositions that contain the composition `id`, directly or deeper inside, through this layer. */
+/** Returns all compositions that contain this layer, at any depth, and through it the composition `id`. */
 const seenThrough = (layer: Layer, id: string): CompData[] =>
   Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
 
 /**
- * Gives a clip its own copy of a nested composition that other layers also use. For the part of a cut clip that keeps
- * the clip's id: references that lead through this clip into its composition are changed to lead into the copy.
+ * Gives a clip its own copy of a nested composition that other clips also show. Layers outside may refer to layers in
+ * the nested composition. If they do so through this clip, their references are changed to the copies.
  */
-function ownCompLeading(layer: Layer): CompData | null {
+function ownCompWithReferences(layer: Layer): CompData | null {
   const before = Project.getCompData(cutInside(layer));
   if (!before || !isShared(layer, before.comp.id)) return ownComp(layer);
   const { id } = before.comp;
@@ -113,7 +114,7 @@ function keepBeforeCut(data: CompData | null, cut: number): void {
   deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
-    keepBeforeCut(ownCompLeading(layer), timeInside([layer], cut));
+    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], cut));
     layer.dur = util.exactTime(end - layer.start, data.comp.fps);
     layer.fadeOut = 0;
   }
@@ -150,12 +151,12 @@ export const splitting = {
     setFrames(layer, from, cut);
     second.fadeIn = 0;
     layer.fadeOut = 0;
-    carryMarks(layer, second);
+    shareRow(layer, second);
     insertAt(layer, second);
     markPieces(layer, second);
     if (inner) {
       keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset);
-      keepBeforeCut(ownCompLeading(layer), second.srcOffset);
+      keepBeforeCut(ownCompWithReferences(layer), second.srcOffset);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

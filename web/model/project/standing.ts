@@ -8,8 +8,8 @@ export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
 /**
- * An expression may reduce the visible effect of a changed property. If less than this fraction remains, correcting
- * the property would need enormous values.
+ * An expression may reduce how far a change of a property moves the layer. If less than this fraction of the change
+ * is visible, no correction is tried, because the property would need enormous values.
  */
 const MIN_EFFECT = 0.01;
 
@@ -43,13 +43,16 @@ export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }:
   };
 }
 
-/** Transforms the difference between two values of a property by a matrix. */
-export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, by: PropValue): PropValue {
+/**
+ * Converts the difference between two positions, scales or angles to other coordinates. `matrix` is the transform
+ * from the old coordinates to the new ones.
+ */
+export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, difference: PropValue): PropValue {
   const side = isMirror(matrix) ? -1 : 1;
-  if (prop === "pos") return along(matrix, by as Pair);
-  if (prop === "rotation") return Number(by) * side;
+  if (prop === "pos") return along(matrix, difference as Pair);
+  if (prop === "rotation") return Number(difference) * side;
   const size = Math.hypot(matrix[0], matrix[1]);
-  return [(by as Pair)[0] * size, (by as Pair)[1] * size * side];
+  return [(difference as Pair)[0] * size, (difference as Pair)[1] * size * side];
 }
 
 /** How the components of a value are corrected: positions and angles by a difference, scales by a factor. */
@@ -61,7 +64,7 @@ interface Correction {
   undo(value: number, by: number): number;
 }
 
-const distance: Correction = {
+const plainDifference: Correction = {
   none: 0,
   from: (now, goal) => goal - now,
   apply: (value, by) => value + by,
@@ -69,9 +72,9 @@ const distance: Correction = {
 };
 
 const corrections: Record<PlaceProp, Correction> = {
-  pos: distance,
+  pos: plainDifference,
   rotation: {
-    ...distance,
+    ...plainDifference,
     from: (now, goal) => goal - now - 360 * Math.round((goal - now) / 360),
   },
   scale: {
@@ -112,13 +115,13 @@ export function changeAll(layer: Layer, prop: PlaceProp, change: (value: number[
 }
 
 /**
- * Changes a property until the layer is shown with the value `goal` at time `t`. An expression may reduce or enlarge
- * the effect, so the effect of a first change tells how much is needed. If the change has no effect, the property
- * keeps its value.
+ * Changes a property so that the layer is shown with the value `goal` at time `t`. An expression may reduce or
+ * enlarge the effect of the change. If so, the property is changed a second time, to reach the goal.
  */
 export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t: number): void {
-  // Count whole turns as well: the layer may have turned several times.
-  const method = prop === "rotation" ? distance : corrections[prop];
+  // Angles are compared including full turns, so 370 and 10 degrees are different: the layer may have turned several
+  // times.
+  const method = prop === "rotation" ? plainDifference : corrections[prop];
   const { none, from, undo } = method;
   const start = shownPlace(layer, t)[prop];
   const firstChange = correctionBetween(prop, start, goal, method);

@@ -20,7 +20,7 @@ export const frameFrom = (t: number, fps?: number): number =>
 
 /** Minimum length in seconds that a clip can get by dragging or typing, so that it remains visible. */
 const MIN_CLIP_SECONDS = 0.05;
-/** Minimum length in seconds after a cut at the playhead, which is meant to be exact. */
+/** If a clip is cut off at the playhead, the remaining part must last at least this many seconds. */
 const MIN_CUT_SECONDS = 0.03;
 
 export const shortestClip = (fps?: number): number => frameFrom(MIN_CLIP_SECONDS, fps);
@@ -45,9 +45,9 @@ export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean 
 }
 
 /**
- * Returns the time in the clip's medium or nested composition at which the clip begins if its start moves to `start`.
- * If the old value was aligned with the composition's frames, the new one is aligned too. Otherwise the exact time is
- * kept, so that the picture doesn't jump.
+ * Returns the new `srcOffset` of a clip whose start moves to `start`. `srcOffset` is the time in the clip's video,
+ * sound or nested composition at which the clip begins. The new value is rounded to a frame only if the old one was
+ * on a frame, because the picture would jump otherwise.
  */
 export function offsetAt(layer: Layer, start: number, fps?: number): number {
   const { exactTime, snapTime } = util;

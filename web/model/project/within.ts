@@ -10,8 +10,8 @@ import { hostedComp } from "./nesting";
 export const MAX_DEPTH = 6;
 
 /**
- * One step on the way into a nested composition: the layer that shows it. `t` is the time in the layer's own
- * composition.
+ * A layer through which a nested composition is visible. `t` is the time in the composition that contains this layer.
+ * `above` is the next outer layer of this kind; null if there is none.
  */
 export interface NestingStep {
   layer: Layer;
@@ -23,7 +23,7 @@ export interface NestingStep {
 export interface Place {
   layers: readonly Layer[];
   t: number;
-  /** The nested layer through which the walk has reached this composition; null for the first composition. */
+  /** The layer that shows this composition, with its outer layers; null for the outermost composition. */
   above: NestingStep | null;
   depth: number;
 }
@@ -34,9 +34,9 @@ const shiftOf = ({ start, srcOffset }: Layer): number => start - (srcOffset || 0
 export const compIn = (layer: Layer): CompData | null => Project.getCompData(hostedComp(layer));
 
 /**
- * Converts a time through a chain of nested layers. `t` is a time in the composition of the first layer; the result
- * is a time in the composition that the last one shows, rounded if it differs from a frame only by a rounding error.
- * Always use this: keyframes inside are on exact frames, and a time just before one would give the previous value.
+ * Converts a time in a composition to the time in a composition nested in it. `through` contains the layers between
+ * them, the outermost first. Removes rounding errors: a time just before a keyframe would result in the previous
+ * value.
  */
 export function timeInside(through: readonly Layer[], t: number): number {
   const last = through.at(-1);
@@ -46,8 +46,8 @@ export function timeInside(through: readonly Layer[], t: number): number {
 }
 
 /**
- * Reverses `timeInside`: converts a time of the innermost composition to a time of the first layer's composition,
- * whose frame rate is `fps`.
+ * Converts a time in a nested composition to the time in an outer one, whose frame rate is `fps`. `through` contains
+ * the layers in which the composition is nested, the outermost first.
  */
 export function timeAround(through: readonly Layer[], t: number, fps: number): number {
   if (!through.length) return t;

@@ -19,9 +19,9 @@ function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean):
 }
 
 /**
- * Gives a clip that was moved to another timeline row the parent of that row. The clip's picture stays in place at
- * the clip's start time. The row's own parent is ignored meanwhile, because it would already affect the clip's old
- * place.
+ * Attaches a clip to the parent of its timeline row, for example after the clip was moved to this row. The picture
+ * stays in place at the clip's start. Meanwhile the row has no parent, because the row's parent would already move
+ * the clip.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;
@@ -154,7 +154,8 @@ export const links = {
       if (same && (clip.parent ?? null) === (target?.id ?? null)) continue;
       setClipParent(clip, target, compensate);
     }
-    // Change the row's parent last. The code above needs the clips at the place that the old parent gives them.
+    // Store the row's new parent last. Until then, the old parent determines where the clips are shown, and
+    // `setClipParent` must know these places to keep the pictures there.
     Tracks._setMeta(rowId, "parent", row ?? null);
     return true;
   },

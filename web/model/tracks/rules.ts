@@ -75,7 +75,10 @@ function rowsTogether(layers: Layer[]): boolean {
   return true;
 }
 
-/** Part of `Tracks` that applies the rules for timeline rows. The rules must hold after every edit. */
+/**
+ * Called after every edit: `normalize` makes sure that the clips of a timeline row don't overlap and are of the same
+ * kind, for example only sounds. With `soft`, no clip is moved to another row.
+ */
 export const rules = {
   normalize(
     layers: Layer[] | null = App.project.layers,

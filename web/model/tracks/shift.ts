@@ -18,14 +18,18 @@ export interface Shift {
   heldBy: string | null;
   /** Whether the later clips of the edited row can move, which means that no clip of this row is locked. */
   ownRow: boolean;
-  /** Moves all these clips and keyframes by `delta` seconds from their original times. */
+  /**
+   * Moves the clips in `movers` and the keyframes in `spanners` by `delta` seconds from the times that they had
+   * before the edit.
+   */
   apply(delta: number): void;
 }
 
+/** Options of an edit that removes or inserts time, so that later clips move. */
 export interface ShiftOptions {
   /** The row in which time is removed or inserted. */
   rowId?: string | null;
-  /** Whether later clips of all rows move, not only those of `rowId`. */
+  /** Whether removing or inserting time moves the later clips of all rows, not only those of the row `rowId`. */
   allRows?: boolean;
   /** Ids of clips that the edit itself changes. They are not moved together with the others. */
   exclude?: readonly string[];
@@ -34,17 +38,19 @@ export interface ShiftOptions {
 }
 
 /**
- * Lower limit in seconds for shifting a row that has no clips to move. The number is low enough to mean "no limit".
+ * Most negative number of seconds by which a timeline row without clips can be shifted. So low that it means "no
+ * limit".
  */
 const NO_LIMIT = -1e9;
 
-type Spanner = Shift["spanners"][number];
+/** A clip that lasts longer than the time at which an edit removes or inserts time. Only its later keyframes move. */
+type LongerClip = Shift["spanners"][number];
 
 /**
- * Divides the keyframes of a clip that contains the edit point `at` into those that stay and those that move. Returns
- * null if none of them moves.
+ * `at` is the time at which an edit removes or inserts time, and the clip lasts longer. Divides the clip's keyframes
+ * into those that stay and those that move. Returns null if none of them moves.
  */
-function spannerOf(layer: Layer, at: number): Spanner | null {
+function longerClipOf(layer: Layer, at: number): LongerClip | null {
   const props = Object.keys(layer.keys).flatMap((prop) => {
     const keys = Anim.sorted(layer, prop);
     const stays = keys.filter(({ t }) => t < at - Tracks.EPS);
@@ -54,10 +60,10 @@ function spannerOf(layer: Layer, at: number): Spanner | null {
 }
 
 /**
- * Returns the keyframes before the time `at` that remain after an edit there. If the edit removes time (`delta` is
- * negative), keyframes in the removed span are dropped.
+ * An edit inserts time at `at`, or removes time before `at` if `delta` is negative. Returns the earlier keyframes of
+ * a clip without those in the removed time.
  */
-function keptKeys({ stays, moves }: Spanner["props"][number], at: number, delta: number): Keyframe[] {
+function keptKeys({ stays, moves }: LongerClip["props"][number], at: number, delta: number): Keyframe[] {
   if (delta >= 0) return stays;
   const { EPS } = Tracks;
   const end = at + delta;
@@ -77,7 +83,7 @@ function moverOf(layer: Layer): Shift["movers"][number] {
 }
 
 /** Moves the later keyframes of a clip that contains `at`, the time at which an edit removes or inserts time. */
-function moveSpanned({ layer, props }: Spanner, at: number, delta: number): void {
+function moveSpanned({ layer, props }: LongerClip, at: number, delta: number): void {
   for (const prop of props) {
     moveKeys(prop.moves, delta);
     const keys = [...keptKeys(prop, at, delta), ...prop.moves.map(({ key }) => key)];
@@ -102,7 +108,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const runsAcross = (clip: Layer) => !moving.has(clip) && clip.start + clip.dur > at + Tracks.EPS;
 
   const movers = Array.from(moving, moverOf);
-  const across = allRows ? clips.filter(runsAcross).map((clip) => spannerOf(clip, at)) : [];
+  const across = allRows ? clips.filter(runsAcross).map((clip) => longerClipOf(clip, at)) : [];
   const spanners = across.filter((one) => one !== null);
   const limits = rows.map((row) => ({ id: row.id, least: limitOf(row.clips, moving) }));
   const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {

@@ -18,8 +18,9 @@ export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undef
 }
 
 /**
- * Inserts the layers of unknown types again, each below the layer that was above it. If that layer is gone, they go
- * to the bottom.
+ * While a project is open, layers whose types this program doesn't know are kept separately, in `aside`. Adds them to
+ * the other layers for saving. Each is inserted right after the layer with the id `below`, or at the end if that
+ * layer was deleted.
  */
 export function withAside(layers: readonly SavedLayer[], aside: readonly LayerAside[] = []): SavedLayer[] {
   const all = [...layers];

@@ -28,7 +28,10 @@ const FOREIGN = "Tệp không phải dự án Kivrel (.kivrel / .svl)";
 export const isProject = (json: Partial<ProjectJSON> | null | undefined): json is ProjectJSON =>
   FORMATS.includes(json?.format);
 
-/** Reads the compositions of a document, the root first, without changing the open project. */
+/**
+ * Returns the compositions of a saved document, the root first. Layers whose types this program doesn't know are kept
+ * separately, in `aside`, so that saving doesn't lose them.
+ */
 function readComps(json: ProjectJSON): CompData[] {
   const all = [json, ...(json.comps ?? [])].map(({ comp, layers }: SavedComp) => ({
     comp: { ...Project.adoptComp(comp), aside: asideOf(layers) },
@@ -54,7 +57,10 @@ function separateCompIds(all: readonly CompData[]): void {
   }
 }
 
-/** Gives new ids to layers whose id is missing or exists twice. References mean the first layer with an id. */
+/**
+ * Gives a new id to every layer that has no id, or the same id as a layer before it. References to an id that exists
+ * twice lead to the first of the two layers.
+ */
 function separateLayerIds(layers: readonly Layer[]): void {
   const usedIds = new Set<string>();
   for (const layer of layers) {
@@ -76,7 +82,10 @@ function raiseIdCounters(): void {
   project.nextCompId = Math.max(project.nextCompId, highest([...namedByAny(layers, "comp"), ...made]) + 1);
 }
 
-/** Remembers the open project. The returned function restores it after a failed load. */
+/**
+ * Remembers the open project, including the last media number (`_n`) and the nested composition that is being edited
+ * (`st`). The returned function restores everything if loading another project fails.
+ */
 function rememberProject(items: Map<string, MediaItem>): () => void {
   const { _n } = App.Media;
   const { comps, openId, rootId, nav, nextLayerId, nextCompId, mark } = App.project;

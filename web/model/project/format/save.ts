@@ -18,14 +18,20 @@ type SaveLayer = (layer: Layer, comp: Composition) => SavedLayer;
 
 const copied: SaveLayer = (layer) => Project._ser(layer);
 
-/** Returns a composition as it is stored in files. */
+/**
+ * Returns a composition as it is stored in files. Layers whose types this program doesn't know are kept in `aside`
+ * while the project is open; the file contains them among the other layers.
+ */
 export function savedComp({ comp, layers }: CompData, save = copied): SavedComp {
   const { aside, ...settings } = comp;
   const saved = layers.map((layer) => save(layer, comp));
   return { comp: util.clone(settings), layers: withAside(saved, aside) };
 }
 
-/** Collects the sections of all features. A failing section is left out, so that the rest can still be saved. */
+/**
+ * Collects the data that features store in the document, such as the viewer's zoom positions. If one feature fails,
+ * only its data are missing.
+ */
 function savedSections(): Record<string, unknown> {
   const saved: Record<string, unknown> = {};
   documentSections.each((section) => {
@@ -58,7 +64,10 @@ function createDocument(save: SaveLayer): ProjectJSON {
   };
 }
 
-/** Separates the data that the layer's type saves in its own format from the rest of the layer. */
+/**
+ * Separates the data that the layer's type saves in its own format (`own`) from the rest of the layer. While an edit
+ * is running, `rt.settled` contains the layer as it was before, and this state is saved.
+ */
 function splitRecord(layer: Layer): { record: SavedLayer; own?: LayerData } {
   const settled = layer.rt?.settled ?? layer;
   const { rt: _, ...record } = settled;
@@ -91,7 +100,10 @@ export function sharedJSON(): ProjectJSON {
   return json;
 }
 
-/** Copies the layers one by one in advance, so that the next call of `sharedJSON` takes less time. */
+/**
+ * Copies the layers for the next save one by one, so that other work can be done in between. `sharedJSON` then only
+ * copies layers that have changed since.
+ */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
   for (const { comp, layers } of [...App.project.comps.values()])
     for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };

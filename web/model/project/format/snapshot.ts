@@ -23,8 +23,8 @@ interface Kept {
 let lastParts = new Map<string, object>();
 
 /**
- * Display settings of the timeline (unfolded layers, hidden rows) by layer or composition id. They are saved, but
- * undo doesn't change them: snapshots only use them for layers that undo restores.
+ * Display settings of the timeline, such as unfolded layers, by layer or composition id. Undo doesn't change these
+ * settings. Only if undo restores a deleted layer, the layer gets its old settings again.
  */
 type DisplaySettings = ReadonlyMap<string, object>;
 
@@ -80,8 +80,8 @@ class Snapshot implements ProjectSnapshot {
 }
 
 /**
- * Returns a key for a layer that is unique in the whole document. Layer ids are only unique within their composition;
- * otherwise two drawings could get the same bitmap.
+ * Returns a key that identifies a layer in the whole document. The layer's id isn't enough, because two compositions
+ * may contain layers with the same id.
  */
 const layerKey = (comp: Composition, layer: { id: string }): string => `${comp.id}/${layer.id}`;
 
@@ -100,8 +100,8 @@ export function startLayers(layers: readonly Layer[]): void {
 }
 
 /**
- * Fields that undo snapshots don't contain: settings of the timeline's display, which undo doesn't change, and
- * runtime data. Features may add display switches later, so the set of switches isn't copied here.
+ * Fields that undo snapshots don't contain: runtime data (`rt`), and settings that only change how the timeline shows
+ * a layer (`displaySwitches`).
  */
 const OMITTED_COMP_FIELDS: FieldNames = new Set(["shyHide"]);
 const OMITTED_LAYER_FIELDS: FieldNames = {

@@ -1,6 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { isPiece } from "../../../model/pieces";
-import { type Continued, continueMovement, continueOnPieces } from "../../../model/project/going-on";
+import { type CopiedKeyframe, continueMovement, continueOnPieces } from "../../../model/project/going-on";
 import { successorOf } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
 import { compIn, timeInside } from "../../../model/project/within";
@@ -24,7 +24,11 @@ export function withContinuations(id: string): BlockRef[] {
  * Returns the strength settings for keyframes that were copied to the clip after a cut. The copies get the same
  * strength as their originals.
  */
-function tracksFor({ owner, blk }: BlockRef, copies: readonly Continued[], fields: Partial<StrengthTrack>) {
+function tracksFor(
+  { owner, blk }: BlockRef,
+  copies: readonly CopiedKeyframe[],
+  fields: Partial<StrengthTrack>,
+) {
   const blockTracks = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
   return blockTracks.flatMap((track) => {
     const copiesOfTrack = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
@@ -44,7 +48,7 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
  * Adds a motion block to the clip that follows a cut. The block continues the motion of the clip before the cut; a
  * shared `run` id connects both blocks.
  */
-function addBlockTo(clip: Layer, found: BlockRef, made: readonly Continued[]): void {
+function addBlockTo(clip: Layer, found: BlockRef, made: readonly CopiedKeyframe[]): void {
   const { owner, blk } = found;
   const id = newId("mb");
   const timeShift = made[0]!.key.t - made[0]!.source.t;
