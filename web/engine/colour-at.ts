@@ -4,8 +4,8 @@ import { Engine } from "./playback/api";
 import { readDisplayedFrame } from "./playback/marked";
 
 /**
- * Reading the pixels of a canvas often makes the browser move the canvas off the graphics card. So the pixel is
- * copied to this 1 × 1 canvas and read there.
+ * Canvas of 1 × 1 pixel. The wanted pixel of the viewer is copied to this canvas and read here, because browsers slow
+ * down a canvas whose own pixels are read often.
  */
 let probe: OffscreenCanvasRenderingContext2D | null = null;
 

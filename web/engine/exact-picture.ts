@@ -24,7 +24,10 @@ const SAME_START_SECONDS = 0.0006;
  * there, and a busy computer needs long.
  */
 const EXPECTED_PICTURE_TIMEOUT_MS = 2000;
-/** Milliseconds to wait for the expected picture if the browser may have settled on another one. */
+/**
+ * In some films, browsers show a neighbouring picture after a seek. In these films, any new picture is accepted after
+ * this many milliseconds.
+ */
 const ANY_PICTURE_TIMEOUT_MS = 300;
 /** Milliseconds until a seek counts as failed. */
 export const SEEK_TIMEOUT_MS = 8000;
@@ -74,9 +77,9 @@ const isSamePicture = (shown: number | null, begin: number | null): boolean =>
   shown !== null && begin !== null && Math.abs(shown - begin) < SAME_START_SECONDS;
 
 /**
- * Whether a paused element shows another picture than the one of its time.
+ * Whether a paused video shows a picture that doesn't belong to its current time.
  *
- * Browsers miss the pictures right after a keyframe when they seek. This happens only in files whose first picture
+ * After a seek, browsers may miss the pictures right after a keyframe. This happens only in files whose first picture
  * doesn't start at 0, such as many fragmented ones.
  */
 export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolean> {
@@ -113,20 +116,21 @@ function nextPicture(video: HTMLVideoElement): Promise<void> {
 }
 
 /**
- * Waits until the element shows the picture that starts at `begin`. Where the browser may show a wrong picture, any
- * new picture is accepted after a short wait. Resolves to false if there is no picture.
+ * Waits until the video shows the picture that starts at `begin` seconds. In some films, browsers seek to a
+ * neighbouring picture, so after a short wait any new picture is accepted. Resolves to false if the video shows no
+ * picture at all.
  */
 async function awaitPicture(
   video: HTMLVideoElement,
   begin: number | null,
-  before: number | null,
+  oldPictureStart: number | null,
 ): Promise<boolean> {
   const start = performance.now();
   const isSure = begin !== null && !(await firstPictureStart(video.currentSrc));
   for (;;) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;
-    const limit = shown === before || isSure ? EXPECTED_PICTURE_TIMEOUT_MS : ANY_PICTURE_TIMEOUT_MS;
+    const limit = shown === oldPictureStart || isSure ? EXPECTED_PICTURE_TIMEOUT_MS : ANY_PICTURE_TIMEOUT_MS;
     if (performance.now() - start > limit) return shown !== null;
     await nextPicture(video);
   }
@@ -149,17 +153,18 @@ async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promis
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
   const target = Math.min(t, Math.max(0, end - SEEK_MARGIN_SECONDS));
   const begin = await pictureStart(video.currentSrc, target);
-  const before = shownPictureStart(video);
-  if (video.readyState >= 2 && !video.seeking && isSamePicture(before, begin)) return true;
+  const oldPictureStart = shownPictureStart(video);
+  if (video.readyState >= 2 && !video.seeking && isSamePicture(oldPictureStart, begin)) return true;
   video.currentTime = target;
   if (!(await nextEvent(video, "seeked", limit))) return false;
-  // An element that had no picture may first load the one at its old position, which isn't the expected one.
-  return awaitPicture(video, begin, before ?? shownPictureStart(video));
+  // A video that showed no picture before the seek may first load the picture of its old time. This picture must not
+  // be taken for the new one.
+  return awaitPicture(video, begin, oldPictureStart ?? shownPictureStart(video));
 }
 
 /**
- * Seeks a paused element to the picture at file time `t` in seconds, or to the last picture beyond the file's end.
- * Resolves to false if that fails.
+ * Makes a paused video show its picture at `t` seconds after the start of the file. If `t` is after the end of the
+ * file, the last picture is shown. Resolves to false if that fails.
  */
 export async function showPicture(
   video: HTMLVideoElement,

@@ -16,8 +16,8 @@ export async function mayRead(): Promise<void> {
 }
 
 /**
- * Returns a signal that fires when a file is about to be replaced. It is for reads that can't be split into parts.
- * They start again when `mayRead` resolves.
+ * Returns a signal that fires when a media file is about to be replaced. Anything that keeps a file open must close
+ * the file then, and may open it again when `mayRead()` resolves.
  */
 export const replacementSignal = (): AbortSignal => readAborter.signal;
 

@@ -189,8 +189,8 @@ export function addTexture(gl: WebGLRenderingContext, unit: number): WebGLTextur
 }
 
 /**
- * Returns a function that creates the painter at its first call. The function returns null if there is no usable
- * graphics card, until the page is reloaded.
+ * Returns a function that returns the WebGL painter for these shaders. The first call creates the painter. If the
+ * graphics card can't be used, this call and all later ones return null.
  */
 export function gpuPainter(tag: string, shaders: Shaders): () => GpuPainter | null {
   let painter: GpuPainter | null | undefined;

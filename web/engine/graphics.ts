@@ -11,12 +11,15 @@ declare module "../core/events" {
   }
 }
 
-/** Milliseconds to wait for the page's canvases, which the browser restores one after another. */
+/**
+ * After a restart of its graphics process, the browser restores the page's canvases one after another. This is the
+ * time, in milliseconds, between two checks whether the viewer's canvas is restored.
+ */
 const RESTORE_DELAY_MS = 200;
 
 /**
- * Canvas that shows when the browser's graphics process has ended. Browsers don't report this to canvases whose
- * pixels were read often, so the pixels of this canvas are never read directly.
+ * Canvas with one opaque pixel. Its events tell when the browser's graphics process ends and restarts. Browsers don't
+ * send these events to canvases whose pixels were read often, so the pixel is never read directly.
  */
 const witness = document.createElement("canvas");
 const paintWitness = () => witness.getContext("2d")?.fillRect(0, 0, 1, 1);
@@ -30,8 +33,8 @@ function reportRestored(): void {
 }
 
 /**
- * Whether the browser's graphics process runs. The result is false as soon as the process ends, while the event
- * `graphics:lost` comes later.
+ * Whether the browser's graphics process runs. When the process ends, the pixel in `witness` is lost at once, while
+ * the event `graphics:lost` comes later.
  */
 export function isDrawing(): boolean {
   const pen = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
@@ -41,6 +44,6 @@ export function isDrawing(): boolean {
 
 App.on("graphics:restored", () => {
   paintWitness();
-  // Frozen pictures are lost, and videos may have lost their decoders.
+  // The pictures of freeze frames were lost with the graphics process, and videos may have lost their decoders.
   Project.reinitAllMedia();
 });

@@ -22,7 +22,10 @@ const waiting = new Map<HTMLMediaElement, number>();
 const open = new Map<HTMLMediaElement, number>();
 /** Elements whose file was closed because nobody sees them. Only `loadNow` opens it again. */
 const closedUntilUsed = new Set<HTMLMediaElement>();
-/** Audio elements. They open their file at once and never wait. */
+/**
+ * Audio elements. Their files open quickly, so they are opened at once, while video files are opened one after
+ * another.
+ */
 const sounds = new Set<WeakRef<HTMLMediaElement>>();
 /** Elements whose file is loading and has delivered no picture yet. */
 const opening = new Set<HTMLMediaElement>();
@@ -77,17 +80,19 @@ function opened(element: HTMLMediaElement): Promise<void> {
 const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
 
 /**
- * Returns the waiting element that is nearest to the playhead. If this element isn't near and there is no memory left
- * for its film, returns null.
+ * Returns the video element whose file should be opened next: the one whose clip is nearest to the playhead. Returns
+ * null if there is none, or if its clip is far away and there is no memory left for another video.
  */
 function nextInTurn(): HTMLMediaElement | null {
-  let next: HTMLMediaElement | null = null;
-  for (const [element, away] of waiting) {
-    // The element was released while it waited.
+  let nearest: HTMLMediaElement | null = null;
+  for (const [element, distance] of waiting) {
+    // The element was released before its file was opened.
     if (!element.dataset["src"]) waiting.delete(element);
-    else if (!next || away < waiting.get(next)!) next = element;
+    else if (!nearest || distance < waiting.get(nearest)!) nearest = element;
   }
-  return next && (waiting.get(next)! < NEAR_SECONDS || excessBytes() + memoryOf(next) < 0) ? next : null;
+  return nearest && (waiting.get(nearest)! < NEAR_SECONDS || excessBytes() + memoryOf(nearest) < 0)
+    ? nearest
+    : null;
 }
 
 const isBusy = () =>
@@ -107,7 +112,7 @@ async function openAll(): Promise<void> {
 function startOpening(): void {
   if (running) return;
   running = true;
-  // Wait a moment, so that the next frame can first open the films that it shows.
+  // Wait a moment, so that the videos in the next frame are opened before all others.
   setTimeout(openAll, PAUSE_MS);
 }
 
@@ -123,7 +128,7 @@ export const isOpen = (element: HTMLMediaElement): boolean => open.has(element) 
 /** Returns the URL of the element's file, even if the element still waits for the file. */
 export const fileUrlOf = (element: HTMLMediaElement): string => element.dataset["src"] ?? element.src;
 
-/** Loads an audio file without waiting, since audio files open quickly. */
+/** Opens an audio file at once. Audio files open quickly, so they needn't be opened one after another like videos. */
 export function loadAtOnce(element: HTMLMediaElement, url: string): void {
   for (const known of sounds) if (!known.deref()?.hasAttribute("src")) sounds.delete(known);
   sounds.add(new WeakRef(element));
@@ -154,11 +159,14 @@ function closeUnused(): void {
   }
 }
 
-/** Tells how many seconds a film is away from the playhead. Films near the playhead open first and stay open. */
-export function expectUse(element: HTMLMediaElement, away: number): void {
-  const isNear = away < NEAR_SECONDS;
+/**
+ * Notes how many seconds a video's clip is away from the playhead. Files of near clips are opened first and stay
+ * open.
+ */
+export function expectUse(element: HTMLMediaElement, secondsAway: number): void {
+  const isNear = secondsAway < NEAR_SECONDS;
   if (waiting.has(element)) {
-    waiting.set(element, away);
+    waiting.set(element, secondsAway);
     if (isNear) startOpening();
   } else if (isNear && open.delete(element)) open.set(element, performance.now());
 }
@@ -188,8 +196,8 @@ export function loadNow(element: HTMLMediaElement): void {
 }
 
 /**
- * Closes the files of all elements, also of layers that exist only in the undo history. The returned function opens
- * them again, except those whose medium has a new address.
+ * Closes all open media files, including those of deleted layers that undo can restore. The returned function opens
+ * the files again. It leaves out files that have been replaced and have a new URL.
  */
 export function closeFiles(): () => void {
   const films = [...open.keys()].filter(closeFile);

@@ -10,7 +10,7 @@ export function attempt(act: () => unknown): void {
     const result = act();
     if (result instanceof Promise) result.catch(() => {});
   } catch {
-    // The caller tries again with the next frame.
+    // Ignore the error, since the caller repeats the call with the next frame.
   }
 }
 

@@ -18,8 +18,9 @@ export interface FrameSource {
   /** Whether a part of the film can't be decoded. During this part, the last picture before the damage stays. */
   readonly damaged: boolean;
   /**
-   * Returns the frame shown at a file time in seconds, or the last one after the file's end. The source owns the
-   * frame, and closes it when a later call moves past it. After a failure the source can't be used any more.
+   * Returns the frame that the film shows `fileTime` seconds after the start of the file. After the film's end, this
+   * is the last frame. Callers must not close the frame: a later call closes it. After an error, this object can't be
+   * used any more.
    */
   frameAt(fileTime: number): Promise<VideoFrame | null>;
   close(): void;

@@ -11,7 +11,7 @@ const SD_COLOURS: VideoColorSpaceInit = {
   transfer: "smpte170m",
   fullRange: false,
 };
-/** Codecs for which media elements use the SD colours at any size. */
+/** Codecs for which media elements use the colours of standard-definition video, whatever the size of the picture. */
 const SD_CODECS = /^(vp09|av01)/;
 
 /** Returns the decoder configuration for a film's track; null if the browser can't decode the track. */
@@ -19,6 +19,6 @@ export async function decoderConfig(track: InputVideoTrack): Promise<VideoDecode
   const found = await track.getDecoderConfig();
   if (!found) return null;
   const { matrix, primaries, transfer } = found.colorSpace ?? {};
-  const small = SD_CODECS.test(found.codec) || (await track.getCodedHeight()) < SD_HEIGHT;
-  return small && !(matrix || primaries || transfer) ? { ...found, colorSpace: SD_COLOURS } : found;
+  const usesSdColours = SD_CODECS.test(found.codec) || (await track.getCodedHeight()) < SD_HEIGHT;
+  return usesSdColours && !(matrix || primaries || transfer) ? { ...found, colorSpace: SD_COLOURS } : found;
 }

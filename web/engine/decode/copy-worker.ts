@@ -9,7 +9,10 @@ export interface CopyOrder {
   buffer: ArrayBuffer;
 }
 
-/** `pixels` is null if the browser can't convert the frame. */
+/**
+ * Answer of the worker to the `CopyOrder` with the same `id`. `pixels`: the copied picture; null if the browser can't
+ * convert the frame.
+ */
 export interface CopyAnswer {
   id: number;
   pixels: Pixels | null;

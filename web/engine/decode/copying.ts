@@ -12,17 +12,20 @@ const MAX_SPARE_BUFFERS = 8;
 const IDLE_TIMEOUT_MS = 5000;
 
 const workers: Worker[] = [];
-const orders = new Map<number, (pixels: Pixels | null) => void>();
+const pendingCopies = new Map<number, (pixels: Pixels | null) => void>();
 const spareBuffers: ArrayBuffer[] = [];
 let count = 0;
 let idleTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Closes the workers. Pending copies resolve to null, and their callers draw the decoder's frame instead. */
+/**
+ * Stops the workers that copy the pixels of video frames. Unfinished copies resolve to null, and their callers draw
+ * the original video frame instead.
+ */
 function stopWorkers(): void {
   for (const worker of workers.splice(0)) worker.terminate();
   spareBuffers.length = 0;
-  for (const answer of orders.values()) answer(null);
-  orders.clear();
+  for (const answer of pendingCopies.values()) answer(null);
+  pendingCopies.clear();
 }
 
 /**
@@ -31,14 +34,14 @@ function stopWorkers(): void {
  */
 function startIdleTimeout(): void {
   clearTimeout(idleTimer);
-  if (!orders.size) idleTimer = setTimeout(stopWorkers, IDLE_TIMEOUT_MS);
+  if (!pendingCopies.size) idleTimer = setTimeout(stopWorkers, IDLE_TIMEOUT_MS);
 }
 
 function startWorker(): Worker {
   const worker = new CopyWorker();
   worker.onmessage = ({ data: { id, pixels } }: MessageEvent<CopyAnswer>) => {
-    orders.get(id)?.(pixels);
-    orders.delete(id);
+    pendingCopies.get(id)?.(pixels);
+    pendingCopies.delete(id);
     startIdleTimeout();
   };
   worker.onerror = (event) => {
@@ -65,7 +68,7 @@ export function copyPixels(frame: VideoFrame, halvings: number): Promise<Pixels 
   return new Promise((resolve) => {
     const worker = (workers[id % WORKERS] ??= startWorker());
     worker.postMessage(order, [frame, buffer]);
-    orders.set(id, resolve);
+    pendingCopies.set(id, resolve);
     clearTimeout(idleTimer);
   });
 }

@@ -69,33 +69,37 @@ class PictureVersion {
   }
 }
 
-/** A picture that was requested from the source, and the source's position after decoding it. */
+/**
+ * A picture that was requested from the decoder. `position`: time in the film, in microseconds, that the decoder has
+ * reached after it.
+ */
 interface Reading {
   time: number;
   result: Promise<{ frame: VideoFrame | null; position: number | undefined; copy: Promise<Pixels | null> }>;
 }
 
 /**
- * After this many wrong guesses of the next picture, reading ahead stops. Each wrong guess makes the source go back.
+ * The next pictures are decoded in advance. If they are not needed after all, the decoder has to go back. After this
+ * many such wrong guesses, no more pictures are decoded in advance.
  */
 const MAX_WRONG_GUESSES = 3;
 /** Times that differ by less than this many seconds are equal, apart from rounding. */
 const SAME_TIME_SECONDS = 0.000001;
 
 /**
- * Delivers the pictures of one source in the form that is drawn fastest.
+ * Delivers the pictures of one film in the form that browsers draw fastest.
  *
- * To draw a frame in main memory, the browser converts it into new memory, which takes several times as long as
- * encoding it. So workers copy the frames, and some pictures are read ahead.
+ * Browsers draw a decoded frame slowly if it is in main memory, because they first have to convert its colours. So
+ * workers convert the frames beforehand, and some of the next pictures are decoded in advance.
  */
 class PictureReader {
-  /** Position of the source after the picture that was delivered last, in microseconds. */
+  /** Time in the film, in microseconds, of the picture that was delivered last. */
   position: number | undefined;
   #turn: Promise<unknown> = Promise.resolve();
   #readAhead: Reading[] = [];
   /**
-   * Whether pictures are copied. The source closes its own frames when it moves on, so only copied pictures can be
-   * read ahead.
+   * Whether workers copy the film's pictures. Only copied pictures can be decoded in advance, because `source` closes
+   * its original frames as soon as it decodes later ones.
    */
   #copies = false;
   #wrongGuesses = 0;
@@ -108,7 +112,10 @@ class PictureReader {
    * drawn.
    */
   #halvings = 0;
-  /** Smallest number of halvings with which the current picture was drawn; infinite if it wasn't drawn yet. */
+  /**
+   * How often the current picture was halved in size before it was drawn. If it was drawn several times, this is the
+   * smallest number. Infinite if it wasn't drawn yet.
+   */
   #drawnHalvings = Number.POSITIVE_INFINITY;
 
   constructor(private readonly source: FrameSource) {}
@@ -177,8 +184,8 @@ class PictureReader {
 const readers = new WeakMap<FrameSource, PictureReader>();
 
 /**
- * Returns up to where a film's decoder has delivered pictures, in microseconds. Pictures that were only read ahead
- * don't count.
+ * Returns the time in the film, in microseconds, of the picture that was delivered last. Pictures that were only
+ * decoded in advance don't count.
  */
 export const positionOf = (source: FrameSource): number | undefined => {
   const reader = readers.get(source);

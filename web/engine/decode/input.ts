@@ -29,7 +29,8 @@ export async function openInput(file: Blob): Promise<Input> {
     // The page is blocked while the browser opens a part of the file. With this profile, the parts grow while reading
     // goes on, so fewer of them are needed.
     prefetchProfile: "network",
-    // Errors while reading ahead are ignored. A caller that needs the part reads it again and gets the error itself.
+    // Ignore errors while data are read in advance. If the data are needed later, they are read again, and the caller
+    // gets the error.
     handleUnhandledError: () => {},
   });
   return new Input({ source, formats: ALL_FORMATS });

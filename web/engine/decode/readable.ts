@@ -36,10 +36,10 @@ async function canDecode(pictures: VideoSampleSink, times: readonly number[]): P
 }
 
 /**
- * Returns the start times of the readable pictures after `time`, in seconds. `complete` tells whether the damaged
- * picture follows right after them.
+ * Returns the start times, in seconds, of the pictures after `time` that can be decoded before the next damaged
+ * picture. Decoding must stop there, since a failing decoder loses the pictures that it hasn't delivered yet.
  *
- * A decoder that fails loses the pictures that it hasn't delivered yet. So decoding must stop before the damaged one.
+ * `complete`: true if the damaged picture follows next, false if more readable pictures may follow.
  */
 export async function readableAfter(pictures: VideoSampleSink, packets: EncodedPacketSink, time: number) {
   const times = (await timesAfter(packets, time)).map(toSeconds);

@@ -5,7 +5,10 @@ import { fileAt, openInput } from "./input";
 
 /** A part of a sound, as the decoder delivers it. */
 export interface SoundPart {
-  /** Start time in the file, in seconds. Parts before 0 aren't heard. */
+  /**
+   * Time in the file at which this part starts, in seconds. Encoders add some silence before time 0, which isn't
+   * played.
+   */
   t: number;
   rate: number;
   channels: readonly Float32Array<ArrayBuffer>[];

@@ -23,14 +23,17 @@ export class Source implements FrameSource {
   _resets = 0;
   damaged = false;
   /**
-   * Decoded pictures in playing order, from the one shown at `#from` (in microseconds) on; null after the last
-   * readable picture.
+   * Delivers the decoded pictures one after another, beginning with the one shown at the time `#from` (in
+   * microseconds). The field is null when no more pictures can be read.
    */
   #upcoming: AsyncGenerator<VideoSample | null, void> | null = null;
   #from: number;
-  /** Called when `#upcoming` ends before the film does; null if the film ends with it. */
+  /**
+   * Continues decoding after `#upcoming` has delivered its last picture. This is only needed in damaged films, where
+   * `#upcoming` contains just the pictures before the damage. Otherwise null.
+   */
   #after: (() => Promise<void>) | null = null;
-  /** The frame that is lent to the caller. */
+  /** The frame that `frameAt` returns. It is closed when a later frame is requested. */
   #shown: VideoFrame | null = null;
   #next: VideoFrame | null = null;
   #closed = false;
@@ -99,8 +102,8 @@ export class Source implements FrameSource {
       this.#next = await this.#nextFrame();
       if (!this.#next) break;
     }
-    // At the film's end, the position is set back to the last picture. Clips that show this picture one after another
-    // can then share the source.
+    // After the film's end, its last picture is shown, and `_lastUs` is set to the time of this picture. Another clip
+    // that needs the same picture can then use this decoder without a restart.
     if (!this.#next && this.#shown) this._lastUs = Math.min(wanted, this.#shown.timestamp + 1);
     return this.#shown ?? this.#next;
   }
@@ -151,17 +154,17 @@ export class Source implements FrameSource {
   async #continueAfter(error: unknown): Promise<void> {
     // Browsers close idle decoders of hidden pages. Decoding simply starts again then.
     if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#reached);
-    const given = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
-    // A jump may have led into a damaged part. Decoding then starts again at the keyframe before it, to show the last
-    // readable picture.
-    const before = this.#shown
+    const lastDecoded = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
+    // If no picture was decoded since the last seek, the seek may have led into a damaged part of the film. Decoding
+    // then starts again at the keyframe before this part, to show the last readable picture.
+    const previousKeyframe = this.#shown
       ? null
       : await this.packets.getKeyPacket(toSeconds(this.#reached), WITHOUT_DATA);
-    if (before && before.microsecondTimestamp < this.#from) {
+    if (previousKeyframe && previousKeyframe.microsecondTimestamp < this.#from) {
       this.damaged = true;
-      return this.#decodeFrom(before.microsecondTimestamp);
+      return this.#decodeFrom(previousKeyframe.microsecondTimestamp);
     }
-    const readable = readableAfter(this.pictures, this.packets, Math.max(given, this.#from - 1));
+    const readable = readableAfter(this.pictures, this.packets, Math.max(lastDecoded, this.#from - 1));
     const { times, complete } = await readable;
     this.#throwIfClosed();
     // No picture was decoded at all, so the decoder is at fault and not the film.

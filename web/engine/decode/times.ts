@@ -8,7 +8,7 @@ interface Film {
   begin: number;
 }
 
-/** The films used last, by URL. They stay open, because stepping through a film asks for many times. */
+/** The films used last, by URL. They stay open, because each seek in a film looks up when a picture starts. */
 const films = new Map<string, Promise<Film | null>>();
 const MAX_OPEN_FILMS = 6;
 
@@ -43,8 +43,8 @@ export async function firstPictureStart(url: string): Promise<number> {
 }
 
 /**
- * Returns when the picture shown at a file time starts, both in seconds; null if the file can't be read. The start is
- * read from the file, since media elements only guess how long a picture lasts.
+ * Returns when the picture starts that the film shows at `fileTime`. Both times are in seconds from the start of the
+ * file. Returns null if the file can't be read.
  */
 export async function pictureStart(url: string, fileTime: number): Promise<number | null> {
   try {

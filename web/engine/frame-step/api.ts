@@ -17,11 +17,13 @@ export interface PooledDecoder {
 }
 
 export interface DecoderPool {
-  /** Decoders by media key. Clips that are cut from one file share its decoders. */
+  /** Open decoders by the key of their media file (see `_decMediaKey`). All clips of a file share its decoders. */
   pool: Map<string, PooledDecoder[]>;
   /** Ids of layers whose decoder has failed. They use their media element instead. */
   noWc: Set<string>;
-  /** Media keys of files that only a media element can play. */
+  /**
+   * Files for which no decoder could be opened, by the key from `_decMediaKey`. They are played by media elements.
+   */
   refused: Set<string>;
 }
 
@@ -59,15 +61,18 @@ export type StepTimeouts = Record<
   number
 >;
 
-/** Prepares a layer whose first drawing is slow, before frames are drawn one by one. */
+/**
+ * Prepares a layer whose first drawing is slow. Runs before an export starts, so that the first frames aren't
+ * delayed.
+ */
 export interface WarmUp extends Ordered {
   run(layer: Layer): void;
 }
 export const warmUps = new OrderedList<WarmUp>("Chuẩn bị");
 
 /**
- * Something that a layer needs before it can be drawn, besides the picture of its own layer type. `ready` is called
- * after that picture has loaded.
+ * Something that must load before a layer can be drawn, besides the content that the layer's type loads by itself.
+ * `ready` is called after this content has loaded.
  */
 export interface Readiness extends Ordered {
   ready(layer: Layer): Promise<unknown> | null | undefined;
@@ -80,14 +85,20 @@ export interface PictureStepApi {
   TIMEOUT: StepTimeouts;
   dec: DecoderPool | null;
   decStats: DecodeStats;
-  /** The step reported last. It is shown as progress and in error messages. */
+  /**
+   * Describes what is being done to prepare the current frame, such as seeking a video. Shown as progress and in
+   * error messages.
+   */
   stepText: string;
   /**
    * Settles like `work`, but rejects if `limit` milliseconds pass or the signal fires first. `work` itself continues
    * then.
    */
   guard<T>(work: Promise<T>, limit?: number, what?: string, signal?: AbortSignal | null): Promise<T>;
-  /** Seeks an element to a file time in seconds. Resolves to true once it shows the picture of that time. */
+  /**
+   * Seeks a media element to `fileTime` seconds after the start of its file. Resolves to true when the element shows
+   * the picture of this time.
+   */
   seekEl(element: HTMLMediaElement | null | undefined, fileTime: number, limit?: number): Promise<boolean>;
   /** Waits for the pictures of these layers, even if the layers were never shown. Never rejects. */
   whenReady(layers: readonly Layer[]): Promise<void>;
@@ -98,8 +109,8 @@ export interface PictureStepApi {
    */
   prepareFrame(options?: PrepareOptions): Promise<number>;
   /**
-   * Waits until everything that is visible at the playhead, or in `place`, can be drawn. Resolves to the number of
-   * clips that may show a wrong picture.
+   * Waits until all visible layers can be drawn. These are the layers at the playhead, or the layers and time given
+   * in `place`. Resolves to the number of video clips that may show a wrong picture.
    */
   settle(signal?: AbortSignal | null, place?: FramePlace): Promise<number>;
   /**
@@ -121,14 +132,17 @@ export interface PictureStepApi {
   _tallyResets(): number;
 }
 
-/** The exporters extend this interface with functions for the sound of films. */
+/** Prepares video frames and sounds for exports. The exporters add the functions for sound to this interface. */
 export interface FrameStepApi extends PictureStepApi {}
 
 declare module "../../core/records" {
   interface LayerRuntime {
     /** The picture that an export has decoded for the frame being drawn. */
     exportFrame?: FilmPicture | null;
-    /** Makes sure that a paused element shows the picture of its time. */
+    /**
+     * Makes a paused video show exactly the picture of its current time. After a seek, browsers sometimes show a
+     * neighbouring picture.
+     */
     showRightPicture?(): Promise<void>;
   }
 }

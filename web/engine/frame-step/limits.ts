@@ -17,7 +17,7 @@ export const limits = {
     frameAt: 10_000,
     decodeOpen: 20_000,
     img: IMAGE_TIMEOUT_MS,
-    /** Longest silence of the encoder while an export waits for it. */
+    /** The export fails if the video encoder delivers nothing for this many milliseconds. */
     encode: 20_000,
   },
 

@@ -120,7 +120,8 @@ export const pool = {
     }
     const source = VideoDecodeSource.open(Media.get(layer.data.mediaId)?.url);
     const opening = FrameStep.guard(source, TIMEOUT.decodeOpen, `mở giải mã «${who}»`, signal);
-    // A decoder that opens after the timeout is closed here, since nobody else knows it.
+    // If opening takes too long, the caller stops waiting. Close the decoder when it opens later, because nobody uses
+    // it.
     opening.catch(() => source.then((late) => late?.close())).catch(() => {});
     const entry: PooledDecoder = { busy: true, src: null, dropped: false, p: Promise.resolve(null) };
     list.push(entry);

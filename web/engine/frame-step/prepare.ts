@@ -19,21 +19,28 @@ const DECODER_OFFSET_SECONDS = 0.0002;
 
 /** Options and state of one frame's preparation. */
 interface Preparation extends PrepareOptions {
-  /** Returns false once another preparation has begun. Results of this one are ignored then. */
+  /**
+   * Returns false when the preparation of another frame has begun. The pictures for the old frame are ignored then.
+   */
   current(): boolean;
   step(text: string): void;
 }
 
-/** A video clip that is visible in the frame. */
+/** A video clip that is visible in the frame to be drawn. */
 interface Clip {
   layer: Layer;
+  /** Time in the media file that the clip shows in this frame, in seconds. */
   mediaTime: number;
-  /** File times that the clip shows in the next frames of the film, up to the clip's end. */
+  /**
+   * Times in the media file, in seconds, of the pictures that the clip will probably show in the next frames. The
+   * decoder reads these pictures in advance.
+   */
   next: number[];
+  /** Name of the clip in messages to the user. */
   who: string;
 }
 
-/** Decoders read the pictures of this many following frames ahead. */
+/** Pictures are decoded in advance for the next three frames. Each number is the distance to the current frame. */
 const READ_AHEAD_FRAMES = [1, 2, 3];
 
 let latest = 0;
@@ -49,7 +56,10 @@ function begin(options: PrepareOptions): Preparation {
   return { ...options, current, step };
 }
 
-/** Returns the video clips that are visible in the frame, each at the place that controls its media element. */
+/**
+ * Returns the video clips that are visible in the frame. A clip is listed only once, even if its composition is
+ * nested several times.
+ */
 function shownClips(place?: FramePlace): Clip[] {
   const clips = new Map<Layer, Clip>();
   const frame = util.timeOfFrame(1);

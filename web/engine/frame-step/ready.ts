@@ -10,7 +10,10 @@ import { FrameStep, type FrameStepApi, readiness, warmUps } from "./api";
 
 const READY_TIMEOUT_MS = 20_000;
 
-/** Waits until a layer can be drawn. Layers of compositions that were never shown first get their runtime data. */
+/**
+ * Waits until a layer can be drawn. If the layer was never shown, its media elements and other runtime data are
+ * created first.
+ */
 async function layerReady(layer: Layer): Promise<void> {
   Project.ensureRt(layer);
   await App.layerType(layer)?.whenReady?.(layer);
@@ -18,21 +21,29 @@ async function layerReady(layer: Layer): Promise<void> {
 }
 
 /**
- * Waits until the layers can be drawn, up to a time limit. Never rejects: pictures that are missing then are drawn as
- * missing.
+ * Waits until the layers can be drawn, up to a time limit. Never rejects. Pictures that haven't loaded by then are
+ * left out of the drawing.
  */
 async function allReady(layers: readonly Layer[]): Promise<void> {
   const waits = [document.fonts.ready, ...layers.map(layerReady)];
   await limited(Promise.allSettled(waits), READY_TIMEOUT_MS, "").catch(() => {});
 }
 
-/** Returns the part of a composition that its finished picture shows, in whole pixels. */
+/**
+ * Returns the area of a composition to be drawn, in whole pixels. Usually this is the composition's frame. With
+ * `whole`, the area includes content outside the frame that is visible when the composition is nested in another one.
+ */
 function pictureBox(data: CompData, t: number, whole = false): Box {
   const { width: x1, height: y1 } = data.comp;
-  const seen = whole && Renderer.isOpenFrame(data) ? Renderer.seenOf(data, t).box : null;
-  if (!seen) return { x0: 0, y0: 0, x1, y1 };
+  const visibleBox = whole && Renderer.isOpenFrame(data) ? Renderer.seenOf(data, t).box : null;
+  if (!visibleBox) return { x0: 0, y0: 0, x1, y1 };
   const { floor, ceil } = Math;
-  return { x0: floor(seen.x0), y0: floor(seen.y0), x1: ceil(seen.x1), y1: ceil(seen.y1) };
+  return {
+    x0: floor(visibleBox.x0),
+    y0: floor(visibleBox.y0),
+    x1: ceil(visibleBox.x1),
+    y1: ceil(visibleBox.y1),
+  };
 }
 
 export const ready = {
@@ -65,7 +76,8 @@ export const ready = {
     const canvas = util.h("canvas", { width: side(x1 - x0), height: side(y1 - y0) });
     const at = { x: x0 * scale, y: y0 * scale };
     Renderer.renderComp(canvas.getContext("2d")!, now.comp, now.layers, t, { ...options, at });
-    // Clips that the displayed composition also contains return to their picture at the playhead.
+    // To draw this picture, video clips were moved to the time `t`. Clips that are also visible in the viewer return
+    // to the time of the playhead.
     Engine.syncMedia(false);
     Renderer.request();
     return canvas;

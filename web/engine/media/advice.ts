@@ -14,7 +14,10 @@ const CONVERT: [string[], string][] = [
   [["caf", "wma", "amr", "aiff", "aif"], "hãy chuyển tiếng sang MP3 hoặc WAV"],
 ];
 
-/** Returns the advice for a file, by its extension; empty if there is none. */
+/**
+ * Returns advice on how to convert a file that browsers can't show, chosen by the file's extension. The text is empty
+ * if there is no advice for the extension.
+ */
 export function adviceFor(name: string): string {
   const extension = extensionOf(name).toLowerCase();
   return CONVERT.find(([extensions]) => extensions.includes(extension))?.[1] ?? "";

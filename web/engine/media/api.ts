@@ -27,9 +27,9 @@ export interface ImportOptions {
 
 /** A medium from outside the project: from a file, a library or another program. */
 export interface IncomingMedium {
-  /** Description of the medium in its source, with its id there. */
+  /** Description of the medium as stored in the file, library or other program from which it comes. */
   meta: MediaMeta;
-  /** Missing if the source has lost the file. */
+  /** Missing if the original file no longer exists. */
   file?: Blob | null;
   /**
    * Reads the file's content, so that the project gets a copy instead of a reference to the file. Called only for
@@ -39,7 +39,7 @@ export interface IncomingMedium {
 }
 
 export interface MediaArrivals {
-  /** Maps the media ids of the source to those of the project. */
+  /** Maps the ids that the media had in their original project or library to their new ids in this project. */
   ids: Map<string, string>;
   added: MediaItem[];
   /** Number of media that the project already had. */
@@ -82,7 +82,10 @@ export interface MediaApi {
     zip: ZipReader,
     memory?: Map<string, Uint8Array<ArrayBuffer>> | null,
   ): void;
-  /** Gives a medium another file with the same content, such as the package that was just saved. */
+  /**
+   * From now on, reads the medium from another file with the same content. Example: after a project was saved, its
+   * media are read from the saved project file.
+   */
   rebind(id: string, blob: Blob, type?: string | null): void;
   relinkWith(id: string, file: File): Promise<boolean>;
   dragItem(id: string): MediaItem | CompItem | undefined;
@@ -98,7 +101,10 @@ export interface MediaPeaks {
   dur: number;
   /** Largest absolute sample in each of 1024 equal parts of the sound. */
   peaks: Float32Array;
-  /** Smallest and largest sample of each bin. There are `n` bins, `rate` of them per second. */
+  /**
+   * Data for a detailed waveform. The sound is divided into `n` short sections, `rate` of them per second. `min` and
+   * `max` contain the smallest and the largest sample of each section.
+   */
   rate: number;
   n: number;
   min: Float32Array;
@@ -123,8 +129,8 @@ declare module "../../core/events" {
   interface Events {
     "media:changed": undefined;
     /**
-     * The item has another file now; without an id, all items have. Discard everything that was made from the old
-     * file.
+     * A medium has got another file. Everything that was made from the old file, such as waveforms, is outdated.
+     * `id`: the medium; if it is missing, the event concerns all media.
      */
     "media:replaced": { id?: string };
     /** The file of this medium can't be read any more. */

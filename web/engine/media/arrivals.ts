@@ -55,15 +55,13 @@ const isNamed =
     isSameName(item.name, name) ||
     isSameName((item.file as Partial<File> | undefined)?.name, fileName || name);
 
-/**
- * Sorts the item with this id to the front. A project that is opened again has the medium under the same id, and
- * maybe another one with the same bytes.
- */
+/** Moves the item with this id to the front, so that it is preferred if several items contain the same file. */
 const sortedByMatch = (items: readonly MediaItem[], id: string): MediaItem[] =>
   [...items].sort((a, b) => Number(b.id === id) - Number(a.id === id));
 
 function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
-  // `svlComp` names a composition of the source, which this project doesn't have.
+  // `svlComp` is the id of a composition in the project from which the medium was copied. It has no meaning in this
+  // project.
   const { asset: _asset, mime: _mime, svlComp: _comp, ...kept } = meta;
   const item: MediaItem = { ...kept, ...fields, id: `m${++Media._n}` };
   Media.items.set(item.id, item);

@@ -7,7 +7,10 @@ import { limited } from "../time-limit";
  * takes longer, the duration named in the file is used.
  */
 const END_TIMEOUT_MS = 5000;
-/** Seconds by which the tracks may end before the duration that the file names. */
+/**
+ * If a film's tracks end more than this many seconds before the duration stated in the file, the end of the film
+ * counts as missing.
+ */
 const MAX_MISSING_SECONDS = 0.5;
 
 export interface TrackFacts {
@@ -21,7 +24,7 @@ export interface FilmFacts {
   sound: TrackFacts | null;
   /** Start of the first picture, in seconds. */
   begin: number;
-  /** End of the readable part, in seconds. */
+  /** Time up to which the film can be played, in seconds. */
   end: number;
 }
 
@@ -68,8 +71,9 @@ async function trackEnd(track: InputTrack, length: number): Promise<number> {
 }
 
 /**
- * Returns when the last track ends, if that is well before `length`, and `length` otherwise. A film that begins late
- * may name a length without its delay, so a later end is used for such a film.
+ * Returns the time in seconds at which the film really ends. This is earlier than the stated duration `length` if
+ * data are missing at the end. It can be later if the first picture doesn't start at 0, since some files don't
+ * include this delay in the stated duration.
  */
 async function readableEnd(tracks: readonly InputTrack[], length: number, begin: number): Promise<number> {
   const ends = Promise.all(tracks.map((track) => trackEnd(track, length)));

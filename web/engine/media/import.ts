@@ -13,7 +13,9 @@ import { Media, type MediaApi } from "./api";
 import { readable } from "./damage";
 import { offerSounds } from "./sound-alone";
 
-/** Larger JSON files, in bytes, aren't read to find out their format. The formats that can be imported are small. */
+/**
+ * Maximum size, in bytes, of JSON files that are read to find out their format. Larger ones can't be imported anyway.
+ */
 const MAX_JSON_BYTES = 1 << 26;
 
 type Imported = MediaItem | CompItem;
@@ -24,23 +26,23 @@ const isCompItem = (result: unknown): result is CompItem => {
 };
 
 /**
- * Returns the missing medium that the file belongs to. Among several with the same name, the one of the same size is
- * preferred.
+ * Returns the library item whose missing file the user has just imported. Among several items with the same name, the
+ * one with the same file size is preferred.
  *
- * If a medium's file has become unreadable while the project is open, only a file of the same size replaces it, since
- * a copy may still exist elsewhere.
+ * An item whose file has become unreadable since the project was opened isn't marked as missing yet. It is returned
+ * only if the sizes match.
  */
 export async function missingMediumFor(
   file: File,
   isNamed: (item: MediaItem) => boolean,
 ): Promise<MediaItem | undefined> {
   const named = Media.list().filter(isNamed);
-  const lost = named.filter(({ missing }) => missing);
+  const missingItems = named.filter(({ missing }) => missing);
   const sameSize = ({ size }: MediaItem) => size === file.size;
-  const known = lost.find(sameSize);
+  const known = missingItems.find(sameSize);
   if (known) return known;
   for (const item of named.filter(sameSize)) if (item.file && !(await readable(item.file))) return item;
-  return lost[0];
+  return missingItems[0];
 }
 
 /**
@@ -69,16 +71,16 @@ async function withNewFile(item: MediaItem, file: File): Promise<MediaItem | nul
     peaks: undefined,
     audioFix: undefined,
   };
-  const tried: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
-  if (await Media._probe(tried)) return tried;
+  const loadedItem: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
+  if (await Media._probe(loadedItem)) return loadedItem;
   URL.revokeObjectURL(url);
   return null;
 }
 
 /** Gives a library item its new file, and discards everything made from the old one. */
-function replaceFile(item: MediaItem, tried: MediaItem): void {
+function replaceFile(item: MediaItem, loadedItem: MediaItem): void {
   releaseAddress(item);
-  Object.assign(item, tried);
+  Object.assign(item, loadedItem);
   App.emit("media:replaced", { id: item.id });
   Project.reinitMedia(item.id);
 }
@@ -89,21 +91,25 @@ async function importMedium(
   items: typeof Media.items,
   signal?: AbortSignal,
 ): Promise<MediaItem | undefined> {
-  const lost = await missingMediumFor(file, ({ name }) => isSameName(name, file.name));
+  const missingItem = await missingMediumFor(file, ({ name }) => isSameName(name, file.name));
   const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
-  const target = lost ?? { ...blank, id: `m${++Media._n}` };
-  const tried = await withNewFile({ ...target, kind }, withType(file, kind));
-  if (!tried) return undefined;
-  // Another project may have been opened meanwhile, or the user may have stopped the import.
-  if (signal?.aborted || items !== Media.items || (lost && Media.get(lost.id) !== lost)) {
-    URL.revokeObjectURL(tried.url ?? "");
+  const target = missingItem ?? { ...blank, id: `m${++Media._n}` };
+  const loadedItem = await withNewFile({ ...target, kind }, withType(file, kind));
+  if (!loadedItem) return undefined;
+  // While the file was being read, the user may have opened another project or cancelled the import.
+  if (
+    signal?.aborted ||
+    items !== Media.items ||
+    (missingItem && Media.get(missingItem.id) !== missingItem)
+  ) {
+    URL.revokeObjectURL(loadedItem.url ?? "");
     return undefined;
   }
-  if (lost) {
-    replaceFile(lost, tried);
-    UI.toast(`Đã liên kết lại: ${lost.name}`);
-  } else Media.items.set(tried.id, tried);
-  const item = lost ?? tried;
+  if (missingItem) {
+    replaceFile(missingItem, loadedItem);
+    UI.toast(`Đã liên kết lại: ${missingItem.name}`);
+  } else Media.items.set(loadedItem.id, loadedItem);
+  const item = missingItem ?? loadedItem;
   if (kind === "video") Media._checkAudio(item);
   return item;
 }

@@ -41,17 +41,23 @@ const missingItem = (meta: MediaMeta): MediaItem => ({
   missing: true,
 });
 
-/** Finds the most likely earlier item for each saved medium. Each earlier item is used only once. */
-function matchByName(list: readonly MediaMeta[], earlier: readonly MediaItem[]): Map<MediaMeta, MediaItem> {
+/**
+ * When a project is opened, finds the media whose files are already in the library that was open before. They are
+ * recognised by name, kind and size. Each library item is used only once.
+ */
+function matchByName(
+  list: readonly MediaMeta[],
+  previousItems: readonly MediaItem[],
+): Map<MediaMeta, MediaItem> {
   const found = new Map<MediaMeta, MediaItem>();
-  const left = new Set(earlier.filter((item) => !item.missing));
+  const unusedItems = new Set(previousItems.filter((item) => !item.missing));
   const match = (fits: (meta: MediaMeta, item: MediaItem) => boolean) => {
     for (const meta of list) {
       const same = (item: MediaItem) =>
         isSameName(item.name, meta.name) && item.kind === meta.kind && fits(meta, item);
-      const item = found.has(meta) ? undefined : [...left].find(same);
+      const item = found.has(meta) ? undefined : [...unusedItems].find(same);
       if (item) found.set(meta, item);
-      if (item) left.delete(item);
+      if (item) unusedItems.delete(item);
     }
   };
   match((meta, item) => meta.size === item.size);

@@ -2,8 +2,8 @@
 export const movedFiles = new WeakMap<Blob, Blob>();
 
 /**
- * Returns the file that contains the same bytes now. Long reads call this before each part, since a save may replace
- * the file.
+ * Returns the file from which to read the content of `file` now. Saving a project may replace `file` by a new one
+ * with the same content. So long reads call this function before each part.
  */
 export function currentFile(file: Blob): Blob {
   const next = movedFiles.get(file);

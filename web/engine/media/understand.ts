@@ -46,10 +46,10 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
 }
 
 /**
- * Completes what a media element has found out about a medium with facts from its file, and tells the user what won't
- * work. Resolves to false if the file is refused.
+ * Reads details of a new medium from its file, such as its exact duration and whether it has sound. Tells the user
+ * what won't work. Resolves to false if the medium can't be used.
  *
- * Browsers accept films whose video codec they don't know, but play only the sound.
+ * For example, browsers open a film with an unknown video codec without an error, but play only its sound.
  */
 export async function completeItem(item: MediaItem): Promise<boolean> {
   if (item.kind === "image") return checkPicture(item);

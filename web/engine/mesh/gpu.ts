@@ -33,7 +33,9 @@ interface Texture {
 /** Data on the graphics card. It is lost when the card is reset. */
 interface Stored {
   places: WebGLBuffer;
-  /** Buffers with the data of each mesh that never changes: the original corners and the triangles. */
+  /**
+   * For each mesh, the buffers that are filled only once: the original positions of its corners, and its triangles.
+   */
   meshes: WeakMap<Mesh, { rest: WebGLBuffer; triangles: WebGLBuffer }>;
 }
 let stored: Stored | null = null;
@@ -73,18 +75,18 @@ export const drawsOnCard = () => painter() !== null;
 export const forgetTexture = (owner: object) => textures.forget(owner);
 
 function bindMesh(gl: WebGLRenderingContext, { meshes }: Stored, mesh: Mesh): void {
-  let own = meshes.get(mesh);
-  if (!own) {
-    own = { rest: gl.createBuffer()!, triangles: gl.createBuffer()! };
-    meshes.set(mesh, own);
-    gl.bindBuffer(gl.ARRAY_BUFFER, own.rest);
+  let buffers = meshes.get(mesh);
+  if (!buffers) {
+    buffers = { rest: gl.createBuffer()!, triangles: gl.createBuffer()! };
+    meshes.set(mesh, buffers);
+    gl.bindBuffer(gl.ARRAY_BUFFER, buffers.rest);
     gl.bufferData(gl.ARRAY_BUFFER, mesh.rest, gl.STATIC_DRAW);
-    gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.triangles);
+    gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, buffers.triangles);
     gl.bufferData(gl.ELEMENT_ARRAY_BUFFER, mesh.triangles, gl.STATIC_DRAW);
   }
-  gl.bindBuffer(gl.ARRAY_BUFFER, own.rest);
+  gl.bindBuffer(gl.ARRAY_BUFFER, buffers.rest);
   gl.vertexAttribPointer(REST_ATTRIBUTE, 2, gl.FLOAT, false, 0, 0);
-  gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, own.triangles);
+  gl.bindBuffer(gl.ELEMENT_ARRAY_BUFFER, buffers.triangles);
 }
 
 /** Draws a mesh on the graphics card. Returns false if that isn't possible at the moment. */
@@ -99,7 +101,7 @@ export function drawOnGpu(
   const gpu = painter();
   if (!gpu?.isReady() || !stored) return false;
   const { gl } = gpu;
-  // Create the texture first, because that may draw other meshes.
+  // Create the texture first. Drawing the picture for the texture may use this same WebGL context for other meshes.
   const { made, scale } = textures.of(picture, pixelsPerUnit);
   if (!gpu.begin(width, height)) return false;
   gl.bindTexture(gl.TEXTURE_2D, made.texture);

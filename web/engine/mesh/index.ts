@@ -64,7 +64,10 @@ export function stillOf(layer: Layer, t: number): MeshPicture["still"] {
   return version ? { owner: layer.rt, version } : undefined;
 }
 
-/** Deletes the cached pictures of `owner`. Call this when the owner's picture has changed. */
+/**
+ * Deletes the cached copies of a picture that is drawn through a mesh. Call this when the picture has changed.
+ * `owner`: the object under which the copies are cached, such as the runtime data of the layer.
+ */
 export function forgetPicture(owner: object): void {
   texels.forget(owner);
   forgetTexture(owner);

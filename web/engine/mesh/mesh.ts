@@ -1,31 +1,31 @@
 import type { Matrix } from "../../core/records";
 
 /**
- * Width of the transparent area around a picture. The mesh includes this area, so that the picture's edges are
- * smooth.
+ * Width of the transparent border around each picture that is deformed by a mesh of triangles. The mesh includes this
+ * border, so that the edges of the deformed picture are smooth.
  */
 const MARGIN = 8;
 
 /**
- * Number of transparent pixels to draw around a picture, so that they fill the mesh's margin. Pictures have at most
- * one pixel per unit of the mesh.
+ * Number of transparent pixels that are drawn around a picture before it is deformed. This is a bit more than
+ * `MARGIN`, so that the mesh never reaches beyond the drawn pixels.
  */
 export const BORDER = MARGIN + 2;
 
 /**
- * A strip of transparent pixels along an outer edge of the mesh. `from` and `to`: indices of the corners at the ends
- * of this edge.
+ * A transparent strip along one outer edge of the picture. It makes this edge smooth when the picture is deformed.
+ * `from` and `to`: indices of the mesh corners at the ends of the edge.
  */
 interface Strip {
   from: number;
   to: number;
   /**
-   * Index of the triangle's third corner, which isn't on the mesh's edge. `foot`: position along the edge that is
-   * opposite this corner, from 0 to 1.
+   * The strip lies beside a triangle of the mesh. `inner`: index of the triangle's corner that isn't on the strip.
+   * `foot`: point of the strip that is opposite this corner; 0 is at `from`, 1 at `to`.
    */
   inner: number;
   foot: number;
-  /** Width of the strip, relative to the height of the triangle. */
+  /** Width of the strip, as a fraction of the distance between the strip and the corner `inner`. */
   width: number;
 }
 
@@ -55,7 +55,10 @@ export class Mesh {
     this.#widen(this.rest);
   }
 
-  /** Converts the positions of all corners by a matrix, and adds the corners of the outer strips. */
+  /**
+   * Applies a matrix to the positions of the mesh's corners. Also computes the outer corners of the transparent
+   * strips that surround the picture.
+   */
   placesOf(corners: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Float32Array {
     const places = new Float32Array(this.rest.length);
     for (let i = 0; i < this.rest.length - 4 * this.#strips.length; i += 2) {
@@ -68,7 +71,8 @@ export class Mesh {
   }
 
   /**
-   * Computes the outer corners of the strips around the mesh. Each strip lies in the plane of the triangle beside it.
+   * Computes the outer corners of the transparent strips that surround the picture (see `Strip`). Each strip
+   * continues the plane of the triangle beside it.
    */
   #widen(corners: Float32Array): void {
     let index = corners.length - 4 * this.#strips.length;
@@ -110,8 +114,8 @@ function stripsOf(
 }
 
 /**
- * Returns how strongly the mesh enlarges the picture: pixels of the target per unit of the picture, where it is
- * stretched most.
+ * Returns how strongly the mesh enlarges the picture: canvas pixels per unit of the picture, at the place where the
+ * picture is stretched most.
  */
 export function stretchOf({ rest, triangles }: Mesh, places: Float32Array): number {
   let maxRatio = 0;
@@ -133,8 +137,11 @@ export interface Box {
   height: number;
 }
 
-/** Returns the area of the target that the corners enclose; null if this area is outside the target. */
-export function boxOf(places: Float32Array, target: { width: number; height: number }): Box | null {
+/**
+ * Returns the bounding box of the mesh's corners on the canvas, in whole pixels; null if the mesh is outside the
+ * canvas. `places` contains x and y of each corner.
+ */
+export function boxOf(places: Float32Array, canvas: { width: number; height: number }): Box | null {
   const reach = (axis: number, length: number): [number, number] => {
     let [least, most] = [length, 0];
     for (let i = axis; i < places.length; i += 2) {
@@ -143,7 +150,7 @@ export function boxOf(places: Float32Array, target: { width: number; height: num
     }
     return [Math.max(0, Math.floor(least)), Math.min(length, Math.ceil(most))];
   };
-  const [left, right] = reach(0, target.width);
-  const [top, bottom] = reach(1, target.height);
+  const [left, right] = reach(0, canvas.width);
+  const [top, bottom] = reach(1, canvas.height);
   return right > left && bottom > top ? { left, top, width: right - left, height: bottom - top } : null;
 }

@@ -14,7 +14,8 @@ export interface MeshPicture {
   /** Draws the picture with its top left corner at the origin. */
   draw(ctx: Ctx): void;
   /**
-   * Allows caching: the picture looks the same while `version` is the same object. If omitted, it is drawn each time.
+   * Allows caching. The picture is cached under the key `owner` and reused as long as `version` is the same object.
+   * Omit `still` if the picture may change with each frame.
    */
   still?: { owner: object; version: unknown };
 }
@@ -22,13 +23,13 @@ export interface MeshPicture {
 /** Cache key for all pictures that needn't be kept. Each new one replaces the previous one. */
 const NOT_CACHED = {};
 /**
- * Number of steps into which the size of a picture is rounded, so that a slowly changing size doesn't need a new
- * picture for each frame.
+ * Cached pictures are drawn at one of eight scales: 1/8, 2/8 and so on up to full size. So a slowly growing layer
+ * doesn't need a new picture for each frame.
  */
 const SIZE_STEPS = 8;
 
-interface Made<T> {
-  /** Scale of the converted picture, in pixels per unit of its size. */
+interface ConvertedPicture<T> {
+  /** Scale at which the picture was drawn before it was converted; 1 is full size. */
   scale: number;
   made: T;
   bytes: number;
@@ -36,7 +37,7 @@ interface Made<T> {
 
 /** Converts pictures to another form, such as a texture, and caches the results while the pictures are unchanged. */
 export class Pictures<T> {
-  readonly #kept: MemoryCache<object, Made<T>>;
+  readonly #kept: MemoryCache<object, ConvertedPicture<T>>;
 
   constructor(
     id: string,
@@ -54,17 +55,17 @@ export class Pictures<T> {
   }
 
   /**
-   * Returns the picture in its converted form, for example as a texture, from the cache if possible. `pixelsPerUnit`:
-   * number of target pixels per unit of the picture's size.
+   * Returns the picture in its converted form, such as a texture. Uses the cached one if possible. `pixelsPerUnit`:
+   * the largest scale at which the picture will appear on the canvas; 1 is full size.
    */
-  of(picture: MeshPicture, pixelsPerUnit: number): Made<T> {
+  of(picture: MeshPicture, pixelsPerUnit: number): ConvertedPicture<T> {
     const { width, height, longest, still } = picture;
     const owner = still?.owner ?? NOT_CACHED;
-    const look = [still?.version, width, height];
+    const appearance = [still?.version, width, height];
     // Choose a size close to the displayed one. A much larger picture would flicker.
     const wanted = Math.max(1, Math.min(SIZE_STEPS, Math.ceil(pixelsPerUnit * SIZE_STEPS))) / SIZE_STEPS;
     const scale = Math.min(wanted, longest / Math.max(width, height));
-    const known = still && this.#kept.get(owner, ...look);
+    const known = still && this.#kept.get(owner, ...appearance);
     if (known && known.scale >= scale && known.scale <= 2 * scale) return known;
     let pen!: Ctx;
     const missing = Renderer.missingAfter(() => {
@@ -74,7 +75,12 @@ export class Pictures<T> {
     if (missing === "part" && known && known === this.#kept.at(owner)) return known;
     const bytes = canvasBytes(pen.canvas);
     const made = this.make(pen, this.#kept.take(owner)?.made);
-    return this.#kept.keep(makeRoom(bytes) ? owner : NOT_CACHED, { scale, made, bytes }, missing, ...look);
+    return this.#kept.keep(
+      makeRoom(bytes) ? owner : NOT_CACHED,
+      { scale, made, bytes },
+      missing,
+      ...appearance,
+    );
   }
 
   forget(owner: object): void {

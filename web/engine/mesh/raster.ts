@@ -30,7 +30,7 @@ export function texelsOf({ data, width }: ImageData): Texels {
   return { pixels, stride: width };
 }
 
-/** 255 / alpha for each alpha value, as a fraction of 65536. */
+/** 255 / alpha for each alpha value, multiplied by 65536 so that whole numbers are precise enough. */
 const ALPHA_FACTORS = Int32Array.from({ length: 256 }, (_, alpha) =>
   alpha ? Math.ceil((255 * 65_536) / alpha) : 0,
 );
@@ -41,7 +41,8 @@ function unpremultiply(pixels: Int32Array): void {
     const alpha = pixel >>> 24;
     if (!isBlended(alpha)) continue;
     const factor = ALPHA_FACTORS[alpha]!;
-    // Because of rounding, a colour may be slightly larger than its alpha.
+    // With premultiplied alpha, a colour can't be larger than its alpha, except through rounding. `Math.min` corrects
+    // such colours.
     const red = Math.min(255, (Math.imul(pixel & 255, factor) + 32_768) >> 16);
     const green = Math.min(255, (Math.imul((pixel >>> 8) & 255, factor) + 32_768) >> 16);
     const blue = Math.min(255, (Math.imul((pixel >>> 16) & 255, factor) + 32_768) >> 16);
@@ -135,7 +136,8 @@ function fillLine(
     const below = pixels[index + stride]!;
     const across = pixels[index + stride + 1]!;
     if (pixel !== right || pixel !== below || pixel !== across) {
-      // Weights are in sixteenths of a pixel, so that all four add up to 256.
+      // The fractions are in sixteenths of a pixel. Each weight is a product of two fractions, so the four weights
+      // add up to 16 × 16 = 256.
       const fractionX = (u >> 12) & 15;
       const fractionY = (v >> 12) & 15;
       const w3 = Math.imul(fractionX, fractionY);
@@ -196,8 +198,10 @@ function emptyImage(width: number, height: number): ImageData {
 }
 
 /**
- * Draws triangles of a picture into the box. `places`: corners on the target. `texelPlaces`: corners in the picture.
- * The result is only valid until the next call. With `rough`, pixels aren't blended.
+ * Draws the triangles of a deformed picture into an image of the size of `box`, which is an area of the canvas.
+ * `places`: corners on the canvas. `texelPlaces`: the same corners in the original picture.
+ *
+ * The next call overwrites the image. With `rough`, drawing is faster but the picture isn't smooth.
  */
 export function drawTriangles(
   triangles: Uint16Array,

@@ -1,7 +1,10 @@
 import { App } from "../../core/app";
 
 export interface Mp4TrackInfo {
-  /** "audio", "video", or the handler type that the file names. */
+  /**
+   * "audio" or "video". For other tracks, the four letters with which the file describes the kind of track, such as
+   * "text".
+   */
   kind: string;
   codec?: string;
   channels?: number;

@@ -19,7 +19,10 @@ export const size64 = (view: DataView, at: number): number =>
 export const bytesOf = (view: DataView<ArrayBuffer>, from: number, to: number): Uint8Array<ArrayBuffer> =>
   new Uint8Array(view.buffer, view.byteOffset + from, to - from).slice();
 
-/** Returns the boxes that lie completely in a range of the buffer. */
+/**
+ * An MP4 file consists of sections called boxes. Returns the boxes that lie completely between two positions of
+ * `view`.
+ */
 export function boxes(view: DataView, from: number, to: number): Box[] {
   const list: Box[] = [];
   for (let at = from; at + 8 <= to; ) {

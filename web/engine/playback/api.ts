@@ -8,11 +8,11 @@ import type { FrameChange } from "../renderer/api";
 export interface MediaWalkContext {
   /** Time in the layer's own composition, in seconds. */
   t: number;
-  /** Whether the layer and all composition layers above it are active at this time. */
+  /** Whether the layer and all compositions that contain it have started and not yet ended at this time. */
   active: boolean;
-  /** Whether a composition layer above is muted. The layer's own `muted` isn't included. */
+  /** Whether a composition that contains this layer is muted. The layer's own `muted` isn't included. */
   muted: boolean;
-  /** Product of the gains of the composition layers above; 1 at the top level. */
+  /** Product of the volumes of all compositions that contain this layer, as a factor; 1 if there are none. */
   vol: number;
 }
 

@@ -4,16 +4,16 @@ import { hasPendingSeek, seekInTurn } from "../seeking";
 import { Engine } from "./api";
 
 /**
- * How a playing element follows the playhead. The playback speed corrects small differences. After a jump of the
- * playhead, or when the element now serves another place in the composition, the element seeks at once.
+ * State of a media element that follows the playhead during playback. Small differences are corrected by changing the
+ * playback speed. When the playhead jumps, the element seeks.
  */
 interface FollowState {
   /**
-   * File time that the element would have had when the clock was at 0. The value changes only when the position
-   * jumps.
+   * Difference between the clip's time in its media file and the computer's clock, in seconds, adjusted for the
+   * playback speed. It changes only when the playhead jumps.
    */
   origin: number;
-  /** File time to which the element was told to seek; null once it plays on from there. */
+  /** Time in the media file to which the element is seeking, in seconds; null if it plays normally. */
   seekTarget: number | null;
   tries: number;
   /** Whether the element was started before its file was open. Such an element starts late. */
@@ -23,8 +23,8 @@ interface FollowState {
 const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
 /**
- * When the difference between an element's file time and the playback clock changes by more than this many seconds,
- * the playhead has jumped.
+ * If a clip's time in its media file suddenly differs by more than this many seconds from the time expected by the
+ * computer's clock, the playhead has jumped.
  */
 const JUMP_SECONDS = 0.05;
 /** If an element is off by more than this many seconds after a seek, it seeks once more. */
@@ -32,7 +32,7 @@ const MISSED_SECONDS = 0.1;
 const MAX_SEEKS = 2;
 /** Seconds beyond the seek target at which an element is known to play again. */
 const PLAYS_AGAIN_SECONDS = 0.01;
-/** Seconds that an element needs to play on after a seek. Each seek improves the estimate. */
+/** Estimated seconds from the start of a seek until a media element plays again. Each seek improves the estimate. */
 let seekDelay = 0.1;
 const MAX_SEEK_DELAY = 0.4;
 
@@ -68,8 +68,8 @@ function checkArrival(element: HTMLMediaElement, course: FollowState, target: nu
 }
 
 /**
- * Seeks a playing element if its position has jumped since the last frame. Returns true while the element is still on
- * its way. `secondsInView` is how many seconds ago the clip came into view.
+ * Makes a playing media element seek if the playhead has jumped since the last frame. Returns true until the element
+ * has finished seeking. `target`: wanted time in the media file. `secondsInView`: seconds since the clip has started.
  */
 export function followJump(
   element: HTMLMediaElement,

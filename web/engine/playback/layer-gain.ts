@@ -5,10 +5,13 @@ import { Media } from "../media/api";
 import { Renderer } from "../renderer/api";
 import type { MediaWalkContext } from "./api";
 
-/** Replaces a gain that can't be computed with 1, so that an error doesn't silence the clip. */
+/** Returns the gain, or 1 if it isn't a finite number. A wrong value then doesn't silence the clip. */
 export const finiteGain = (gain: number): number => (Number.isFinite(gain) ? gain : 1);
 
-/** Returns the linear gain of a layer alone. The volume of every sound in the program comes from here. */
+/**
+ * Returns the volume of a layer at time `t` as a factor; 1 is the original volume. The volumes of compositions that
+ * contain the layer aren't included. `active`: false if the layer doesn't play at `t`, so that fades don't count.
+ */
 export function layerGain(layer: Layer, t: number, active = true): number {
   if (App.Volume) return App.Volume.gainOf(layer, t);
   const volume = Number.isFinite(layer.volume) ? layer.volume : 100;

@@ -7,8 +7,8 @@ import { Engine } from "./api";
  */
 const SUSPEND_AFTER_MS = 30_000;
 /**
- * Milliseconds after playback during which input keeps the context running. The user will probably listen again soon,
- * and a suspended context would delay the sound.
+ * For this many milliseconds after playback, each click or key press keeps the audio context running. The user will
+ * probably play again soon, and a suspended audio context would delay the sound.
  */
 const KEPT_AWAKE_MS = 300_000;
 

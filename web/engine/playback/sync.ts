@@ -20,15 +20,18 @@ import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
 import { type MediaVisit, mediaVisits, untilStart } from "./walk";
 
-/** Seconds by which an element may be off before it seeks: while paused, when it starts, and while it plays. */
+/**
+ * A media element seeks if its time differs from the wanted time by more than this many seconds. The three limits are
+ * for paused, starting and playing elements.
+ */
 const PAUSED_TOLERANCE = SEEK_OFFSET_SECONDS / 2;
 const START_TOLERANCE = 0.05;
 const PLAYING_TOLERANCE = 0.4;
 const MIN_SPEED = 0.0625;
 const MAX_SPEED = 16;
 /**
- * Elements don't start at once. An element that is late by more than this many seconds plays faster until it has
- * caught up.
+ * Media elements need a moment to start playing. An element that is late by more than this many seconds plays faster
+ * until it has caught up.
  */
 const LATE_SECONDS = 0.04;
 const CAUGHT_UP_SECONDS = 0.01;
@@ -36,8 +39,8 @@ const CATCH_UP_SPEED = 0.05;
 /** A clip loads its first picture this many seconds before it starts, so that no other picture shows at the cut. */
 const PRELOAD_SECONDS = 1;
 /**
- * An element without any picture is loaded this many seconds before its clip starts. If there are many elements,
- * browsers load one only on request.
+ * If a video has no picture yet, it is loaded this many seconds before its clip starts. In projects with many videos,
+ * browsers load a video only on request.
  */
 const PRELOAD_EMPTY_SECONDS = 5;
 /** Playback waits for the first picture of clips that start within this many seconds after the playhead. */
@@ -61,11 +64,15 @@ function seekIfOff(element: HTMLMediaElement, target: number, tolerance: number)
     return;
   }
   forgetNextSeek(element);
-  // An element that already stands at `target` fires no more events, so the redraw is requested here.
+  // The element already shows the picture at `target`. It won't fire an event that causes a redraw, so the redraw is
+  // requested here.
   if (!element.seeking && element.readyState >= 2 && notAtPlayhead.delete(element)) Renderer.request();
 }
 
-/** Seeks a paused element to exactly the picture at `target`, or to the last one beyond the file's end. */
+/**
+ * Makes a paused media element show the picture at `target`, in seconds of its file. If `target` is after the end of
+ * the file, the last picture is shown.
+ */
 function showPaused(element: HTMLMediaElement, target: number, tolerance = PAUSED_TOLERANCE): void {
   if (element.readyState < 1) return;
   const mayBeOff = pausedWhilePlaying.delete(element);
@@ -85,15 +92,18 @@ function showReversed(layer: Layer, element: HTMLMediaElement, target: number, p
 
 const secondsToClip = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
 
-/** Returns in how many seconds a clip starts next, and the time in its own composition then. */
+/**
+ * Returns when a clip starts next. `wait`: seconds until the start. `first`: time of the start in the clip's own
+ * composition.
+ */
 function nextStart(layer: Layer, visit: MediaVisit): { wait: number; first: number } {
   const wait = untilStart(layer, visit);
   const { t } = visit.context;
   if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
-  // In a loop, the first frame follows the last one.
+  // When playback is looped, it continues at 0 after the end. A clip that lies before the playhead starts only then.
   const { time } = App.state;
-  const later = Math.max(0, wait + time);
-  return { wait: Engine.maxTime() - time + later, first: t - time + later };
+  const secondsAfterRestart = Math.max(0, wait + time);
+  return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
 }
 
 /**
@@ -121,7 +131,8 @@ export function areNextClipsReady(): boolean {
   const next = [...mediaVisits()].filter(
     ([layer, visit]) => !visit.context.active && !isUnnoticed(layer, visit),
   );
-  // `preloadStart` is called for every clip, so that all of them start loading.
+  // `map` calls `preloadStart` for every clip, so that all of them start loading. `every` alone would stop at the
+  // first clip that isn't ready.
   return next.map(([layer, visit]) => preloadStart(layer, visit, AWAITED_SECONDS)).every(Boolean);
 }
 

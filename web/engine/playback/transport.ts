@@ -92,8 +92,8 @@ function watchHiding(): void {
 }
 
 /**
- * Returns what the frame is drawn for. An export that records running playback uses the pictures that the media
- * elements show.
+ * Returns what the frame is drawn for. "show": for the viewer. "film": for an export that decodes the exact pictures
+ * of all videos. "whole": for an export that records running playback, with the pictures that the videos show.
  */
 function framePurpose(): Purpose {
   if (!Engine.exporting) return "show";
@@ -111,8 +111,8 @@ let lastDrag = 0;
 let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Runs when the playhead has slowed down. Clips with an open file show their exact picture first. Opening other files
- * blocks the page, so these clips must wait until the playhead is still.
+ * Runs when the playhead has slowed down while it is moved. Clips whose file is open show their exact picture now.
+ * Clips whose file is closed must wait until the playhead is still, because opening a file blocks the page.
  */
 function slowDown(): void {
   clearTimeout(slowDownTimer);
@@ -131,8 +131,8 @@ function endPlayheadMotion(): void {
 }
 
 /**
- * Notes whether the user drags the playhead or it only jumps. From its second move on, a drag counts as fast, even if
- * a busy page handles the moves late.
+ * Notes how the playhead moves. While the user drags it, its speed can't be measured reliably, since a busy page
+ * handles the moves late. So a drag always counts as fast from its second move on.
  */
 function notePlayheadMove(from: number, to: number): void {
   clearTimeout(slowDownTimer);
@@ -165,7 +165,10 @@ let shownAt = Number.NaN;
 const WHOLE_REDRAW_DELAY_MS = 300;
 let wholeRedrawTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Redraws the whole frame. Parts that were redrawn one by one differ from it by rounding. */
+/**
+ * Redraws the whole frame after only small parts of it were redrawn, for example under a brush. Through rounding,
+ * these parts may look slightly different from the rest.
+ */
 function requestWholeRedraw(): void {
   if (!Engine._dirty) Engine._dirty = true;
 }
@@ -223,8 +226,9 @@ export const transport = {
         if (!change.goesOn) wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
         return;
       }
-      // A complete redraw starts with `isWhole` set. A partial redraw leaves it as it was, since other parts of the
-      // frame may still lack pictures.
+      // `isWhole` tells whether the frame is complete, without pictures that are still loading. A complete redraw
+      // starts with true. A partial redraw doesn't change the value, since pictures may be missing elsewhere in the
+      // frame.
       Engine.isWhole = true;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });

@@ -29,8 +29,10 @@ function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
 }
 
 /**
- * A layer with a media element, and the place in the composition where the layer was found. If the layer appears in
- * several places, only one of them controls the element.
+ * One occurrence of a clip with a media element. If a composition is nested several times, its clips occur several
+ * times, but each clip has only one element.
+ *
+ * `above`: the composition layer that contains this occurrence; null at the top level.
  */
 export interface MediaVisit {
   element: HTMLMediaElement;
@@ -48,15 +50,19 @@ export function untilStart(layer: Layer, { context, above }: Omit<MediaVisit, "e
   return wait;
 }
 
-/** Whether a clip that doesn't play now will start sooner at the place `visit` than at the place `known`. */
-function isSooner(layer: Layer, visit: Omit<MediaVisit, "element">, known: MediaVisit): boolean {
-  const [wait, other] = [untilStart(layer, visit), untilStart(layer, known)];
-  return wait > 0 && (other <= 0 || wait < other);
+/**
+ * A clip occurs several times if its composition is nested several times. Returns whether the clip will start sooner
+ * in the first of two occurrences than in the second.
+ */
+function isSooner(layer: Layer, first: Omit<MediaVisit, "element">, second: MediaVisit): boolean {
+  const [firstWait, secondWait] = [untilStart(layer, first), untilStart(layer, second)];
+  return firstWait > 0 && (secondWait <= 0 || firstWait < secondWait);
 }
 
 /**
- * Returns the place that controls each media element. A composition may be nested several times, but each of its
- * clips has only one element. The element follows the first place that plays now, or else the place that starts next.
+ * Returns for each clip the occurrence that its media element follows. If a composition is nested several times, its
+ * clips occur several times, but each clip has only one element. The element follows the first occurrence that plays
+ * now, or else the one that starts next.
  */
 export function mediaVisits(): Map<Layer, MediaVisit> {
   const visits = new Map<Layer, MediaVisit>();

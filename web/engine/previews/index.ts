@@ -21,8 +21,9 @@ interface ClipRequest {
   number: number;
   url: string;
   time: number;
-  /** When the clip made its first request and its latest one (`performance.now()`). */
+  /** When the clip began to need preview pictures (`performance.now()`). */
   since: number;
+  /** When the clip made its latest request (`performance.now()`). */
   at: number;
 }
 const requests = new Map<object, ClipRequest>();
@@ -48,10 +49,14 @@ const MIN_GAIN_SECONDS = { moving: 0.5, jump: 2 };
 /** Speed of the playhead, in film seconds per second, that no decoder keeps up with. */
 const MAX_DECODED_SPEED = 6;
 /**
- * Milliseconds after a fast move until the exact picture is requested. The playhead has probably slowed down by then.
+ * While the playhead moves fast, only a rough preview is requested. The exact picture is requested this many
+ * milliseconds later, when the playhead has probably slowed down.
  */
 const SLOWED_DOWN_MS = 80;
-/** Milliseconds a frame waits for the first picture of a clip. */
+/**
+ * When a clip comes into view, the viewer waits up to this many milliseconds for the clip's first picture. Until
+ * then, it keeps showing the previous frame.
+ */
 const FIRST_PICTURE_TIMEOUT_MS = 500;
 
 function finish({ who, time }: PreviewRequest): void {
@@ -84,8 +89,8 @@ async function start(): Promise<Worker> {
     for (const { url } of requests.values()) undecodableFilms.add(url);
     stop();
   };
-  // The worker reads files at any time, but no file may be open while it is replaced. So the worker stops before
-  // that.
+  // The worker may read a media file at any time, but a file can't be replaced while it is being read. So the worker
+  // is stopped before a file is replaced.
   replacementSignal().addEventListener("abort", stop, { once: true });
   return started;
 }
@@ -131,19 +136,25 @@ async function ask(request: ClipRequest, isFast: boolean): Promise<void> {
 export const canPreview = (url: string): boolean =>
   VideoDecodeSource.supported() && !undecodableFilms.has(url);
 
-/** Returns the file time for a clip's preview picture. After the end of the file, its last picture stays. */
+/**
+ * Returns the time for which to request a clip's preview picture, in seconds from the start of the media file. This
+ * is `fileTime`, but not later than the end of the file, where the last picture is shown.
+ */
 export function previewTime(layer: Layer, fileTime: number): number {
   const length = App.layerType(layer)?.mediaDuration?.(layer) || Number.POSITIVE_INFINITY;
   return Math.min(fileTime + SEEK_OFFSET_SECONDS, length);
 }
 
-/** Returns the stored preview picture nearest to a file time in seconds; null if none is near enough. */
+/** Returns the stored preview picture nearest to a time of the film, in seconds; null if none is near enough. */
 export function previewAt(url: string, time: number): ImageBitmap | null {
   const found = nearestPreview(url, time);
   return found && Math.abs(found.time - time) < MAX_DISTANCE_SECONDS ? found.picture : null;
 }
 
-/** Requests the preview picture at a file time in seconds. A new request replaces the previous one of `who`. */
+/**
+ * Requests the preview picture that a film shows `time` seconds after its start. `who`: the clip's media element. If
+ * this element already has a request, the new request replaces it.
+ */
 export function requestPreview(who: object, url: string, time: number): void {
   const before = requests.get(who);
   if (before?.url === url && before.time === time) return;

@@ -11,15 +11,15 @@ export interface Preview {
 /** Stored preview pictures of each film, by URL. */
 const films = new Map<string, Set<Preview>>();
 /**
- * Limits the memory of the preview pictures. Each picture is stored with the set of its film, from which it is
- * removed when its memory is freed.
+ * Limits the memory of the preview pictures. `films` contains a set of pictures for each film. When a picture is
+ * freed, it is also removed from this set.
  */
 const previewCache = new MemoryCache<Preview, Set<Preview>>({
   id: "glimpses",
   kind: "media",
   bytes: (_, { picture }) => canvasBytes(picture),
-  free(film, preview) {
-    film.delete(preview);
+  free(picturesOfFilm, preview) {
+    picturesOfFilm.delete(preview);
     preview.picture.close();
   },
   until: (clear) => App.on("media:released", clear),

@@ -1,14 +1,14 @@
 /** A clip's request for the preview picture at a time of its film. */
 export interface PreviewRequest {
-  /** Number of the clip. Its new request replaces the previous one. */
+  /** Number of the clip that needs the picture. A new request with the same number replaces the previous one. */
   readonly who: number;
   url: string;
   time: number;
-  /** Start of the nearest picture that is already stored, in seconds; null if there is none. */
+  /** Start time, in seconds, of the stored picture that is nearest to the requested time; null if none is stored. */
   nearest: number | null;
   /**
-   * On the way to the requested picture, the decoder passes other pictures. The worker also sends such a picture if
-   * it is nearer to the requested time than `nearest` by this many seconds.
+   * Before the decoder reaches the requested picture, it decodes earlier ones. The worker sends such a picture only
+   * if it is at least this many seconds nearer to the requested time than the picture shown so far.
    */
   stride: number;
   /** Whether the playhead moves faster than any decoder. Then only keyframes can be decoded in time. */
@@ -17,7 +17,7 @@ export interface PreviewRequest {
 
 export type Order =
   | { wish: PreviewRequest }
-  /** Cancels the request of the clip with this number. */
+  /** Cancels a clip's request for a preview picture. `away`: number of the clip. */
   | { away: number }
   /** Registers a film's file. Later requests name the film by its URL. */
   | { url: string; file: Blob };
@@ -35,6 +35,9 @@ export type Answer =
  */
 const LATER_PENALTY_SECONDS = 0.1;
 
-/** Returns the distance in seconds between a picture that starts at `begin` and the requested time. */
+/**
+ * Returns how far a picture that starts at `begin` is from the requested time, in seconds. Pictures that start after
+ * the requested time count as farther away, so that earlier ones are preferred.
+ */
 export const distance = (begin: number, time: number): number =>
   begin <= time ? time - begin : begin - time + LATER_PENALTY_SECONDS;

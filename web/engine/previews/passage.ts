@@ -13,8 +13,8 @@ const WITHOUT_DATA = { metadataOnly: true };
 export const secondsOf = (microseconds: number): number => microseconds / 1e6;
 
 /**
- * Decodes preview pictures of one film at any times. Continues after the last picture, unless a keyframe is nearer to
- * the requested time.
+ * Decodes preview pictures of one film, in any order. To reach the requested picture, it either continues after the
+ * picture that it decoded last, or starts at a keyframe if that is nearer.
  */
 export class PreviewDecoder {
   /** The packet to decode next; null after the last one. */
@@ -23,7 +23,10 @@ export class PreviewDecoder {
   #lastStart = Number.POSITIVE_INFINITY;
   readonly #frames: VideoFrame[] = [];
   #wake = () => {};
-  /** Whether the decoder is configured for single pictures. */
+  /**
+   * Whether the decoder is configured to deliver one keyframe as fast as possible, rather than many pictures in a
+   * row.
+   */
   #isForSingles = false;
   #failed: DOMException | null = null;
   #decoder: VideoDecoder;
@@ -108,13 +111,14 @@ export class PreviewDecoder {
     return this.#frames.shift() ?? this.#nextFrame();
   }
 
-  #configure(alone: boolean): void {
+  #configure(isSingle: boolean): void {
     for (const frame of this.#frames.splice(0)) frame.close();
-    // After a flush, a decoder can continue at any keyframe without a reset.
-    if (this.#isForSingles && alone) return;
+    // The decoder is already configured for single keyframes. It was flushed after the last one, so it accepts the
+    // next one without a reset.
+    if (this.#isForSingles && isSingle) return;
     this.#decoder.reset();
-    this.#decoder.configure({ ...this.config, optimizeForLatency: alone });
-    this.#isForSingles = alone;
+    this.#decoder.configure({ ...this.config, optimizeForLatency: isSingle });
+    this.#isForSingles = isSingle;
   }
 
   async #nextFrame(): Promise<VideoFrame | null> {

@@ -52,10 +52,10 @@ async function small(frame: VideoFrame): Promise<ImageBitmap | VideoFrame> {
 }
 
 /**
- * Returns a small upright picture of the frame.
+ * Returns a small upright picture of a decoded video frame.
  *
- * To draw a frame in main memory, browsers first convert all its pixels, which takes longer than decoding it. So only
- * the needed pixels are converted here. Frames on the graphics card are drawn directly, which is faster.
+ * If the frame is in main memory, browsers draw it slowly, because they convert all its pixels first. So only the
+ * pixels that the small picture needs are converted here. Frames on the graphics card are drawn directly.
  */
 export async function shrunk(frame: VideoFrame, turn: Turn): Promise<ImageBitmap> {
   const picture = await small(frame);

@@ -30,7 +30,10 @@ function removeRequest(request: PreviewRequest): void {
   if (requests.get(request.who) === request) requests.delete(request.who);
 }
 
-/** Decodes one picture on the way to the requested one. It is scaled down and sent only if it is an improvement. */
+/**
+ * Decodes the next picture between the one decoded last and the requested one. Sends a small version to the page if
+ * it is clearly nearer to the requested time than the picture that the page has.
+ */
 async function decodeNext(request: PreviewRequest): Promise<void> {
   const { url, time } = request;
   const decoder = await decoderOf(url);
@@ -38,7 +41,8 @@ async function decodeNext(request: PreviewRequest): Promise<void> {
   const exact = secondsOf(wanted.microsecondTimestamp);
   if (request.isFast && request.nearest !== null) {
     const key = secondsOf((await decoder.keyframeBefore(wanted)).microsecondTimestamp);
-    // A fast playhead will be elsewhere before a nearer picture is decoded.
+    // The playhead moves so fast that there is only time to decode a keyframe. If the page already has a picture that
+    // is at least as near to the requested time, nothing needs to be decoded.
     if (distance(key, time) >= distance(request.nearest, time)) return removeRequest(request);
   }
   const frame = request.nearest === exact ? null : await decoder.decodeTowards(wanted);

@@ -23,7 +23,8 @@ export interface RenderOptions {
 export interface PictureChange {
   readonly layer: Layer;
   /**
-   * Whether more changes will follow soon, as during a brush stroke. The complete frame is drawn after the last one.
+   * Whether more changes will follow soon, as during a brush stroke. When the last change has been drawn, the
+   * complete frame is drawn again.
    */
   goesOn: boolean;
   /** Returns the area that has changed since the last call, in pixels of the layer's picture. */
@@ -33,7 +34,10 @@ export interface PictureChange {
 /** Reports that layers were only moved, rotated or scaled. */
 export const MOVED = "moved";
 
-/** What must be drawn again: nothing (false), everything (true), or only the reported change. */
+/**
+ * What must be drawn again. False: nothing. True: the whole frame. `MOVED`: only layers that were moved, rotated or
+ * scaled. `PictureChange`: only a part of one layer's picture.
+ */
 export type FrameChange = boolean | PictureChange | typeof MOVED;
 
 /** A layer whose nested composition is being drawn. */
@@ -55,7 +59,9 @@ export interface NestEntry {
  */
 export type Purpose = "show" | "light" | "whole" | "film";
 
-/** State of the current drawing. `within` changes it for the duration of one call. */
+/**
+ * Describes what is being drawn now, and how. `Renderer.within` changes some of these values while a function runs.
+ */
 export interface DrawScope {
   /** The composition whose layers are being drawn or evaluated; null for the one that is open in the editor. */
   cur: CompData | null;
@@ -67,13 +73,12 @@ export interface DrawScope {
   _mdepth: number;
   purpose: Purpose;
   /**
-   * Whether only a part of the frame is being drawn. Cached pictures must not be replaced meanwhile, since they have
-   * to be complete.
+   * Whether only a part of the frame is being drawn. Cached pictures must be complete, so they aren't replaced then.
    */
   isPiece: boolean;
   /**
-   * Whether layers have only been moved, rotated or scaled since the last frame. Pictures of all other layers are
-   * reused.
+   * Whether the only change since the last frame is that some layers were moved, rotated or scaled. The layers that
+   * didn't move can then be drawn from cached pictures.
    */
   isMoving: boolean;
   /** How the layers of the current composition are drawn; null if no composition is being drawn. */
@@ -107,7 +112,7 @@ export interface CompPlan {
 
 /** The part of a nested composition that is visible in the outer one. */
 export interface SeenPart {
-  /** Box of the visible part in the composition's pixels; null if nothing is visible. */
+  /** The visible area, in pixels of the nested composition; null if nothing is visible. */
   box: PixelBox | null;
   /** Whether the composition's frame cuts off a part of its content. */
   isCut: boolean;
@@ -136,18 +141,18 @@ export interface LayerDraw {
   readonly t: number;
   readonly state: LayerState;
   readonly size: LayerSize;
-  /** Size of the area outside which the layer's own picture is empty. */
+  /** Size of the part of the layer that contains its picture. The rest of the layer is transparent. */
   readonly filled: LayerSize;
   readonly world: Matrix;
 }
 
 /**
- * A step in drawing a layer, such as masks or colour correction. The step with the lowest order is the outermost. It
- * calls `next` to draw everything inside it, either into the same context or into a canvas of its own
- * (`Renderer.canvas`) that it then draws. Without a call of `next`, the layer isn't drawn.
+ * A step in drawing a layer, such as masks or colour correction. Each step calls `next`, which runs the steps with a
+ * higher `order`. They draw either directly to the same canvas, or to a separate one that this step then draws. If a
+ * step doesn't call `next`, the layer isn't drawn.
  *
- * For steps up to order 30, the context's transform converts composition units to pixels; for later ones, layer units
- * to pixels. For later steps the context's alpha is the layer's opacity.
+ * Steps with an `order` of up to 30 draw in the coordinates of the composition. Steps with a higher `order` draw in
+ * the coordinates of the layer, with the layer's opacity.
  */
 export interface LayerStage extends Ordered {
   order: number;
@@ -155,8 +160,9 @@ export interface LayerStage extends Ordered {
   needed?(draw: LayerDraw): boolean;
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
   /**
-   * Returns all values of the layer that affect the result, besides its position and size. If omitted, the result may
-   * differ in each frame and is never cached.
+   * Returns all settings of the layer that this step uses, besides the layer's position and size. While they stay the
+   * same, cached pictures of the layer are reused. Omit `look` if the step may draw something different in each
+   * frame.
    */
   look?(draw: LayerDraw): unknown;
   /**
@@ -193,20 +199,23 @@ export interface RendererApi extends DrawScope {
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /**
-   * Whether the layer is drawn without any of the steps whose order is higher than `after`. Default: whether it has
-   * neither masks nor distortion.
+   * Whether the layer needs none of the drawing steps whose `order` is higher than `after`. If `after` is omitted,
+   * this means that the layer has neither masks nor distortion.
    */
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /**
-   * Returns all values on which the drawing steps with a higher order than `after` depend; null if one of them may
-   * give a different result in each frame.
+   * Returns all settings that affect the layer's look in drawing steps whose `order` is higher than `after`. Returns
+   * null if the layer may look different in each frame.
    */
   looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
   /** Reports that a part of the picture couldn't be drawn, because media are still loading. */
   reportMissing(what: Missing): void;
   /** Runs `draw` and returns what couldn't be drawn. Use this when the drawn picture is cached. */
   missingAfter(draw: () => void): Missing;
-  /** Whether a cached picture with these missing parts is good enough now. If not, it must be drawn again. */
+  /**
+   * Whether a cached picture can be used although `missing` tells that it isn't complete. The viewer accepts missing
+   * details, exports don't. If this returns false, the picture must be drawn again.
+   */
   isGoodEnough(missing: Missing): boolean;
   /** Whether another module may draw something in place of the layer's own picture. */
   isHooked(layer: Layer): boolean;
@@ -234,6 +243,7 @@ export interface RendererApi extends DrawScope {
   ): void;
   /** Draws a nested composition with the transform and alpha of the context, without clearing it. */
   drawNested(ctx: CanvasRenderingContext2D, child: CompData, t: number): void;
+  /** Returns which part of a nested composition is visible in the outer one at time `t`. */
   seenOf(child: CompData, t: number): SeenPart;
   /** Whether content outside the composition's frame is visible when the composition is nested in another one. */
   isOpenFrame(child: CompData): boolean;
@@ -249,11 +259,11 @@ export interface RendererApi extends DrawScope {
    * when the drawing of the current layer or composition ends, or else when the running script ends.
    */
   canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
-  /** Returns a canvas from the pool with the size and transform of the target. */
+  /** Like `canvas`, but the new canvas has the size and transform of `target`. */
   canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
   /**
-   * Runs `work`, then returns the canvases that `work` has taken from the pool. `target`: the canvas on which `work`
-   * draws the result.
+   * Runs `work`. Canvases that `work` gets from `Renderer.canvas` can be reused for other drawings afterwards.
+   * `target`: the canvas on which `work` draws its final picture.
    */
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /**
@@ -270,7 +280,9 @@ export interface RendererApi extends DrawScope {
     reach?: LayerSize,
     isApart?: boolean,
   ): void;
-  /** Draws a canvas from the pool at its original size, with the target's alpha. */
+  /**
+   * Draws a canvas from `Renderer.canvas` onto another one. Its size stays the same, and the target's alpha applies.
+   */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   /**
    * Returns the layers that are visible in the film by themselves at time `t`. Layers that only serve another one,
@@ -301,8 +313,9 @@ export interface RendererApi extends DrawScope {
   invMat(m: Matrix): Matrix;
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
   /**
-   * Returns the transform that the layer inherits: from its parents, from the kept movements of former parents, and
-   * from the bone to which the topmost parent is attached. `carriedAt`: the time for this bone; default: `t`.
+   * Returns the transform that the layer inherits from its parents, and from the bone to which the topmost parent is
+   * attached. Also includes movements that were copied from former parents when the layer was detached. `carriedAt`:
+   * the time for the bone; default: `t`.
    */
   parentMatrix(layer: Layer, t: number, carriedAt?: number): Matrix;
   /**
@@ -310,7 +323,10 @@ export interface RendererApi extends DrawScope {
    * children at their places after the layer's bitmap has got a new size.
    */
   childMatrix(layer: Layer, t: number): Matrix;
-  /** Converts another transform of the layer to one for the layer's children, by adding `childShift`. */
+  /**
+   * Converts a transform of the layer to one for the layer's children. The difference is `childShift`, which keeps
+   * the children in place when the layer's bitmap gets a new size.
+   */
   forChildren(layer: Layer, own: Matrix): Matrix;
   anchorWorld(layer: Layer, t: number): Point;
   toLocal(layer: Layer, t: number, x: number, y: number): Point;
@@ -351,8 +367,8 @@ export const MASKS_ORDER = 40;
 export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
 
 /**
- * Modules that name compositions without a visible frame. Example: a character's composition, so that raised arms
- * aren't cut off.
+ * Modules that decide which nested compositions aren't cropped at their frame. Example: the composition of a
+ * character, so that raised arms aren't cut off.
  */
 export const openFrames = new OrderedList<OpenFrame>("Khung mở");
 

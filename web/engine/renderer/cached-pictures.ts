@@ -5,7 +5,10 @@ import { Renderer } from "./api";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** A cached picture of several layers, with its position on the canvas. */
+/**
+ * A cached picture of one or more layers. `box`: its position on the canvas. `missing`: how much of it couldn't be
+ * drawn, because media were still loading.
+ */
 export interface CachedPicture {
   picture: Ctx;
   box: Box;
@@ -56,7 +59,10 @@ export class PictureCache<Drawn> extends MemoryCache<object, Drawn> {
     super({ ...def, kind: "buffers", bytes, free: (drawn) => giveBack(picturesOf(drawn)) });
   }
 
-  /** Stores a drawn composition. Call this again when its pictures change. */
+  /**
+   * Stores the cached pictures of a composition. Call this again when they change. Pictures that lack fine details
+   * are marked with "detail": they are good enough for the viewer, but not for exports.
+   */
   hold(key: object, drawn: Drawn): void {
     const isRough = this.picturesOf(drawn).some(({ missing }) => missing !== "nothing");
     this.keep(key, drawn, isRough ? "detail" : "nothing");

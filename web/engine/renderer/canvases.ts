@@ -15,7 +15,9 @@ interface Pooled extends Required<CanvasOptions> {
 
 const pool: Pooled[] = [];
 const lent: Pooled[] = [];
-/** Nesting depth of the calls of `borrowing` that are running; 0 outside of a drawing. */
+/**
+ * Number of `borrowing` calls that are running now. Such calls can be nested. 0 means that nothing is being drawn.
+ */
 let runningDrawings = 0;
 
 /** Returns lent canvases to the pool, except for the first `count` in the list of lent ones. */
@@ -68,9 +70,10 @@ function canvasAtLeast(free: Pooled[], width: number, height: number, read: bool
 let probe: Ctx | undefined;
 
 /**
- * Makes the browser finish drawing a canvas. Browsers delay drawing; if a canvas is changed before that, they copy it
- * first, which takes longer than the drawing itself without a graphics card. Drawing a canvas onto another one forces
- * it.
+ * Makes the browser finish all drawing on a canvas, by drawing the canvas onto another one.
+ *
+ * Browsers delay drawing. If other canvases were drawn onto this one and change before the browser has finished, it
+ * must copy them first. Without a graphics card, the copy takes longer than the drawing itself.
  */
 function finishDrawing({ canvas }: Ctx): void {
   if (!canvas.width || !canvas.height || hasCard()) return;
@@ -100,7 +103,8 @@ export const canvases = {
       Math.max(1, height),
       read,
     );
-    // Outside of a drawing nothing else would return the canvas to the pool.
+    // `borrowing` returns the canvases that were used while it ran. If it isn't running, the canvas is returned here,
+    // as soon as the current script has ended.
     if (!runningDrawings) queueMicrotask(() => returnToPool(0));
     entry.isLent = true;
     entry.at = performance.now();

@@ -8,13 +8,13 @@ import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Draws whole compositions. */
+/** Requests new frames, and draws whole compositions. */
 export const composing = {
   request(change): void {
     if (!change) forgetMoved();
     if (!Engine) return;
-    const isOnly = !Engine._dirty || Engine._dirty === change;
-    Engine._dirty = (isOnly && change) || true;
+    const isOnlyChange = !Engine._dirty || Engine._dirty === change;
+    Engine._dirty = (isOnlyChange && change) || true;
   },
 
   render(ctx: Ctx, t: number, options?: RenderOptions): void {

@@ -124,7 +124,8 @@ export const geometry = {
     const draw = new Draw(layer, t);
     const { a, b, c, d, e, f } = ctx.getTransform();
     const matrix = mulMat([a, b, c, d, e, f], draw.world);
-    // Use the size of the real picture. During an edit, it may be larger than the displayed frame.
+    // `filled` is the area of the layer's real picture. During an edit, this picture may be larger than the frame
+    // that the user sees around the layer.
     const { filled } = draw;
     let box = filled.w && filled.h ? areaOnCanvas(ctx.canvas, matrix, filled) : null;
     for (const stage of drawStages.sorted()) {

@@ -10,7 +10,10 @@ import { Draw, hasEffects } from "./stages";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** A composition whose layers can be drawn one by one. */
+/**
+ * A composition whose layers can be drawn one by one. `hasPass` tells whether another module changes how a layer is
+ * drawn.
+ */
 export interface LayerSource extends CompPlan {
   hasPass(layer: Layer): boolean;
   drawOne(ctx: Ctx, layer: Layer): void;
@@ -42,22 +45,22 @@ function numberOf(version: object): number {
 }
 
 /** Whether an expression of the layer uses `comp`, and so may depend on any other layer. */
-const looksAround = ({ expr }: Layer): boolean =>
+const dependsOnOtherLayers = ({ expr }: Layer): boolean =>
   Object.values(expr ?? {}).some(({ text }) => /\bcomp\b/.test(text ?? ""));
 
 /** Whether the layer's picture stays the same when other layers of the open composition move. */
-function staysInside(layer: Layer): boolean {
+function isIndependentOfOthers(layer: Layer): boolean {
   if (Object.keys(layer.expr ?? {}).length) return false;
   const hosted = hostedComp(layer);
   if (!hosted) return true;
-  return !Project.compUses(hosted, App.project.comp.id) && !Project.allLayers().some(looksAround);
+  return !Project.compUses(hosted, App.project.comp.id) && !Project.allLayers().some(dependsOnOtherLayers);
 }
 
 /** Returns an object that is replaced whenever the layer's picture changes; null if that can't be detected. */
 function contentOf(layer: Layer, t: number): object | null {
   const type = App.layerType(layer);
   if (type?.isStill?.(layer)) return type.picture ? (type.picture(layer, t) as object | null) : layer.data;
-  return Renderer.isMoving && staysInside(layer) ? layer.rt : null;
+  return Renderer.isMoving && isIndependentOfOthers(layer) ? layer.rt : null;
 }
 
 /** Returns all values on which the layer's look depends; null if it may look different in the next frame anyway. */

@@ -10,7 +10,10 @@ const worse = (one: Missing, other: Missing): Missing =>
 /** What is missing so far in the picture being drawn. */
 let missingSoFar: Missing = "nothing";
 
-/** Whether the picture is drawn for the viewer, so that missing parts may appear in the next frames. */
+/**
+ * Whether the picture is drawn for the viewer. Missing parts are acceptable in the viewer, since they are added in
+ * one of the next frames.
+ */
 export const isForViewer = (): boolean => Renderer.purpose === "show" || Renderer.purpose === "light";
 
 /** Keeps track of parts that couldn't be drawn yet, so that incomplete pictures aren't cached as complete ones. */
@@ -26,7 +29,8 @@ export const completeness = {
       draw();
       return missingSoFar;
     } finally {
-      // If the inner picture is incomplete, the outer one is too.
+      // `draw` may have drawn only a part of a larger picture. If this part is incomplete, the larger picture is
+      // incomplete too.
       missingSoFar = worse(outerMissing, missingSoFar);
     }
   },

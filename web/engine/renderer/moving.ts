@@ -37,7 +37,10 @@ interface DrawnComp {
 
 /** Milliseconds after the last movement of a layer before the cached pictures are freed. */
 const IDLE_MS = 10_000;
-/** Canvases with more pixels than this are usually shown at less than half their size. */
+/**
+ * On canvases with more pixels than this, moving layers are drawn at half their resolution during a drag. Such large
+ * canvases are usually displayed so small that the difference isn't visible.
+ */
 const LARGE_CANVAS_PIXELS = 4_000_000;
 
 /** Whether the user is still dragging, so that a lower quality is enough. */
@@ -77,12 +80,13 @@ class MovedFrame {
 
   draw(): void {
     const { ctx, shown, now } = this;
-    const before = this.#before;
+    const lastFrame = this.#before;
     const isMoved = (layer: Layer) => this.now.stills.get(layer) && !this.#isUnmoved(layer);
-    // Inside a moving layer everything changes its place with each frame, so caching is useless there.
-    const isInside = !before && Renderer.compStack.length > 0;
-    if (isInside || !shown.some(isMoved)) {
-      if (before) Object.assign(now, { runs: before.runs, own: before.own });
+    // If a nested composition has no usable pictures from its last frame, it is probably moving as a whole. Caching
+    // its layers would be useless then, since all of them move with each frame.
+    const movesAsWhole = !lastFrame && Renderer.compStack.length > 0;
+    if (movesAsWhole || !shown.some(isMoved)) {
+      if (lastFrame) Object.assign(now, { runs: lastFrame.runs, own: lastFrame.own });
       this.#drawParts(ctx, shown);
       return;
     }
@@ -129,14 +133,15 @@ class MovedFrame {
     const look = layer && this.now.stills.get(layer)?.look;
     if (!look) return false;
     if (this.#before) return this.#before.stills.get(layer)?.look === look;
-    // In the first frame, assume that only the selected layers will move.
+    // There is no last frame to compare with. The user is probably dragging the selected layers, so all others count
+    // as unmoved.
     const moving = [layer, ...Renderer.carriersOf(layer, this.plan.t)];
     return !moving.some(({ id }) => App.state.selection.includes(id));
   }
 
-  /** Updates the memory size of the cached pictures. */
+  /** Stores the cached pictures again, so that the cache knows how much memory they use now. */
   count(): void {
-    // Drawing may have cleared the cache.
+    // If the cache was cleared during the drawing, the pictures must not be stored again.
     if (drawnComps.at(this.key) === this.now) drawnComps.hold(this.key, this.now);
   }
 
@@ -178,8 +183,11 @@ class MovedFrame {
   }
 
   /**
-   * Draws the cached picture of a layer that has only been shifted since the last frame. Rounds the position to whole
-   * pixels, because blending between pixels would take ten times longer.
+   * Draws a layer that was only shifted since the last frame, by shifting its cached picture. The shift is rounded to
+   * whole pixels, because blending between pixels would take ten times longer. Returns false if the layer must be
+   * drawn normally.
+   *
+   * `shape` describes everything about the layer's look except its position.
    */
   #drawShifted(layer: Layer): boolean {
     const { shape, effort } = this.now.stills.get(layer) ?? {};
@@ -187,14 +195,14 @@ class MovedFrame {
     if (!isShifted || effort === COPYING_EFFORT || layer.matte?.src || !isDragging()) return false;
     const place = wholeBox(this.ctx, layer, this.plan.t);
     if (!place) return false;
-    let own = this.#before.own.get(layer);
-    if (own?.shape !== shape) {
+    let cachedLayer = this.#before.own.get(layer);
+    if (cachedLayer?.shape !== shape) {
       const drawn = this.#drawCached(place.box, (to) => this.#drawParts(to, [layer]));
       if (!drawn) return false;
-      own = { ...drawn, shape, x: place.x, y: place.y };
+      cachedLayer = { ...drawn, shape, x: place.x, y: place.y };
     }
-    this.now.own.set(layer, own);
-    paste(this.ctx, own, Math.round(place.x - own.x), Math.round(place.y - own.y));
+    this.now.own.set(layer, cachedLayer);
+    paste(this.ctx, cachedLayer, Math.round(place.x - cachedLayer.x), Math.round(place.y - cachedLayer.y));
     return true;
   }
 }

@@ -40,7 +40,10 @@ function reachOfAll({ layers }: CompData, t: number): Box | null | undefined {
   return all;
 }
 
-/** If a composition has no visible frame, content around it is drawn up to this many frame sizes away. */
+/**
+ * Some nested compositions, such as characters, aren't cropped at their frame. If it is unknown how far their content
+ * reaches, it is drawn up to this many frame widths and heights outside the frame.
+ */
 const OPEN_FRAME_REACH = 1;
 
 const frameOf = ({ comp: { width, height } }: CompData, beyond = 0): Box => ({
@@ -85,10 +88,10 @@ function isScene({ comp, layers }: CompData, t: number): boolean {
 }
 
 /**
- * Whether pixels of a canvas with this transform coincide with those of the target, so that drawing through another
- * canvas makes no difference.
+ * Whether the context draws without scaling or rotation and at a whole pixel. A composition then looks the same
+ * whether it is drawn directly or copied from a separate canvas.
  */
-function isOnPixels(ctx: Ctx): boolean {
+function drawsOnWholePixels(ctx: Ctx): boolean {
   const { a, b, c, d, e, f } = ctx.getTransform();
   return a === 1 && !b && !c && d === 1 && Number.isInteger(e) && Number.isInteger(f);
 }
@@ -102,7 +105,7 @@ function partOf(child: CompData, t: number): SeenPart {
   return { box: reach ? overlap(reach, frame) : frame, isCut: true };
 }
 
-/** Draws nested compositions. */
+/** Draws nested compositions, and determines which part of them is visible. */
 export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),
 
@@ -120,7 +123,7 @@ export const nesting = {
     if (!box) return;
     inScope(child, () => {
       const plan = new Plan(comp, layers, t);
-      const isMoved = Renderer.purpose !== "light" && !isOnPixels(ctx);
+      const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
       if (isMoved && !Renderer.isOpenFrame(child) && isScene(child, t)) {
         const own = Renderer.canvas(comp.width, comp.height);
         own.imageSmoothingQuality = "medium";

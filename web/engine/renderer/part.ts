@@ -25,11 +25,17 @@ const canvases = new Spares("changed-pieces", (width, height) => {
 let partCanvas: HTMLCanvasElement | undefined;
 let partSize = { width: 0, height: 0 };
 
-/** Returns the size of the used part of a canvas. Canvases for pieces are often larger than the piece. */
+/**
+ * Returns the size of the area that is used on a canvas. When only a part of a frame is redrawn, its canvas may be
+ * larger than this part.
+ */
 export const shownOf = ({ canvas }: Ctx) => (canvas === partCanvas ? partSize : canvas);
 
-/** Whether the layer may be deformed or replaced, so that a changed pixel can appear anywhere. */
-const isBent = (layer: Layer, t: number): boolean =>
+/**
+ * Whether a changed pixel of the layer can appear anywhere in the frame. This is possible if the layer is deformed,
+ * or if another module draws something in its place.
+ */
+const canPaintAnywhere = (layer: Layer, t: number): boolean =>
   Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER);
 
 /**
@@ -42,13 +48,15 @@ function toDisplayedComp(t: number): Matrix | null {
   const links = Inplace.resolve(st.hostId, st.chain)?.links;
   const [host] = links ?? [];
   if (!host || links!.length > 1) return null;
-  const bent = Renderer.within({ cur: Inplace.hostData() }, () => isBent(host.layer, Inplace.hostTime(t)));
+  const bent = Renderer.within({ cur: Inplace.hostData() }, () =>
+    canPaintAnywhere(host.layer, Inplace.hostTime(t)),
+  );
   return bent ? null : (Inplace.matrix()?.m ?? null);
 }
 
 /** Returns the area of the displayed picture that a change may have touched; null if it can be anywhere. */
 function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
-  const toDisplayed = isBent(layer, t) ? null : toDisplayedComp(t);
+  const toDisplayed = canPaintAnywhere(layer, t) ? null : toDisplayedComp(t);
   if (!toDisplayed) return null;
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const world = mulMat(toDisplayed, Renderer.worldMatrix(layer, t));

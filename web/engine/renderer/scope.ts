@@ -3,7 +3,10 @@ import type { Composition, Layer } from "../../core/records";
 import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
 
-/** The current composition being drawn, and the layers that lead to it. */
+/**
+ * What is being drawn now, and how. `DrawScope` explains each value. These are the values while nothing is being
+ * drawn.
+ */
 export const scope = {
   _depth: 0,
   compStack: [],

@@ -13,11 +13,17 @@ interface LowestLayers {
   looks: string[];
   /** Number of layers in the picture. */
   count: number;
-  /** Number of frames for which more layers have been unchanged than the picture contains. */
+  /**
+   * Number of frames in which more layers could have been drawn from a cached picture than the current one contains.
+   * After some such frames, a new picture with more layers is cached.
+   */
   waited: number;
 }
 
-/** A picture is only cached if drawing its layers takes this many times longer than drawing the picture. */
+/**
+ * Several layers are cached as one picture only if drawing the layers takes at least this many times as long as
+ * drawing the cached picture.
+ */
 const MIN_SAVING = 1.5;
 /** Number of frames for which layers must be unchanged before they are cached. */
 const MIN_UNCHANGED_FRAMES = 10;
@@ -50,7 +56,10 @@ export function isWorthCaching(stills: readonly UnchangedLayer[], { width, heigh
   return effort >= MIN_SAVING * width * height;
 }
 
-/** Replaces the cached picture by a new one of these layers. */
+/**
+ * Replaces the cached picture of the composition's lowest layers by a new one. `stills`: the layers that the new
+ * picture contains.
+ */
 function replacePicture(
   ctx: Ctx,
   cached: LowestLayers,
@@ -95,7 +104,8 @@ export const keyOf = ({ comp }: LayerSource): object => Renderer.compStack.at(-1
 /** Draws the lowest unchanged layers from a cached picture. Returns the number of layers drawn. */
 export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
   const { purpose, isPiece } = Renderer;
-  // With a graphics card, drawing layers is faster than uploading a cached picture.
+  // 0 means that the caller draws all layers itself. With a graphics card, this is faster than using a cached
+  // picture. Single pictures ("whole") and partial redraws (`isPiece`) don't use the cache either.
   if (purpose === "whole" || isPiece || hasCard()) return 0;
   const stills = stillsOf(ctx, plan, shown);
   const target = targetOf(ctx);

@@ -1,7 +1,10 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 
-/** Captured frames of one medium at one frame rate. Frame i covers the file times from i / fps to (i + 1) / fps. */
+/**
+ * Frames that were captured from one video for reverse playback, at one frame rate. Frame i is shown from i / fps to
+ * (i + 1) / fps seconds after the start of the video file.
+ */
 export interface ReverseFrameCache {
   mediaId: string;
   fps: number;
@@ -32,19 +35,28 @@ export interface VideoReverseApi {
   maxW: number;
   /** Returns the medium's cache for the frame rate of the open composition. Creates the cache if there is none. */
   cacheFor(mediaId: string): ReverseFrameCache;
-  /** Captures the frames of the clip that the cache lacks. Resolves to false if that fails. */
+  /**
+   * Captures the frames that the reversed clip shows, except those that are captured already. Resolves to false if
+   * that fails.
+   */
   build(layer: Layer, onProgress?: OnProgress): Promise<boolean>;
   /** Whether all frames of the clip are captured. */
   ready(layer: Layer): boolean;
-  /** Returns the frame at a file time, or a near one if that isn't decoded yet; null if there is none. */
+  /**
+   * Returns the frame that the film shows `fileTime` seconds after the start of the file. If this frame isn't decoded
+   * yet, returns a neighbouring one, or null if there is none.
+   */
   frame(layer: Layer, fileTime: number): ImageBitmap | null;
-  /** Decodes exactly the frame at a file time, for exports. Afterwards, `frame` returns this frame as well. */
+  /**
+   * Decodes exactly the frame that the film shows `fileTime` seconds after the start of the file. Exports use this.
+   * Afterwards, `frame` returns this frame as well.
+   */
   frameExact(layer: Layer, fileTime: number): Promise<ImageBitmap | null>;
   /** Captures the frames of all reversed clips in the project. Resolves to the number of these clips. */
   prepareAll(onProgress?: OnProgress): Promise<number>;
-  /** Deletes all frames. */
+  /** Deletes all frames that were captured for reverse playback. The media files stay unchanged. */
   clear(): void;
-  /** Returns the estimated memory of all frames in bytes. */
+  /** Returns the estimated memory, in bytes, of all frames captured for reverse playback. */
   memory(): number;
 }
 

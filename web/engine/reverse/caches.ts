@@ -12,23 +12,23 @@ const MAX_FPS = 30;
 const MARGIN_SECONDS = 0.1;
 
 /**
- * Returns the frame rate for new caches: that of the open composition, up to a limit. Higher rates wouldn't be
- * visible.
+ * Returns the frame rate at which frames are captured for reverse playback. This is the frame rate of the open
+ * composition, up to a limit beyond which no difference would be visible.
  */
 const cacheFps = (): number => Math.min(MAX_FPS, App.project.comp.fps || MAX_FPS);
 
 const keyOf = (mediaId: string): string => `${mediaId}@${cacheFps()}`;
 
 /**
- * Returns the last file time with a picture, in seconds. `otherwise` replaces the medium's duration if that is
- * unknown.
+ * Returns the latest time at which a video still shows a picture, in seconds from the start of its file. `otherwise`
+ * is used if the video's duration is unknown.
  */
 const lastMoment = (mediaId: string, otherwise: number): number =>
   (Media.get(mediaId)?.duration || otherwise) - LAST_PICTURE_MARGIN_SECONDS;
 
 /**
- * Yields the frames that the cache lacks, among those that the clip shows and those up to `margin` seconds before and
- * after.
+ * Yields the numbers of the frames that still have to be captured for a reversed clip. Includes the frames up to
+ * `margin` seconds before and after the part of the file that the clip shows.
  */
 function* missingFrames(cache: ReverseFrameCache, layer: Layer, margin: number): Generator<number> {
   const fileStart = App.mediaTimeAt(layer, layer.start);
@@ -44,21 +44,21 @@ export const framesToCapture = (cache: ReverseFrameCache, layer: Layer): number[
   ...missingFrames(cache, layer, MARGIN_SECONDS),
 ];
 
-/** Returns the number of the frame at a file time in seconds. */
+/** Returns the number of the captured frame that is shown `fileTime` seconds after the start of the media file. */
 export function frameAt({ mediaId, fps }: ReverseFrameCache, fileTime: number): number {
   const last = Math.floor(lastMoment(mediaId, Number.MAX_SAFE_INTEGER / fps) * fps);
   return util.clamp(Math.floor(fileTime * fps + 0.000001), 0, Math.max(0, last));
 }
 
-/** Returns the cache for the layer; null if there is none yet. */
+/** Returns the frames that were captured to play the layer's video in reverse; null if there are none yet. */
 export function cacheOf(layer: Layer): ReverseFrameCache | null {
   const { mediaId } = layer.data;
   return (mediaId && Media.get(mediaId) && VideoReverse.caches.get(keyOf(mediaId))) || null;
 }
 
 /**
- * Whether the cache is still in use. A cache is removed when the medium gets another file, and a capture for it must
- * stop then.
+ * Whether the captured frames in `cache` are still valid. They become invalid when the medium gets another file.
+ * Frames must not be captured for them any more then.
  */
 export const isCurrent = (cache: ReverseFrameCache): boolean =>
   [...VideoReverse.caches.values()].includes(cache);

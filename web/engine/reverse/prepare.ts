@@ -6,7 +6,10 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { VideoReverse, type VideoReverseApi } from "./api";
 
-/** Milliseconds after the last edit before the reversed clips are checked. */
+/**
+ * Reversed clips are played from captured frames. Missing frames are captured this many milliseconds after the last
+ * edit.
+ */
 const CHECK_DELAY_MS = 300;
 const PROGRESS_STEP_PERCENT = 25;
 
@@ -28,8 +31,8 @@ let preparing = false;
 let changed = false;
 
 /**
- * Captures what the reversed clips lack. Only one capture runs at a time. If the project changes meanwhile, the clips
- * are checked again afterwards.
+ * Captures the frames that reversed clips need for playback and that aren't captured yet. Only one capture runs at a
+ * time. If the project changes meanwhile, the clips are checked again afterwards.
  */
 async function prepareChanged(): Promise<void> {
   changed = preparing;

@@ -21,8 +21,8 @@ export interface MediaSoundApi {
    */
   decodeFile(context: BaseAudioContext, url: string): Promise<AudioBuffer>;
   /**
-   * Returns the data for drawing a medium's waveform. Returns null while the sound is being read, which the first
-   * call starts.
+   * Returns the data for drawing a medium's waveform; null if the sound hasn't been read yet. The first call starts
+   * reading the sound.
    */
   peaks(item: MediaItem | null | undefined): MediaPeaks | NoSound | null;
   whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
@@ -31,7 +31,7 @@ export interface MediaSoundApi {
    * computed together with the peaks. For another frame rate, the file is read again.
    */
   levels(item: MediaItem, fps: number): Promise<SoundLevels | NoSound>;
-  /** Number of times that a file was read. */
+  /** Counts how often the sound of any medium was read from its file. */
   readonly reads: number;
 }
 

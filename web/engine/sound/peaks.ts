@@ -1,10 +1,16 @@
 import type { MediaPeaks } from "../media/api";
 import type { SoundPart } from "./api";
 
-/** Bins per second. Long sounds get fewer, so that they don't exceed the maximum number of bins. */
+/**
+ * To draw waveforms, a sound is divided into short sections (bins), for which only the smallest and the largest
+ * sample are stored. This is the number of bins per second. Very long sounds have fewer.
+ */
 const BINS_PER_SECOND = 400;
 const MAX_BINS = 3_000_000;
-/** Number of slices of the whole sound, for drawings that show much of the sound at once. */
+/**
+ * For small waveforms, the whole sound is divided into this many equal parts. Only the loudest sample of each part is
+ * stored.
+ */
 const SLICES = 1024;
 
 const doubled = (list: Float32Array): Float32Array<ArrayBuffer> => {

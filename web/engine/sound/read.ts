@@ -56,7 +56,8 @@ export const reading = {
     const read = await readParts(file, usePart, signal).catch(() => null);
     if (read !== null) return read;
     const buffer = duration < MAX_WHOLE_SECONDS ? await decodeWhole(url) : null;
-    // If decoding part by part has failed halfway, `use` already has the sound before `end`.
+    // `buffer` contains the whole sound, which was decoded again after decoding part by part had failed. `use`
+    // already has the sound before `end`, so it gets only the rest.
     if (buffer) use(partFrom(buffer, end));
     return buffer !== null;
   },

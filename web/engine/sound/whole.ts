@@ -1,7 +1,10 @@
 import { fileAt, openInput } from "../decode/input";
 import type { MediaSoundApi } from "./api";
 
-/** Larger files, in bytes, aren't loaded into memory as a whole. Their sound is read part by part. */
+/**
+ * Maximum size, in bytes, of files that are loaded into memory as a whole. The sound of larger files is read part by
+ * part.
+ */
 const MAX_FILE_BYTES = 512 * 1024 * 1024;
 
 /**

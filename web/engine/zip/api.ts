@@ -9,7 +9,10 @@ export interface ZipItem {
   blob?: Blob | null;
   bytes?: Uint8Array<ArrayBuffer> | null;
   text?: string | null;
-  /** Checksum of the content. If it is given, the content isn't read. */
+  /**
+   * CRC-32 checksum of the content, if it is already known. Otherwise the content must be read once more to compute
+   * it.
+   */
   crc?: number;
 }
 

@@ -3,7 +3,10 @@ import { Zip } from "./api";
 
 const READ_BYTES = 4 * 1024 * 1024;
 const MAX_ITEMS = 65_000;
-/** Slightly less than 4 GB, the largest number in the archive's 32-bit fields. */
+/**
+ * Maximum size of an archive and of each file in it, in bytes. This is slightly less than 4 GB, because archives
+ * store sizes as 32-bit numbers.
+ */
 const MAX_SIZE = 4_294_966_271;
 const TOO_LARGE = "Gói .svl lớn hơn 4 GB, không hỗ trợ";
 const UTF8_NAMES = 0x0800;
@@ -78,7 +81,10 @@ interface EntryFacts {
 
 /** Returns the header that precedes an entry, and the entry's record in the directory at the archive's end. */
 function headers({ crc, size, nameLength, stamp: [time, date], offset }: EntryFacts) {
-  /** Fields that both headers contain, up to the length of the extra field. */
+  /**
+   * An archive describes each file twice: in a header before the file's content, and in the directory at the end of
+   * the archive. These fields are part of both descriptions.
+   */
   const common: [2 | 4, number][] = [
     [2, VERSION],
     [2, UTF8_NAMES],

@@ -4,8 +4,8 @@ const WIDTH = 8;
 let tables: Uint32Array[] | undefined;
 
 /**
- * Creates eight lookup tables, so that the inner loop handles eight bytes at once. This loop takes most of the time
- * when a large project is saved.
+ * Creates eight lookup tables for computing CRC-32 checksums. With them, `crcUpdate` processes eight bytes at once,
+ * which makes saving large projects much faster.
  */
 function makeTables(): Uint32Array[] {
   const first = Uint32Array.from({ length: 256 }, (_, n) => {
