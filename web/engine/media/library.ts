@@ -42,8 +42,8 @@ const missingItem = (meta: MediaMeta): MediaItem => ({
 });
 
 /**
- * When a project is opened, finds the media whose files are already in the library that was open before. They are
- * recognised by name, kind and size. Each library item is used only once.
+ * When a project is opened, finds its media in the library that was open before, so that their files can be reused.
+ * Media are recognised by name and kind, and if possible by size. Each library item is used only once.
  */
 function matchByName(
   list: readonly MediaMeta[],
