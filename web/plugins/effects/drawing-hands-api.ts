@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 
 /**
- * A gradient in the picture of a drawing hand. The tip of the hand's pen is the origin, and a whole hand is about 300
- * units high.
+ * A gradient in the picture of a hand with a pen. The pen's tip is the origin, and a whole hand is about 300 units
+ * high.
  */
 export interface HandGradient {
   /** Start and end point of a linear gradient. */
@@ -12,7 +12,7 @@ export interface HandGradient {
   stops: [offset: number, color: string][];
 }
 
-/** One painted shape in the picture of a drawing hand. `lw` is the line width of the shape's outline. */
+/** One painted shape in the picture of a hand with a pen. `lw` is the line width of the shape's outline. */
 export interface HandPart {
   /** Outline as SVG path data. */
   d: string;

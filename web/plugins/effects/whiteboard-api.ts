@@ -4,55 +4,69 @@ import type { PathPoint } from "../../model/path/bezier";
 import type { DialogHandle } from "../../ui/api";
 
 /**
- * The points of a line that the pen of a drawing hand follows. Several plans may use one list, so don't change it.
+ * A line that an animated hand draws with its pen, as a list of points. Different plans share these lists, so don't
+ * change them.
  */
 export type Stroke = readonly PathPoint[];
 
 /**
- * A picture that the user has chosen as the drawing hand. `media` is the id of the picture in the project. `tip` is
- * the position of the pen's tip, as fractions of the picture's width and height.
+ * A picture that the user has chosen for the animated hand that seems to draw a layer. `media` is the picture's id in
+ * the project. `tip` is the position of the pen's tip, as fractions of the picture's width and height.
  */
 export interface PictureHand {
   media?: string;
   tip?: [number, number];
-  /** Id of the entry in the user's own list from which the hand was taken. */
+  /** Id of the picture in the user's own list of such hands, if it was taken from that list. */
   lib?: string;
   name?: string;
 }
 
 /**
- * Another layer that serves as the drawing hand. `id` is that layer's id. `tip` is the position of the pen's tip, as
- * fractions of the layer's width and height.
+ * Another layer whose picture serves as the animated hand that seems to draw a layer. `id` is that other layer's id.
+ * `tip` is the position of the pen's tip, as fractions of its width and height.
  */
 export interface LayerHand {
   id?: string;
   tip?: [number, number];
-  /** If this is false, the layer that serves as the hand is also visible in its own place. */
+  /** If this is false, the layer whose picture serves as the hand is also shown at its normal position. */
   hide?: boolean;
 }
 
-/** Settings stored with the layer. Missing fields have the values of `Whiteboard.DEF`. */
+/**
+ * Settings of the animated hand that seems to draw a layer. They are stored with the layer. Missing fields have the
+ * values of `Whiteboard.DEF`.
+ */
 export interface WhiteboardSettings {
   on: boolean;
   style: string;
-  /** Id of a built-in hand, "khong" for none, "custom" for a picture (`ch`), or "layer" for another layer (`hl`). */
+  /**
+   * Which hand seems to draw the layer: the id of a built-in picture, "khong" for none, "custom" for the user's own
+   * picture (`ch`), or "layer" for the picture of another layer (`hl`).
+   */
   hand: string;
-  /** Height of the hand in percent of the composition's height. */
+  /** Height of the hand that seems to draw the layer, in percent of the composition's height. */
   handSize: number;
-  /** Duration of the whole drawing in seconds. */
+  /** Seconds in which an animated hand draws the whole picture. */
   dur: number;
-  /** Share of the time for colouring, in percent. */
+  /**
+   * Percentage of the drawing time in which an animated hand colours the picture. In the remaining time it draws
+   * lines.
+   */
   fillPct: number;
-  /** How fine the detected lines are, from 0 to 100. */
+  /** How many details of the picture an animated hand draws as lines, from 0 to 100. */
   detail: number;
-  /** Line width in layer units. 0 derives it from the picture's size. */
+  /** Width of the lines that an animated hand draws, in layer units. 0 means automatic. */
   lineW: number;
   color: string;
-  /** Colour of the paper below the unfinished drawing. Empty means no paper. */
+  /** Background colour behind the picture until it is completely drawn. An empty text means no background. */
   paper: string;
-  /** Whether the strokes of a drawing layer are repeated in the order in which the user painted them. */
+  /**
+   * Whether an animated hand repeats the user's own brush strokes. If not, it draws lines that the program detects.
+   */
   replay?: boolean;
+  /** The user's own picture of a hand with a pen. Used if `hand` is "custom". */
   ch?: PictureHand;
+  /** The layer whose picture is used as the hand with a pen. Used if `hand` is "layer". */
   hl?: LayerHand;
 }
 
@@ -76,21 +90,23 @@ export interface WhiteboardTrace {
   box?: [number, number, number, number] | null;
 }
 
-/** A line: its points (`pts`), and the distance of each point from the start, measured along the line (`cum`). */
+/**
+ * A line with the points `pts`. `cum` contains the distance of each point from the start, measured along the line.
+ */
 export interface Track {
   pts: Stroke;
   cum: readonly number[];
 }
 
 /**
- * The path of a drawing hand while it colours a rectangle. `width` is the width of the coloured line, and `len` the
+ * The path on which an animated hand colours a rectangle. `width` is the width of the coloured line, and `len` the
  * length of the path.
  */
 export interface FillPath extends Track {
   len: number;
   width: number;
   rect: Rect;
-  /** Parts of the rectangle that the hand must not reveal yet, because they belong to objects drawn later. */
+  /** Areas of the rectangle that must stay uncoloured, because an animated hand draws the objects there later. */
   without?: Rect[];
 }
 
@@ -102,8 +118,8 @@ export interface Rect {
 }
 
 /**
- * Start (`t0`) and duration (`w`) of a pen movement, as fractions of the whole drawing. Both are computed from the
- * movement's length (`len`).
+ * Start (`t0`) and duration (`w`) of a pen movement, as fractions of the time for the whole drawing. Both are
+ * computed from the movement's length (`len`).
  */
 interface Timed {
   t0: number;
@@ -120,7 +136,7 @@ export interface InkOp extends Timed, Track {
   a?: number;
 }
 
-/** The drawing hand lifts the pen and moves it from `a` to `b`. */
+/** An animated hand lifts its pen and moves it from `a` to `b`. */
 export interface JumpOp extends Timed {
   k: "jump";
   a: PathPoint;
@@ -134,39 +150,49 @@ export interface FillOp extends Timed {
 
 export type PlanOp = InkOp | JumpOp | FillOp;
 
-/** All movements of the pen of a drawing hand. Coordinates are relative to the picture's centre. */
+/**
+ * All pen movements with which an animated hand draws a picture. Coordinates are relative to the picture's centre.
+ */
 export interface WhiteboardPlan {
   w: number;
   h: number;
   strokes: Stroke[];
   ops: PlanOp[];
-  /** Total length of all lines. */
+  /** Total length of the lines that an animated hand draws. */
   ink: number;
+  /** Length of the picture's diagonal. */
   diag: number;
   style: string;
+  /** Position of the pen after its last movement. */
   end: PathPoint;
+  /** Whether the picture is a video. Videos are only coloured, since they have no fixed lines to draw. */
   video: boolean;
-  /** Size of the paper below the picture. Needed if the bitmap is larger than the picture. */
+  /** Size of the background that is drawn behind the picture. If omitted, it is the size of the picture. */
   sheet?: LayerSize;
 }
 
-/** All movements of the pen that draws a layer. */
+/** All pen movements with which an animated hand draws a layer. */
 export interface LayerPlan extends WhiteboardPlan {
   key: string;
-  /** Position of the picture's centre in the layer. */
+  /** Position of the picture's centre in layer coordinates. */
   at?: PathPoint;
-  /** Whether the strokes are repeated as the user painted them. */
+  /** Whether an animated hand repeats the user's own brush strokes, and not lines that the program has detected. */
   replay: boolean;
 }
 
+/**
+ * What an animated hand does at a certain time: "draw" lines, "fill" (colour) the picture, or move "out" of the
+ * finished picture. "none" is before the animation, and "done" after it.
+ */
 export type RevealPhase = "none" | "draw" | "fill" | "out" | "done";
 
 export interface RevealState {
-  /** Progress from 0 to 1. */
+  /** Progress of the whole animation from 0 to 1. */
   prog: number;
   phase: RevealPhase;
   /**
-   * Progress of the drawing from 0 to 1. In the phase "out", it is the progress of the hand's way out of the picture.
+   * Progress of drawing and colouring, from 0 to 1. In the phase "out", in which an animated hand leaves the
+   * finished picture, it is the progress of leaving.
    */
   u: number;
 }
@@ -175,61 +201,69 @@ export interface WhiteboardStyle {
   id: string;
   label: string;
   hint: string;
-  /** Share of the time for colouring, in percent. */
+  /** Percentage of the drawing time in which an animated hand colours the picture and doesn't draw lines. */
   fill: number;
   video?: boolean;
 }
 
 /**
- * A picture of a drawing hand that the user has added. The list is stored with the program and not in the project.
+ * A picture of a hand with a pen that the user has added, to be animated as if it drew a layer. The list of these
+ * pictures is stored with the program and not in the project.
  */
 export interface CustomHandEntry {
   id: string;
   name: string;
-  /** Name of the picture file when it is added to a project. */
+  /** Name that the picture file gets when the picture is added to a project. */
   file: string;
+  /** Position of the pen's tip, as fractions of the picture's width and height. */
   tip: [number, number];
   /** A small copy of the picture as a data URL. */
   png: string;
+  /** Time when the user added the picture, in milliseconds since 1970. */
   t: number;
 }
 
-/** Drawing hands that the user has made from pictures and layers. */
+/** Lets the user choose an own picture or another layer as the animated hand that seems to draw a layer. */
 export interface CustomHandApi {
   LIB_KEY: string;
   LIB_MAX: number;
-  /** Draws the chosen hand with the pen's tip at the origin. */
+  /** Draws the animated hand that the user has chosen. The tip of its pen is at the origin. */
   draw(ctx: CanvasRenderingContext2D, layer: Layer, t: number, settings: WhiteboardSettings): void;
-  /** Whether another layer uses this layer as its drawing hand. The layer is then hidden in its own place. */
+  /**
+   * Whether this layer isn't shown at its normal position, because it serves as the animated hand that seems to draw
+   * another layer.
+   */
   hiddenSrc(layer: Layer): boolean;
   /**
-   * Resolves when the picture of the layer's drawing hand is loaded or has failed. Null if the hand has no picture.
+   * Resolves when the user's own picture for an animated hand is loaded or has failed. Null if the layer uses no
+   * such picture.
    */
   ready(layer: Layer): Promise<unknown> | null;
-  /** Returns the layers of the open composition that can serve as the drawing hand. */
+  /** Returns the layers of the open composition that can serve as the animated hand that seems to draw `layer`. */
   candidates(layer: Layer): Layer[];
   lib(): CustomHandEntry[];
   removeLib(id: string): void;
-  /** Creates a hand from a picture file and adds it to the user's list. */
+  /** Adds a picture of a hand with a pen to the user's list. The result can be passed to `set`. */
   addImage(file: File, tip: [number, number], name?: string): Promise<PictureHand>;
   useLib(entry: CustomHandEntry): Promise<PictureHand>;
-  /** Sets the layer's hand as one undo step. */
+  /** Sets which picture or layer serves as the animated hand that seems to draw `layer`. Creates an undo step. */
   set(layer: Layer, kind: "custom", data: PictureHand): void;
   set(layer: Layer, kind: "layer", data: LayerHand): void;
   dialog(layer: Layer): DialogHandle;
 }
 
-/** An effect in which a hand with a pen seems to draw a layer, colours it and leaves. */
+/** An effect in which an animated hand with a pen seems to draw and colour a layer, and then leaves the picture. */
 export interface WhiteboardApi {
   DEF: Readonly<WhiteboardSettings>;
   STYLES: readonly WhiteboardStyle[];
+  /** Drawing styles for videos. `STYLES` contains those for all other layers. */
   VSTYLES: readonly WhiteboardStyle[];
   stylesFor(layer: Layer): readonly WhiteboardStyle[];
   cfg(layer: Layer): WhiteboardSettings;
   supports(layer: Layer): boolean;
-  /** Whether the layer has recorded strokes of the user that can be repeated. */
+  /** Whether the user's brush strokes were recorded for this layer, so that an animated hand can repeat them. */
   canReplay(layer: Layer): boolean;
-  /** Finds the lines of a picture in a worker. If `transparent` is set, every opaque pixel counts as drawn. */
+  /** Detects the lines of a picture in a worker. If `transparent` is set, every opaque pixel counts as drawn. */
   trace(
     picture: HTMLImageElement | HTMLCanvasElement | OffscreenCanvas,
     detail: number,
@@ -242,27 +276,33 @@ export interface WhiteboardApi {
     settings: Pick<WhiteboardSettings, "style" | "fillPct">,
   ): WhiteboardPlan;
   /**
-   * Returns the pen movements with which a hand draws the layer. Returns null while the picture loads or its lines
-   * are being searched; a new frame is requested when they are found.
+   * Returns the pen movements with which an animated hand draws the layer. Returns null while the picture is loading
+   * or its lines are being detected. A new frame is requested afterwards.
    */
   plan(layer: Layer, t?: number): LayerPlan | null;
   stateAt(layer: Layer, t: number): RevealState;
-  /** Returns the picture that appears where the hand has coloured. */
+  /** Returns the finished picture of the layer. It appears bit by bit where an animated hand colours the layer. */
   srcOf(layer: Layer, t: number, plan: WhiteboardPlan): CanvasImageSource | null;
-  /** Returns the pen's position in the layer, or null if the hand isn't drawing. */
+  /** Returns where the pen of an animated hand is in the layer, or null if no hand is drawing at this time. */
   tipAt(layer: Layer, t: number): PathPoint | null;
   hands(): readonly { id: string; label: string }[];
-  /** Freezes the animated examples in the panel at this progress (0 to 1). Without an argument they move again. */
+  /**
+   * Stops the animated examples of drawing styles in the properties panel at this progress (0 to 1). Without an
+   * argument they move again.
+   */
   thumbFreeze(progress?: number | null): void;
-  /** Creates the two keyframes between which the drawing progresses. Call this inside an edit. */
+  /**
+   * Creates the two keyframes at which an animated hand begins and finishes drawing the layer. Call this inside an
+   * edit.
+   */
   retime(layer: Layer): void;
-  /** Switches the effect on or changes its style, as one undo step. */
+  /** Lets an animated hand draw the layer, or changes the style in which the hand draws. Creates an undo step. */
   apply(layer: Layer, style?: string): boolean;
-  /** Removes the effect as one undo step. */
+  /** Removes the animated hand that draws the layer. Creates an undo step. */
   remove(layer: Layer): void;
   /**
-   * Returns a suitable duration in seconds for the layer's drawing. `speed` is 0.5 for slow, 1 for normal and 2 for
-   * fast.
+   * Returns how many seconds an animated hand should take to draw the layer. `speed` is 0.5 for slow, 1 for normal
+   * and 2 for fast.
    */
   speedDur(layer: Layer, speed?: number): number;
   customHand: CustomHandApi;
@@ -276,15 +316,16 @@ declare module "../../core/app" {
 
 declare module "../../core/records" {
   interface Layer {
-    /** Settings of the hand that seems to draw this layer. */
+    /** Settings of the animated hand that seems to draw this layer. */
     wb?: Partial<WhiteboardSettings>;
-    /** Progress of the drawing in percent, used if there are no keyframes. */
+    /** How much of this layer an animated hand has drawn, in percent. Used if there are no keyframes. */
     wbProg?: number;
   }
 
   interface LayerRuntime {
+    /** The pen movements with which an animated hand draws this layer. */
     wb?: LayerPlan;
-    /** Increases with every change of the drawing's pixels. */
+    /** Increases whenever the pixels of a drawing layer change. */
     wbPix?: number;
   }
 }

@@ -1,4 +1,6 @@
-/** The properties in which the built-in pictures of drawing hands differ. A whole hand is about 300 units high. */
+/**
+ * The properties in which the built-in pictures of a hand with a pen differ. A whole hand is about 300 units high.
+ */
 export interface HandLook {
   label: string;
   skin: Skin;

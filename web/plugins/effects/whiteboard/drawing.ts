@@ -6,7 +6,7 @@ import { util } from "../../../core/util";
 import { drawStages, Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "../whiteboard-api";
-import { isSearching } from "./plans";
+import { isDetectingLines } from "./plans";
 import { penTipAt, phaseOf, progressAt } from "./progress";
 import { render } from "./render";
 import { isOn } from "./settings";
@@ -14,27 +14,27 @@ import { sheetOf } from "./sources";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** The pen's position while a layer's picture is drawn. */
+/** Where the pen of an animated hand must be drawn, because the hand seems to draw a layer. */
 interface Pen {
   tip: PathPoint;
-  /** How far the hand has left the picture, from 0 to 1. */
+  /** How far an animated hand has left the finished picture: 0 while the hand is drawing, 1 when it has disappeared. */
   gone: number;
 }
 
-/**
- * Height of a built-in drawing hand in the units of its picture. The setting `handSize` determines how large this
- * height appears.
- */
+/** Height of the built-in pictures of a hand with a pen, in their own units. The setting `handSize` scales them. */
 const HAND_HEIGHT = 300;
-/** Height of the pen above its tip, in units of the hand. */
+/** Height of the pen above its tip in the built-in pictures of a hand, which are 300 units high. */
 const PEN_HEIGHT = 160;
 /** Maximum side in pixels of the picture that is drawn for a shape layer. */
 const MAX_SIDE_PX = 4096;
 
 let pen: Pen | null = null;
 
-/** Draws a layer's picture. Returns the pen's position if a hand is drawing the layer. */
-function penDuring(draw: () => void): Pen | null {
+/**
+ * Draws a layer's picture by calling `draw`. If an animated hand seems to draw the layer at this time, returns where
+ * the hand's pen must be drawn.
+ */
+function drawAndReturnPen(draw: () => void): Pen | null {
   const before = pen;
   pen = null;
   try {
@@ -55,10 +55,10 @@ function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint)
 }
 
 /**
- * Draws only the paper below a layer's picture, while the lines of the picture are being searched. The finished
- * picture must not be visible yet.
+ * Draws only the background of a layer that an animated hand will draw, while the program still detects the lines for
+ * the hand. The finished picture must not be visible yet.
  */
-function drawEmpty(ctx: Ctx, layer: Layer, size: LayerSize): void {
+function drawBackground(ctx: Ctx, layer: Layer, size: LayerSize): void {
   const { w, h, cx = 0, cy = 0 } = layer.type === "drawing" ? sheetOf(layer, size) : size;
   const { paper } = Whiteboard.cfg(layer);
   if (!paper) return;
@@ -71,14 +71,14 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
   const prog = progressAt(layer, t);
   if (prog >= 1) return false;
   if (prog <= 0) {
-    // Start searching for the lines before they are needed.
+    // Detect the lines in the picture now, so that they are known when an animated hand begins to draw them.
     if (!layer.rt.wb) Whiteboard.plan(layer, t);
     return true;
   }
   const plan = Whiteboard.plan(layer, t);
-  if (isSearching(layer)) Renderer.reportMissing("part");
-  if (!plan && isSearching(layer)) {
-    drawEmpty(ctx, layer, size);
+  if (isDetectingLines(layer)) Renderer.reportMissing("part");
+  if (!plan && isDetectingLines(layer)) {
+    drawBackground(ctx, layer, size);
     return true;
   }
   const picture = plan && Whiteboard.srcOf(layer, t, plan);
@@ -107,8 +107,8 @@ function positionAfterDistortion(layer: Layer, t: number, size: LayerSize, [x, y
 }
 
 /**
- * Draws the hand with its pen at the position `tip`. The hand is always upright, and its size doesn't depend on the
- * layer's transform. When the drawing is finished, the hand moves until it is outside the picture.
+ * Draws the animated hand with the tip of its pen at `tip`. The hand is always upright, and its size doesn't depend
+ * on the layer's transform. After the last line, the hand moves until it is outside the picture.
  */
 function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   const settings = Whiteboard.cfg(layer);
@@ -127,19 +127,20 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   ctx.restore();
 }
 
-// The hand is drawn after masks, colour correction and distortion, because these apply to the picture and not to the
-// hand.
+// Draw the animated hand after masks, colour correction and distortion. These must change only the layer's picture,
+// not the hand that seems to draw it.
 drawStages.add({
   id: "drawing-hand",
   order: 10,
   needed: ({ layer }) => isOn(layer),
   run(ctx, { layer, t, state, size, world }, next) {
-    const penNow = penDuring(() => next(ctx));
+    const penNow = drawAndReturnPen(() => next(ctx));
     if (!penNow) return;
     ctx.save();
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    // The parts of a hand overlap, so they are drawn as one picture before the layer's opacity is applied.
+    // The parts of the hand's picture overlap, so they are drawn as one picture before the layer's opacity is
+    // applied.
     Renderer.asOne(ctx, (own) =>
       drawHand(own, layer, t, { ...penNow, tip: positionAfterDistortion(layer, t, size, penNow.tip) }),
     );
@@ -147,13 +148,19 @@ drawStages.add({
   },
 });
 
-/** Draws a layer's picture without its transform, together with the hand that draws it. */
+/**
+ * Draws a layer's picture without the layer's position, rotation and scale. If an animated hand seems to draw the
+ * layer at this time, draws the hand too.
+ */
 export function drawPicture(ctx: Ctx, layer: Layer, t: number, size: LayerSize): void {
-  const penNow = penDuring(() => Renderer.drawContent(ctx, layer, t, size));
+  const penNow = drawAndReturnPen(() => Renderer.drawContent(ctx, layer, t, size));
   if (penNow) drawHand(ctx, layer, t, penNow);
 }
 
-/** Draws a shape layer into a canvas. The drawing hand reveals a bitmap, and shape layers have none of their own. */
+/**
+ * Draws a shape layer into a canvas. An animated hand uncovers a picture of the layer bit by bit, and shape layers
+ * have no picture of their own.
+ */
 function shapePicture(layer: Layer, t: number, { w, h }: WhiteboardPlan): CanvasImageSource {
   const [a, b, c, d] = Renderer.worldMatrix(layer, t);
   const scale = Math.min(MAX_SIDE_PX / Math.max(w, h), Math.sqrt(Math.abs(a * d - b * c)) || 1);

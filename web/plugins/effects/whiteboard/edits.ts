@@ -10,16 +10,16 @@ import { OUT, PROP } from "./progress";
 import { fitStyle } from "./settings";
 import { greyOf } from "./trace/edges";
 
-/** Minimum time in seconds for which the picture is visible after the hand has finished it. */
+/** Minimum number of seconds for which a picture stays visible after an animated hand has finished drawing it. */
 const MIN_FINISHED_SECONDS = 0.5;
-/** Seconds between the moment when a hand has completely revealed a video, and the video's end. */
+/** An animated hand uncovers a playing video, and finishes this many seconds before the video ends. */
 const REVEALED_BEFORE_END_SECONDS = 0.1;
 const MIN_SECONDS = 0.2;
-/** Length of lines that a pen draws per second at normal speed, in diagonals of the picture. */
+/** Speed at which an animated hand draws lines: length per second, in diagonals of the picture. */
 const DIAGONALS_PER_SECOND = 3;
 /**
- * Seconds in which a hand reveals a video. `COLOURING_SECONDS` is for the style in which the hand only colours the
- * picture.
+ * Normal number of seconds in which an animated hand uncovers a video. `COLOURING_SECONDS` is for other pictures that
+ * the hand colours without drawing lines.
  */
 const VIDEO_SECONDS = 4;
 const COLOURING_SECONDS = 3;

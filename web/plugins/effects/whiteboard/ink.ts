@@ -10,16 +10,16 @@ type Ctx = CanvasRenderingContext2D;
 const DIAGONAL_PER_LINE_WIDTH = 300;
 const MIN_LINE_WIDTH = 1.2;
 
-/** A canvas with the lines that the hand has finished. */
+/** A canvas with the lines that an animated hand has already finished. */
 interface Lines {
   ctx: Ctx;
-  /** Number of pen movements that are already drawn on the canvas. */
+  /** Number of pen movements whose lines are already on the canvas. */
   count: number;
 }
 
 /**
- * Caches bitmaps with the finished lines of a drawing, because drawing thousands of lines takes too long for every
- * frame.
+ * Caches the lines that an animated hand has finished. Drawing thousands of lines again in every frame would take too
+ * long.
  */
 const cachedLines = new MemoryCache<WhiteboardPlan, Lines>({
   id: "whiteboard-lines",
@@ -61,8 +61,8 @@ function strokePart(ctx: Ctx, track: Track, length: number): void {
 }
 
 /**
- * Draws all lines before the pen movement with the index `current`, and the finished part of that movement. `u` is
- * the progress of the drawing from 0 to 1.
+ * Draws the lines that an animated hand has drawn so far: all lines before the pen movement with the index `current`,
+ * and the finished part of that movement. `u` is the progress of the drawing from 0 to 1.
  */
 export function drawInk(
   ctx: Ctx,

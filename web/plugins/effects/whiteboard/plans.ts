@@ -14,31 +14,36 @@ declare module "../../../core/records" {
   }
 }
 
-/** Everything from which the movements of the pen for a layer are planned. */
+/** What must be known about a layer to plan how an animated hand draws it. */
 interface Source {
-  /** Cache key, which changes whenever the lines of the layer's picture change. */
+  /** Cache key. It changes whenever an animated hand must draw other lines. */
   key: string;
   size: LayerSize;
-  /** Position of the picture's centre in the layer. */
+  /**
+   * Position of the picture's centre in layer coordinates. `sheet` is the size of the background behind the picture.
+   */
   at?: PathPoint;
   sheet?: LayerSize;
-  /** Returns the lines, or null while they are being searched. */
+  /**
+   * Returns the lines that an animated hand draws, or null while the program is still detecting them in the picture.
+   */
   lines(): WhiteboardTrace | null;
 }
 
 /**
- * Returns the lines of a layer's picture, or null while they are being searched. `key` identifies the picture. If the
- * search fails, the hand only colours the picture.
+ * Returns the lines in a layer's picture, for an animated hand to draw. If they aren't known yet, starts to detect
+ * them and returns null. `key` identifies the picture.
  */
-function linesFromSearch(
+function detectedLines(
   layer: Layer,
   key: string,
-  search: () => Promise<WhiteboardTrace>,
+  detect: () => Promise<WhiteboardTrace>,
 ): WhiteboardTrace | null {
   const { rt } = layer;
   const { wbTrace } = rt;
   if (wbTrace?.key === key) return wbTrace.trace ?? null;
-  // Only one search runs per layer. When it ends, the next frame asks for the lines that are needed then.
+  // Lines are detected in only one picture of a layer at a time. If the layer's picture has changed meanwhile, the
+  // next frame starts again.
   if (wbTrace && !wbTrace.trace) return null;
   const found = (trace: WhiteboardTrace) => {
     if (rt.wbTrace === job) job.trace = trace;
@@ -46,15 +51,16 @@ function linesFromSearch(
   };
   const failed = (error: unknown) => {
     console.warn("[Vẽ tay] Không dò được nét:", error);
+    // Without lines, an animated hand only colours the picture.
     found({ ...Renderer.layerSize(layer), strokes: [] });
   };
-  const job: NonNullable<typeof rt.wbTrace> = { key, done: search().then(found, failed) };
+  const job: NonNullable<typeof rt.wbTrace> = { key, done: detect().then(found, failed) };
   rt.wbTrace = job;
   return null;
 }
 
-/** Whether the layer's lines are being searched. */
-export const isSearching = ({ rt }: Layer): boolean => Boolean(rt.wbTrace && !rt.wbTrace.trace);
+/** Whether the program is still detecting the lines in the layer's picture. */
+export const isDetectingLines = ({ rt }: Layer): boolean => Boolean(rt.wbTrace && !rt.wbTrace.trace);
 
 function imageSource(layer: Layer, t: number, detail: number): Source | null {
   const { img = null } = layer.rt;
@@ -63,7 +69,7 @@ function imageSource(layer: Layer, t: number, detail: number): Source | null {
   return {
     key,
     size: Renderer.layerSize(layer, t),
-    lines: () => linesFromSearch(layer, key, () => Whiteboard.trace(img, detail)),
+    lines: () => detectedLines(layer, key, () => Whiteboard.trace(img, detail)),
   };
 }
 
@@ -80,7 +86,7 @@ function drawingSource(layer: Layer, detail: number): Source | null {
     const box = edgesOf(alphaBox(canvas));
     return { ...(await Whiteboard.trace(canvas, detail, true)), box };
   };
-  return { key, size, sheet, lines: () => linesFromSearch(layer, key, search) };
+  return { key, size, sheet, lines: () => detectedLines(layer, key, search) };
 }
 
 function shapeSource(layer: Layer, t: number): Source | null {
@@ -95,7 +101,7 @@ function videoSource(layer: Layer, t: number): Source {
   return { key: "video", size, lines: () => ({ w: size.w, h: size.h, strokes: [] }) };
 }
 
-/** The layer types that a hand can draw. */
+/** The types of layers that an animated hand can draw. Each function returns what the hand must draw. */
 const SOURCES: Partial<Record<string, (layer: Layer, t: number, detail: number) => Source | null>> = {
   image: imageSource,
   drawing: (layer, _, detail) => drawingSource(layer, detail),
@@ -106,7 +112,10 @@ const SOURCES: Partial<Record<string, (layer: Layer, t: number, detail: number) 
 const sourceOf = (layer: Layer, t: number): Source | null =>
   SOURCES[layer.type]?.(layer, t, Whiteboard.cfg(layer).detail) ?? null;
 
-/** Whether the layer's strokes are repeated as the user painted them. */
+/**
+ * Whether the animated hand repeats the user's own brush strokes in this layer, and not lines that the program
+ * detects.
+ */
 const isReplayed = (layer: Layer): boolean => Boolean(layer.wb?.replay) && Whiteboard.canReplay(layer);
 
 export const plans = {
@@ -123,14 +132,17 @@ export const plans = {
       return Object.assign(known, { at, sheet });
     }
     const lines = source.lines();
-    // While the lines of a changed picture are being searched, the previous lines are drawn.
+    // While the lines of a changed picture are being detected, the animated hand keeps drawing the previous lines.
     if (!lines) return known?.w === size.w && known.h === size.h ? known : null;
     const plan = Whiteboard.buildPlan(lines, size.w, size.h, { style, fillPct });
     return (layer.rt.wb = { ...plan, key, at, sheet, replay: Boolean(lines.styles) });
   },
 } satisfies Partial<WhiteboardApi>;
 
-/** Resolves when the lines of the layer's current picture have been found. The picture must be loaded before. */
+/**
+ * Resolves when the program has detected the lines in the layer's current picture, so that an animated hand can draw
+ * them. The picture must be loaded before.
+ */
 export async function planReady(layer: Layer): Promise<void> {
   for (;;) {
     Whiteboard.plan(layer);

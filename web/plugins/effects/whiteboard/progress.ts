@@ -17,9 +17,9 @@ import { isOn } from "./settings";
 export const PROP = "wbProg";
 export const PROP_LABEL = "Vẽ tay: tiến độ";
 
-/** The hand leaves the picture during this last fraction of the effect's progress. */
+/** Last fraction of the animation, in which the hand has finished drawing and leaves the picture. */
 export const OUT = 0.06;
-/** How far the hand moves while it leaves, in widths and heights of the picture. */
+/** Distance by which an animated hand moves away from a finished picture, as a fraction of the picture's size. */
 const LEAVING_DISTANCE = 0.9;
 
 accessors.add({
@@ -34,11 +34,14 @@ accessors.add({
   list: (layer) => (isOn(layer) ? [{ prop: PROP, label: PROP_LABEL }] : []),
 });
 
-/** Returns the progress of the drawing hand at the time `t`, from 0 to 1. */
+/** Returns how much of the layer an animated hand has drawn at the time `t`, from 0 to 1. */
 export const progressAt = (layer: Layer, t: number): number =>
   util.clamp((Number(Anim.value(layer, PROP, t)) || 0) / 100, 0, 1);
 
-/** Returns the index of the pen movement that is running at the progress `u`, or −1 if the plan is empty. */
+/**
+ * Returns the index of the pen movement that takes place when the fraction `u` of the drawing time has passed.
+ * Returns −1 if there are no pen movements.
+ */
 export function opIndexAt({ ops }: WhiteboardPlan, u: number): number {
   let [low, high] = [0, ops.length];
   while (low < high) {
@@ -58,7 +61,10 @@ export function phaseOf(plan: WhiteboardPlan | null, prog: number): RevealState 
   return state(plan?.ops[opIndexAt(plan, u)]?.k === "fill" ? "fill" : "draw", u);
 }
 
-/** Returns how much of a pen movement is finished at the progress `u`, from 0 to 1. */
+/**
+ * Returns how much of a pen movement is finished, from 0 to 1, when the fraction `u` of the whole drawing time has
+ * passed. `t0` and `w` are the start and duration of the movement, as such fractions.
+ */
 export const finishedShareOf = ({ t0, w }: PlanOp, u: number): number =>
   util.clamp((u - t0) / Math.max(1e-9, w), 0, 1);
 

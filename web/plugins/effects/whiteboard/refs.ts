@@ -10,14 +10,14 @@ import { isOn } from "./settings";
 
 frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
 
-/** Returns the layer that serves as the drawing hand of this layer. */
+/** Returns the other layer that serves as the animated hand that seems to draw this layer, if there is one. */
 function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
   return wb?.hand === "layer" ? all.find(({ id }) => id === wb.hl?.id) : undefined;
 }
 
 /**
- * When layers are moved into a nested composition, also moves the layers that serve as their drawing hands, unless a
- * hand is needed elsewhere. If a hand was cut into several clips, all of them move.
+ * A layer can serve as the animated hand that seems to draw other layers. If all these layers are moved into a nested
+ * composition, the hand is moved too, with all clips into which it was cut.
  */
 companionKinds.add({
   id: "drawing-hand",
@@ -34,8 +34,8 @@ companionKinds.add({
 });
 
 /**
- * Uses the new composition as the layer's drawing hand, because the previous hand is inside this composition now. The
- * pen's tip and the hand's size stay as they were.
+ * Called after a layer that serves as an animated hand of `layer` has moved into a new nested composition. Uses the
+ * whole composition as the hand instead. The pen's tip and the hand's size stay the same.
  */
 function useCompositionAsHand(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
   const { comp, layers } = inner;

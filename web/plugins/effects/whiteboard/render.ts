@@ -19,22 +19,31 @@ function addPenTrail(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, rad
   path.closePath();
 }
 
-/** Maximum error of the coloured area's edge, as a fraction of the pen's width. */
+/**
+ * Maximum error of the edge of a coloured area, as a fraction of the width of the line with which an animated hand
+ * colours.
+ */
 const MAX_EDGE_ERROR = 0.01;
 const cachedCorners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
 
-/** Returns the corners of a path along which the hand colours. Using all points of a spiral would take too long. */
+/**
+ * Returns the few points that are needed to draw the path on which an animated hand colours. Drawing all points of a
+ * spiral would take too long.
+ */
 function cornersOf(fillPath: FillPath): ReadonlySet<PathPoint> {
   const corners = cachedCorners.get(fillPath) ?? new Set(rdp(fillPath.pts, MAX_EDGE_ERROR * fillPath.width));
   cachedCorners.set(fillPath, corners);
   return corners;
 }
 
-/** Limits drawing to the area that the hand has coloured so far. */
+/**
+ * Limits drawing to the part of a rectangle that an animated hand has coloured so far. `z` is the path of the hand,
+ * and `done` the finished fraction of this path.
+ */
 function clipToColoured(ctx: Ctx, { z }: FillOp, done: number): void {
   const { x, y, w, h } = z.rect;
   const { a, b } = ctx.getTransform();
-  // Extend each area by half a pixel. Otherwise a thin line would remain between neighbouring areas.
+  // Extend the rectangle by half a pixel. Otherwise a thin line would remain between neighbouring rectangles.
   const pixel = 1 / (Math.hypot(a, b) || 1);
   ctx.beginPath();
   ctx.rect(x - pixel / 2, y - pixel / 2, w + pixel, h + pixel);
@@ -54,7 +63,10 @@ function clipToColoured(ctx: Ctx, { z }: FillOp, done: number): void {
   ctx.clip(way);
 }
 
-/** Draws the picture in the areas that have been coloured up to the progress `u`. */
+/**
+ * Draws the picture in the areas that an animated hand has coloured so far. `u` is the progress of the drawing from 0
+ * to 1.
+ */
 function drawColoured(
   ctx: Ctx,
   fills: readonly FillOp[],
@@ -98,7 +110,7 @@ function drawSoFar(
   if (fills.length) drawColoured(ctx, fills, u, picture, plan);
 }
 
-/** Fades from the finished drawing to the picture, without the background showing through. */
+/** Fades from the drawing of an animated hand to the finished picture, without the background showing through. */
 function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPlan, u: number): void {
   const { width, height } = ctx.canvas;
   ctx.globalAlpha = u;
@@ -112,7 +124,10 @@ function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPla
   ctx.drawImage(picture, -w / 2, -h / 2, w, h);
 }
 
-/** Draws what the hand has drawn and coloured so far. The origin is the picture's centre. */
+/**
+ * Draws everything that an animated hand has drawn and coloured so far. `phase` tells what the hand is doing, and `u`
+ * is the progress from 0 to 1. The origin is the picture's centre.
+ */
 export function render(
   ctx: Ctx,
   plan: WhiteboardPlan,
@@ -124,7 +139,8 @@ export function render(
     drawSoFar(ctx, plan, picture, settings, u);
     return;
   }
-  // Lines, paper and colours overlap, so the layer's opacity is applied to all of them together.
+  // The background, the lines and the coloured areas overlap. They are first drawn on a separate canvas, so that the
+  // layer's opacity applies to all of them together.
   const own = Renderer.canvasLike(ctx);
   drawSoFar(own, plan, picture, settings, phase === "out" ? Infinity : u);
   if (phase === "out") crossfade(own, picture, plan, u);

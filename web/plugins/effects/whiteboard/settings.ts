@@ -29,7 +29,7 @@ const STYLES: WhiteboardStyle[] = [
   },
 ];
 
-/** Styles for videos. Videos have no lines, so the hand reveals them by sweeping over them. */
+/** Styles in which an animated hand uncovers a video. The hand draws no lines, because a video has no fixed ones. */
 const VSTYLES: WhiteboardStyle[] = [
   {
     id: "vzig",

@@ -10,9 +10,11 @@ import { boundsOf } from "../../../model/path/polyline";
 import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../whiteboard-api";
 
 /**
- * Provides lines that needn't be detected in pixels: the paths of shape layers, and the recorded strokes of drawings.
+ * Finds the lines that an animated hand draws, where they needn't be detected in pixels: the paths of shape layers,
+ * and the recorded brush strokes of drawings.
  */
 
+/** Maximum side in pixels of the downscaled copy in which painted areas are searched. */
 const MAX_SIDE_PX = 400;
 /**
  * Margin in pixels around painted areas. `MIN_ALPHA` (0 to 255) is the minimum alpha of a pixel that counts as
@@ -22,7 +24,8 @@ const MARGIN_PX = 3;
 const MIN_ALPHA = 8;
 
 /**
- * Returns the size of the paper below a drawing layer. The layer's bitmap may be larger than its original picture.
+ * Returns the size and centre of the background behind a drawing layer. If the drawing was made from an image, the
+ * background has the size of this image, even if the bitmap was enlarged later.
  */
 export function sheetOf({ data }: Layer, size: LayerSize): LayerSize {
   const { imgRect } = data as DrawingData;

@@ -32,7 +32,10 @@ function pictureOf(layer: Layer): HTMLCanvasElement {
   return canvas;
 }
 
-/** The dialog in which the user chooses a picture, a layer or an earlier hand, and marks the pen's tip. */
+/**
+ * The dialog in which the user chooses a picture for the animated hand that seems to draw a layer, and marks the tip
+ * of the pen. The picture is a file, another layer or one that the user has chosen earlier.
+ */
 class HandDialog {
   #source: Source | null = null;
   /**

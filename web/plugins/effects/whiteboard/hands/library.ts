@@ -8,8 +8,8 @@ import { UI } from "../../../../ui/api";
 import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../../whiteboard-api";
 
 /**
- * Maximum side in pixels of the picture of a drawing hand that the user has made. `LIST_COPY_PX` is for the copy in
- * the user's list of hands, for which little space is available.
+ * Maximum side in pixels of a user's own picture of a hand with a pen. `LIST_COPY_PX` is for the copy in the user's
+ * list of these pictures, for which little space is available.
  */
 export const PROJECT_COPY_PX = 720;
 const LIST_COPY_PX = 420;

@@ -12,9 +12,12 @@ import { isOn } from "../settings";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Height of a drawing hand that the user has made, in the units in which a built-in hand is 300 high. */
+/** Height to which a user's own picture of a hand with a pen is scaled. The built-in pictures are 300 units high. */
 const HAND_HEIGHT = 330;
-/** A layer that serves as a drawing hand may itself be drawn by a hand, and so on. This is the maximum depth. */
+/**
+ * A layer can serve as the animated hand that seems to draw another layer, and may itself be drawn by a third layer.
+ * This is the maximum depth.
+ */
 const MAX_NESTED_HANDS = 3;
 const HAND_TYPES = new Set(["drawing", "image", "comp"]);
 
@@ -90,7 +93,10 @@ function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0
   }
 }
 
-/** Returns the id of the layer that serves as this layer's hand and is hidden in its own place. */
+/**
+ * If another layer serves as the animated hand that seems to draw `layer`, and isn't shown at its normal position,
+ * returns the id of that other layer.
+ */
 function hiddenHandId(layer: Layer): string | undefined {
   const { wb } = layer;
   if (wb?.hand !== "layer" || !isOn(layer) || wb.hl?.hide === false || wb.hl?.id === layer.id)
@@ -99,10 +105,10 @@ function hiddenHandId(layer: Layer): string | undefined {
 }
 
 /**
- * Returns the layers that are hidden because they serve as drawing hands. If such a layer was cut into several clips,
- * all of them are included.
+ * Returns the layers that aren't shown at their normal position, because they serve as animated hands that seem to
+ * draw other layers. If such a layer was cut into several clips, returns all of them.
  */
-function handsAmong(layers: readonly Layer[]): Layer[] {
+function layersServingAsHands(layers: readonly Layer[]): Layer[] {
   const ids = new Set(layers.map(hiddenHandId));
   if (ids.size < 2 && ids.has(undefined)) return [];
   const hands = layers.filter(({ id }) => ids.has(id));
@@ -112,13 +118,13 @@ function handsAmong(layers: readonly Layer[]): Layer[] {
 planners.add({
   id: "drawing-hands",
   plan({ layers, hidden }) {
-    for (const layer of handsAmong(layers)) hidden.add(layer);
+    for (const layer of layersServingAsHands(layers)) hidden.add(layer);
   },
 });
 
 /**
- * Waits until a layer and the layer that serves as its drawing hand are ready. The hand's own clip may lie at another
- * time.
+ * Waits until the picture of the animated hand that seems to draw the layer is loaded. If another layer serves as the
+ * hand and was cut into several clips, waits for all of them.
  */
 async function handReady(layer: Layer): Promise<void> {
   await Whiteboard.customHand.ready(layer);
@@ -142,7 +148,7 @@ export const handPictures = {
     else App.WBHands?.draw(ctx, hand);
   },
 
-  hiddenSrc: (layer) => handsAmong(Renderer.curLayers()).includes(layer),
+  hiddenSrc: (layer) => layersServingAsHands(Renderer.curLayers()).includes(layer),
 
   ready: ({ wb }) => (wb?.hand === "custom" && pictureOf(wb.ch?.media)?.done) || null,
 

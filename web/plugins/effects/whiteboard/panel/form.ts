@@ -6,7 +6,7 @@ import { Whiteboard, type WhiteboardSettings } from "../../whiteboard-api";
 
 export const hint = (text = ""): HTMLElement => util.h("div", { class: "hint", text });
 
-/** The properties section in which the user sets how a hand draws the layer. */
+/** The section of the properties panel in which the user sets how an animated hand seems to draw the layer. */
 export class Form {
   constructor(
     readonly container: HTMLElement,

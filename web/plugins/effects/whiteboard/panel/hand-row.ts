@@ -17,8 +17,8 @@ function nameOf({ wb }: Layer): string {
 }
 
 /**
- * Adds the tiles in which the user chooses the drawing hand. If another layer serves as the hand, also adds a field
- * that keeps this layer visible in its own place.
+ * Adds the buttons with which the user chooses a picture for the animated hand that seems to draw the layer. If
+ * another layer serves as the hand, also adds a switch that hides that layer at its normal position.
  */
 export function handRow(form: Form): void {
   const { container, port, settings } = form;

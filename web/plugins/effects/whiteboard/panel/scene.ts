@@ -1,4 +1,7 @@
-/** Draws the examples in the panel's tiles: a small picture, and a short moving film. */
+/**
+ * Draws a small picture and a short video. The properties panel uses them to show how an animated hand can draw a
+ * layer.
+ */
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -76,8 +79,8 @@ const FILM_MS = 2400;
 let film: Ctx | null = null;
 
 /**
- * Returns the current frame of the short film in the tiles for video styles. The film keeps moving while the hand
- * reveals it.
+ * Returns the current frame of a short example video. The properties panel uses it to show how an animated hand
+ * uncovers a playing video.
  */
 export function filmNow(): HTMLCanvasElement {
   film ??= newCanvas();

@@ -132,16 +132,16 @@ function buildMore(form: Form): void {
   buildProgress(form, body);
 }
 
-/** Adds a line that tells what the hand will draw. */
+/** Adds a text that tells how many lines an animated hand will draw. */
 function buildSummary(form: Form): void {
-  const line = hint();
+  const summary = hint();
   const refresh = () => {
     const layer = form.now;
     const plan = layer.wb && Whiteboard.plan(layer);
     if (!plan) {
-      line.textContent = "Đang chờ ảnh nạp…";
-      // No event tells the panel that the lines are found, so wait for them here.
-      void layer.rt?.wbTrace?.done.then(() => line.isConnected && refresh());
+      summary.textContent = "Đang chờ ảnh nạp…";
+      // The program still detects the lines in the layer's picture. Update the text when it has finished.
+      void layer.rt?.wbTrace?.done.then(() => summary.isConnected && refresh());
       return;
     }
     const count = plan.strokes.length;
@@ -152,10 +152,10 @@ function buildSummary(form: Form): void {
         : App.Shape?.isShape(layer)
           ? `Vẽ theo ${count} đường dẫn.`
           : `Đã dò ${count} nét.`;
-    line.textContent = `${what} Kéo 2 keyframe "${PROP_LABEL}" trên timeline để đổi lúc bắt đầu / kết thúc.`;
+    summary.textContent = `${what} Kéo 2 keyframe "${PROP_LABEL}" trên timeline để đổi lúc bắt đầu / kết thúc.`;
   };
   form.port.add({ refresh });
-  form.container.append(line);
+  form.container.append(summary);
 }
 
 export function buildSection(container: HTMLElement, layer: Layer, port: SectionPort): void {

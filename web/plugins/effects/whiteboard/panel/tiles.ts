@@ -13,19 +13,22 @@ import { render } from "../render";
 import { styleOf } from "../settings";
 import { filmNow, scene } from "./scene";
 
-/** Animated tiles that show what each style does. They are animated only while at least one is visible. */
+/** Small animations in the properties panel. Each one shows a style in which an animated hand can draw a layer. */
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Side of a tile in pixels. It is displayed at half this size. */
+/** Side in pixels of the canvas for one animated example. The canvas is displayed at half this size. */
 const TILE_SIDE_PX = 128;
-/** Side of the square coordinate system in which a tile is drawn. The origin is in its middle. */
+/** Width and height of an animated example in its own coordinates. The origin is in the middle. */
 const DRAWING_SPACE = 120;
 const HAND_SCALE = 0.13;
-/** Duration of one animation in milliseconds, and the share of it in which the hand draws. */
+/**
+ * Milliseconds that the animated example of a drawing style takes. `DRAWING_SHARE` is the part of this time in which
+ * a hand draws. The finished picture is shown in the remaining time.
+ */
 const ANIMATION_MS = 3200;
 const DRAWING_SHARE = 0.82;
-/** Number of frames without visible tiles after which the animation stops. */
+/** The animation loop stops after this many frames in which the page contains no animated example. */
 const MAX_IDLE_FRAMES = 30;
 
 export const NONE = "none";
@@ -38,7 +41,8 @@ let frozen: number | null = null;
 let turn = 0;
 
 /**
- * Returns the pen movements for the example picture of a style, or null while the picture's lines are being searched.
+ * Returns the pen movements for the animated example of a drawing style. Returns null while the lines of the example
+ * picture are being detected.
  */
 function planOf(style: string): WhiteboardPlan | null {
   const cachedPlan = plans.get(style);
@@ -96,7 +100,7 @@ function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: num
   App.WBHands?.draw(ctx, hand);
 }
 
-/** Whether the tile is visible. Hidden tiles aren't drawn, since that would take time from the viewer and the pen. */
+/** Whether the user can see this animated example. Hidden examples aren't drawn, so that other drawing stays fast. */
 function isShown(tile: HTMLCanvasElement): boolean {
   if (!tile.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })) return false;
   const { left, top, right, bottom } = tile.getBoundingClientRect();
@@ -109,10 +113,10 @@ function progressNow(): number {
 }
 
 /**
- * Returns the animated tiles to draw in this frame. During playback and drags, only one tile is drawn per frame, so
- * that playback and drags stay smooth.
+ * Returns the animated examples to draw in this frame. During playback and drags, only one example is drawn per
+ * frame, so that playback and drags stay smooth.
  */
-function ofThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
+function examplesOfThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
   if (!App.state.playing && !dragNumber()) return tiles;
   return tiles.slice(++turn % tiles.length).slice(0, 1);
 }
@@ -124,7 +128,7 @@ function loop(): void {
   if (idleFramesLeft < 0) return;
   if (!document.hidden) {
     const progress = progressNow();
-    for (const tile of ofThisFrame(tiles)) {
+    for (const tile of examplesOfThisFrame(tiles)) {
       const ctx = isShown(tile) && tile.getContext("2d");
       if (ctx) Renderer.borrowing(() => drawTile(tile, ctx, progress));
     }
@@ -132,7 +136,7 @@ function loop(): void {
   pending = requestAnimationFrame(loop);
 }
 
-/** Starts the animation of the tiles that show the drawing styles. */
+/** Starts the animated examples of drawing styles in the properties panel. */
 export function kick(): void {
   idleFramesLeft = MAX_IDLE_FRAMES;
   if (!pending) pending = requestAnimationFrame(loop);

@@ -19,22 +19,25 @@ import { clusters } from "./regions";
 import { zig, zigDiag, zigSpiral } from "./sweeps";
 import { distance, withDistances } from "./track";
 
-/** Moving a lifted pen is faster than drawing, so the length of such a movement is multiplied by this factor. */
+/**
+ * An animated hand moves its lifted pen faster than it draws. The length of such a movement is therefore multiplied
+ * by this factor.
+ */
 const JUMP_FACTOR = 0.3;
 /**
- * Width of the rows in which the hand colours a picture, as a fraction of the picture's diagonal. `VIDEO_BAND_SHARE`
- * is a fraction of a video's longer side.
+ * An animated hand colours a picture in rows. This is the height of a row as a fraction of the picture's diagonal.
+ * `VIDEO_BAND_SHARE` is the height of a row for videos, as a fraction of the video's longer side.
  */
 const BAND_SHARE = 0.09;
 const VIDEO_BAND_SHARE = 0.13;
 const SPIRAL_FACTOR = 0.8;
 const GAP_SHARE = 0.025;
 /**
- * The hand colours a region in columns and not in rows if the region's height is at least its width times this
- * factor.
+ * An animated hand colours a rectangle in columns, and not in rows, if the rectangle's height is more than its width
+ * times this factor.
  */
 const TALL_RATIO = 1.4;
-/** Length of the line by which a single dot is drawn. */
+/** A stroke with only one point is drawn as a line of this length. */
 const DOT_LENGTH = 0.5;
 
 function pathThrough(stroke: Stroke): Path2D {
@@ -45,7 +48,10 @@ function pathThrough(stroke: Stroke): Path2D {
   return path;
 }
 
-/** Collects the movements of a drawing hand's pen, in the order in which they happen. */
+/**
+ * Plans how an animated hand draws a picture: collects the movements of the hand's pen in `ops`. `ink` is the length
+ * of all lines so far, and `band` the height of the rows in which the hand colours.
+ */
 class Pen {
   readonly ops: PlanOp[] = [];
   ink = 0;
@@ -130,7 +136,10 @@ function assignTimes(ops: readonly PlanOp[], share: number): void {
   }
 }
 
-/** Returns the fraction of the drawing time in which the hand colours the picture. */
+/**
+ * Returns the fraction of the drawing time in which an animated hand colours the picture. In the remaining time, the
+ * hand draws lines.
+ */
 export const fillShare = (style: string, fillPct: number, video = false): number =>
   style === "paint" || video ? 1 : util.clamp((Number(fillPct) || 0) / 100, 0, 0.95);
 

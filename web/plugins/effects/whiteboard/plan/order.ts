@@ -4,8 +4,9 @@ import type { Stroke } from "../../whiteboard-api";
 
 /** Sorts strokes so that each one begins near the end of the previous one. Strokes may be reversed for this. */
 export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Stroke[] {
-  // Thousands of strokes mean millions of distances, so their ends are stored as plain numbers.
-  const ends = Float64Array.from(strokes.flatMap((stroke) => [...stroke[0]!, ...stroke.at(-1)!]));
+  // The loop below compares the start and end points of thousands of strokes with each other. Reading them from one
+  // flat list of numbers is faster than reading them from the strokes.
+  const endPoints = Float64Array.from(strokes.flatMap((stroke) => [...stroke[0]!, ...stroke.at(-1)!]));
   const remaining = strokes.map((_, i) => i);
   const ordered: Stroke[] = [];
   let [x, y] = from;
@@ -13,8 +14,8 @@ export function order(strokes: readonly Stroke[], from: PathPoint = [0, 0]): Str
     let [nearest, distance, turned] = [0, Infinity, false];
     for (let i = 0; i < remaining.length; i++) {
       const at = 4 * remaining[i]!;
-      const start = (ends[at]! - x) ** 2 + (ends[at + 1]! - y) ** 2;
-      const end = (ends[at + 2]! - x) ** 2 + (ends[at + 3]! - y) ** 2;
+      const start = (endPoints[at]! - x) ** 2 + (endPoints[at + 1]! - y) ** 2;
+      const end = (endPoints[at + 2]! - x) ** 2 + (endPoints[at + 3]! - y) ** 2;
       if (start >= distance && end >= distance) continue;
       nearest = i;
       distance = Math.min(start, end);

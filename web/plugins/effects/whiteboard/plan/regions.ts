@@ -26,19 +26,18 @@ interface Cut {
 }
 
 /**
- * Regions of a drawing are divided only if they are larger than this fraction of the picture. `MIN_PART_SHARE` is the
- * minimum size of the resulting parts.
+ * An animated hand draws a picture region by region. Regions are divided further only if they are larger than this
+ * fraction of the picture. `MIN_PART_SHARE` is the minimum size of the resulting parts.
  */
 const MIN_DIVIDED_SHARE = 0.3;
 const MIN_PART_SHARE = 0.1;
 /**
- * Maximum overlap of two regions, as a fraction. Colouring one region covers the lines of the other region in the
- * overlap.
+ * Maximum overlap of the two parts into which a region of the picture is divided, as a fraction of the smaller part.
  */
 const MAX_OVERLAP = 0.25;
 /**
- * Number of positions in each direction at which dividing a region is tried. `OFF_CENTRE_COST` is the additional cost
- * of a position far from the region's middle.
+ * To divide a region of a picture in two, vertical and horizontal cuts are compared at every 1/16 of its size. The
+ * best cut has parts that hardly overlap. `OFF_CENTRE_COST` makes cuts far from the middle less likely.
  */
 const CUTS_PER_DIRECTION = 16;
 const OFF_CENTRE_COST = 0.2;
@@ -74,7 +73,8 @@ function cutAt(items: readonly Item[], axis: Axis, share: number, [w, h]: Size):
 }
 
 /**
- * Divides the strokes where they are least connected. Each resulting region gets its part of the rectangle `cell`.
+ * Divides a picture into regions, which an animated hand draws one after another. Cuts are made where the strokes on
+ * both sides overlap least. `cell` is the rectangle that the regions must cover.
  */
 function divide(items: readonly Item[], cell: Box, size: Size): Region[] {
   const [w, h] = size;

@@ -3,8 +3,8 @@ import type { FillPath, Rect } from "../../whiteboard-api";
 import { withDistances } from "./track";
 
 /**
- * The rows that a hand colours are wider than the distance between them by this factor. The rows overlap, so that no
- * gaps remain.
+ * An animated hand colours a rectangle in rows. Each row is higher than the distance to the next row by this factor,
+ * so that no gaps remain.
  */
 const OVERLAP_FACTOR = 1.45;
 
@@ -14,8 +14,8 @@ function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {
 }
 
 /**
- * Returns the path of a hand that colours a rectangle back and forth in rows or columns, each at most as wide as
- * `band`.
+ * Returns the path on which an animated hand colours a rectangle, back and forth in rows or columns. `band` is their
+ * maximum width.
  */
 export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   const { x, y, w, h } = rect;
@@ -31,8 +31,8 @@ export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
 }
 
 /**
- * Returns the path of a hand that colours a rectangle along diagonals, from the top left corner to the bottom right
- * one.
+ * Returns the path on which an animated hand colours a rectangle in diagonal rows, from the top left corner to the
+ * bottom right one. `band` is the maximum width of a row.
  */
 export function zigDiag(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
@@ -49,7 +49,10 @@ export function zigDiag(rect: Rect, band: number): FillPath {
   return fillPath(pts.flat(), step / Math.SQRT2, rect);
 }
 
-/** Returns the path of a hand that colours a rectangle in a spiral from the centre outwards. */
+/**
+ * Returns the path on which an animated hand colours a rectangle in a spiral, from the centre outwards. `band` is the
+ * distance between two turns of the spiral.
+ */
 export function zigSpiral(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const end = Math.hypot(w, h) / 2 + band / 2;

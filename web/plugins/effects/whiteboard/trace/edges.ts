@@ -1,4 +1,7 @@
-/** Detects edges in a picture and returns them as thin lines. All maps have one value per pixel, row by row. */
+/**
+ * Detects edges in a picture and returns them as thin lines. Pictures are arrays with one value per pixel, row by
+ * row.
+ */
 
 /**
  * Returns the brightness of each pixel: 0 is black, 255 is white. With `transparent`, every opaque pixel counts as
@@ -83,7 +86,8 @@ function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
 const MIN_EDGE = 6;
 
 /**
- * Finds the middle of each edge: pixels whose brightness changes more than that of their neighbours across the edge.
+ * Finds the middle of each edge. The brightness changes more there than in the neighbouring pixels on both sides of
+ * the edge.
  */
 function edgeCentres({ strength, direction }: Gradient, w: number): { ridge: Float32Array; found: number[] } {
   const across = [1, w + 1, w, w - 1];

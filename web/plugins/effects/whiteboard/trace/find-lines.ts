@@ -25,16 +25,19 @@ const MAX_DARK_SHARE = 0.35;
  * strokes of thin brushes would otherwise break into pieces.
  */
 const COVERED_BRIGHTNESS = 165;
-/** Distance in pixels from a dark line to the edges that were detected beside it. */
+/**
+ * A drawn line has an edge on both sides. These edges are removed up to this distance in pixels from the line,
+ * because only the middle of the line is needed.
+ */
 const EDGE_DISTANCE_PX = 3;
 /**
- * Dark shapes with at least this radius in pixels are areas with an outline. Thinner shapes are lines. Areas are
- * measured with `ROUND_EDGE_PX` additional pixels, so that their round edges belong to them.
+ * Dark shapes with at least this radius in pixels are areas, and thinner ones are lines. Areas are then extended by
+ * `ROUND_EDGE_PX`, so that no remains of their corners are taken for lines.
  */
 const MIN_AREA_RADIUS_PX = 9;
 const ROUND_EDGE_PX = 3;
 
-/** Returns the size to which a picture is reduced before its lines are searched. */
+/** Returns the size to which a picture is reduced before its lines are detected. `detail` is from 0 to 100. */
 export function searchSize(fullW: number, fullH: number, detail: number): { w: number; h: number } {
   const scale = Math.min(1, Math.round(320 + 3.2 * detail) / Math.max(fullW, fullH));
   return { w: Math.max(8, Math.round(fullW * scale)), h: Math.max(8, Math.round(fullH * scale)) };
@@ -73,7 +76,8 @@ function centreLines(edges: Uint8Array, grey: Float32Array, w: number, h: number
   if (!count || count >= MAX_DARK_SHARE * dark.length) return;
   dropAreas(dark, w, h);
   clearAround(edges, dark, w, h);
-  // Fill small holes in the dark lines. Otherwise, the middle line would split in two around each hole.
+  // Fill small holes in the dark lines. Otherwise `thin`, which reduces each line to its middle, would split the line
+  // in two around each hole.
   morph(dark, w, h, true);
   morph(dark, w, h, false);
   clearBorder(dark, w, h);
@@ -99,8 +103,8 @@ function longest(strokes: Stroke[]): Stroke[] {
 }
 
 /**
- * Returns the lines of a picture in its original size: the middle of drawn lines, and the outlines of areas. The
- * result depends only on the arguments. With `transparent`, every opaque pixel counts as drawn.
+ * Returns the lines in a picture: the middle of drawn lines, and the outlines of areas. Their coordinates are in
+ * pixels of the original picture, before it was downscaled. With `transparent`, every opaque pixel counts as drawn.
  */
 export function findLines(picture: SmallPicture, detail: number, transparent: boolean): Stroke[] {
   const { rgba, w, h, fullW, fullH } = picture;

@@ -18,11 +18,11 @@ const DIRECTIONS = [
 ] as const;
 
 /**
- * Connects marked pixels to lines. Where lines cross, each line continues as straight as possible. Lines with fewer
- * than `minPoints` points are dropped.
+ * Combines neighbouring marked pixels into lines. Where lines cross, each line continues as straight as possible.
+ * Lines with fewer than `minPoints` points are dropped.
  */
-export function link(map: Uint8Array, w: number, h: number, minPoints: number): PathPoint[][] {
-  const unvisited = map.slice();
+export function link(marked: Uint8Array, w: number, h: number, minPoints: number): PathPoint[][] {
+  const unvisited = marked.slice();
   const isUnvisited = (x: number, y: number) =>
     x >= 0 && y >= 0 && x < w && y < h && unvisited[y * w + x] === 1;
 
