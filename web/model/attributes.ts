@@ -45,7 +45,7 @@ export interface AttributePaste {
    * Prepares the pasting of a list, such as the masks of a clip. Returns copies of the `copied` masks with new ids,
    * which the caller stores in place of the `present` ones. Also replaces the keyframes of the masks.
    *
-   * `owner` is the beginning of their property names, such as "mask:"; `prefix` is the beginning of the new ids.
+   * `owner` is the beginning of the masks' property names, such as "mask:"; `prefix` is the beginning of the new ids.
    */
   exchange<T extends Marked>(
     owner: string,
@@ -64,13 +64,13 @@ export interface AttributeGroup extends Ordered {
    */
   take(layer: Layer): Partial<AttributeClip> | undefined;
   /**
-   * Pastes this group of attributes, such as the masks, onto a clip. Returns true if that was possible, a text that
-   * tells the user what was skipped, or false if there is nothing to tell.
+   * Pastes this group of attributes, such as the masks, onto a clip. Returns true if that was possible. Otherwise
+   * returns a text that tells the user what was skipped, or false if the user needn't know.
    */
   put(job: AttributePaste): boolean | string;
   /**
-   * Whether an expression that drives this property is pasted together with this group of attributes. Needn't include
-   * properties of masks, paths and pins: their expressions are always pasted.
+   * Whether an expression that drives this property is pasted together with this group of attributes. Needn't return
+   * true for properties of masks, paths and pins, whose expressions are always pasted.
    */
   drives?(prop: string): boolean;
 }

@@ -34,7 +34,7 @@ export function pieceAt(clip: Layer, t: number, layers: readonly Layer[] = App.p
   return before ?? first;
 }
 
-/** Whether both are the same clip, or parts of one clip that was cut. */
+/** Whether both layers are the same clip, or parts of one clip that was cut. */
 export const isPiece = (layer: Layer, other: Layer): boolean =>
   layer === other || (layer.pieceOf !== undefined && layer.pieceOf === other.pieceOf);
 

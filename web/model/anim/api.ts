@@ -61,8 +61,9 @@ export interface EffectNote {
   /** True if the quick effect leaves the layer's value unchanged at this keyframe, as a fade-in does at its end. */
   rest?: boolean;
   /**
-   * Set if the quick effect has overwritten a keyframe that the user had set. `by` is the difference between both
-   * values, and `interp` the old interpolation. Removing the effect restores the keyframe from this.
+   * Set if the quick effect has changed the value of a keyframe that the user had set. `by` is the difference between
+   * both values, and `interp` is the old interpolation. They are needed to restore the keyframe when the effect is
+   * removed.
    */
   own?: { by: PropValue; interp: Interpolation };
 }
@@ -70,8 +71,8 @@ export interface EffectNote {
 declare module "../../core/records" {
   interface Keyframe {
     /**
-     * Set if a quick effect (a ready-made animation, such as a fade) has created this keyframe. Removing the effect
-     * then deletes the keyframe too, unless this field was deleted before.
+     * Set if a quick effect (a ready-made animation, such as a fade) has created or changed this keyframe. Removing
+     * the effect undoes this. Delete the field to keep the keyframe as it is.
      */
     fx?: EffectNote;
   }

@@ -109,8 +109,8 @@ class Transaction implements HistoryTx {
     this.#drag = dragNumber() && extendsStep(this.#top, coalesce) ? this.#top : null;
     this.#since = this.#drag ? History.undoStack.at(-2) : this.#top;
     if (!this.#drag) finishDragStep();
-    // All undo steps of a drag share one snapshot of the document. Taking a snapshot at each pointer move would make
-    // drags in large projects stutter.
+    // A whole drag is one undo step. Keep the snapshot from its beginning: taking a new one at each pointer move
+    // would make drags in large projects stutter.
     this.#before = this.#drag?.before ?? Project.snapshot();
     this.#startResults = startCommitWorks();
   }
@@ -244,6 +244,7 @@ export const transactions = {
 } satisfies Partial<HistoryApi>;
 
 /**
- * Before each undo step is recorded, put the timeline rows in order, for example so that no clips of a row overlap.
+ * Puts the timeline rows in order before each undo step is recorded, so that, for example, the clips of a row don't
+ * overlap.
  */
 commitWorks.add({ id: "rows", order: 90, run: () => Tracks.normalize() });

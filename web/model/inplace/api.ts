@@ -35,7 +35,7 @@ export interface InplaceChain {
 
 export interface InplaceMatrix {
   key: string;
-  /** Transform from the edited to the displayed composition. */
+  /** Transform from the nested composition that the user is editing to the outer one that the viewer shows. */
   m: Matrix;
   inv: Matrix;
 }
@@ -54,7 +54,7 @@ export interface InplaceApi {
   readonly MAXD: number;
   /** Whether the layer shows a nested composition, which can then be edited while the outer one stays visible. */
   isHost(layer: Layer): boolean;
-  /** Whether the timeline shows the layers of a nested composition below the layer that contains this composition. */
+  /** Whether the layer is unfolded in the timeline, so that the timeline also shows the layers nested in it. */
   isOpen(layer: Layer): boolean;
   toggle(layer: Layer): void;
   /**

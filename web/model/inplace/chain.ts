@@ -62,7 +62,7 @@ export const chains = {
     const outerTime = timeAround(layersOf(chain.links), t, Inplace.dispComp().fps);
     const { start } = chain.links[0]!.layer;
     // The outer clip may begin in the middle of a frame of the nested composition. This frame is only visible from
-    // the beginning of the clip on, so return that time.
+    // the clip's start on, so return the clip's start.
     const isCut = outerTime < start && outerTime + util.timeOfFrame(1) > start + EPS;
     return requested === undefined && isCut ? start : outerTime;
   },

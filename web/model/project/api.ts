@@ -402,8 +402,8 @@ export interface Inheritance {
   from: Readonly<Layer>;
   prop: string;
   /**
-   * Name of the property in which the other layer stores the copied keyframes. May differ from `prop`, the name in
-   * the layer `from`.
+   * Name of the property in which the copied keyframes are stored now. May differ from `prop`, their property in the
+   * layer `from`.
    */
   own: string;
   keys: Keyframe[];

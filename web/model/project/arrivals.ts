@@ -27,9 +27,9 @@ function addId(ids: Ids, from: string, to: string): void {
 function renumber(layers: readonly SavedLayer[]): Ids {
   const ids: Ids = new Map();
   for (const layer of layers) {
-    const newCompIds = Project.allocLayerId();
-    addId(ids, layer.id, newCompIds);
-    layer.id = newCompIds;
+    const newLayerId = Project.allocLayerId();
+    addId(ids, layer.id, newLayerId);
+    layer.id = newLayerId;
   }
   return ids;
 }
@@ -62,13 +62,13 @@ function startComp({ comp, layers }: CompData): void {
 export const importing = {
   bringIn({ comps = [], layers: forOpenComp = [], media = new Map(), outside = {} }) {
     const compIds: Ids = new Map();
-    const fresh = comps.map(({ comp }) => {
+    const newCompIds = comps.map(({ comp }) => {
       const id = Project.allocCompId();
       addId(compIds, comp.id, id);
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
-    const all = saved.map((data, i) => prepareComp(data, fresh[i]!));
+    const all = saved.map((data, i) => prepareComp(data, newCompIds[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
     const own = util.clone([...forOpenComp]);
     const ids = renumber(own);

@@ -20,7 +20,7 @@ import { isFlat } from "./standing";
 
 /**
  * Attaches `to` to the same parent or bone as `from`, and copies the track matte. Both layers must already have the
- * same position, scale and rotation. `from` may also be a copy of a layer's data from before an edit.
+ * same position, scale and rotation. `from` may also be a copy of a layer's data that was made before an edit.
  */
 export function attachAlike(from: Readonly<Layer>, to: Layer): void {
   to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;

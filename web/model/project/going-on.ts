@@ -66,7 +66,10 @@ interface Span {
   fps: number;
   /** Whether the other layer gets exactly the same values. Otherwise it moves from its own position. */
   fixed?: boolean;
-  /** Returns the other layer's value without the movement that this layer already has at time `t`, if any. */
+  /**
+   * Returns the value that the other layer has at rest, if this layer is in the middle of another movement at time
+   * `t`.
+   */
   restOf?: GoOnOptions["restOf"];
 }
 

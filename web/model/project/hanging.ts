@@ -34,8 +34,8 @@ function withAutoKey(layer: Layer, t: number, change: () => void): void {
 
 /**
  * Call this before a layer gets another parent or bone. Call the returned function afterwards: it converts the
- * layer's values and keyframes, so that the picture stays in place. The function can also convert a copy of the
- * layer.
+ * layer's values and keyframes, so that the picture stays in place. If a copy of the layer is passed to the function,
+ * the copy is converted instead.
  *
  * If the old parent was moving, the layer gets up to `moments` keyframes for each property, so that it moves as
  * before. With `whole`, this includes the movement of bones and paths.

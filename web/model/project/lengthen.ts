@@ -59,8 +59,8 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
 }
 
 /**
- * Lengthens a composition so that it lasts until `newEnd`, with all layers that filled it. Also lengthens `host`, the
- * clip that shows the composition, but not beyond the next part of a cut clip. Returns `newEnd`, or the time at which
+ * Lengthens a composition so that it lasts until `end`, with all layers that filled it. Also lengthens `host`, the
+ * clip that shows the composition, but not beyond the next part of a cut clip. Returns `end`, or the time at which
  * that next part begins.
  */
 export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {

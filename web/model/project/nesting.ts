@@ -35,9 +35,9 @@ function hostedBy(compId: string): string[] {
 }
 
 /**
- * Returns the ids of all compositions that must be saved. The pictures of layers that show one of several pictures,
- * such as mouth shapes, are in hidden compositions (`swOf`). If such a layer was deleted, only undo needs its
- * composition, so files don't contain it.
+ * Returns the ids of all compositions that must be saved. Some layers show one of several pictures, such as mouth
+ * shapes, which are stored in a hidden composition (`swOf`). After such a layer was deleted, only undo needs its
+ * composition, so that composition isn't saved.
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;

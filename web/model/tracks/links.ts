@@ -20,8 +20,8 @@ function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean):
 
 /**
  * Attaches a clip to the parent of its timeline row, for example after the clip was moved to this row. The picture
- * stays in place at the clip's start. Meanwhile the row has no parent, because the row's parent would already move
- * the clip.
+ * stays in place at the clip's start. Meanwhile, the row's setting (`meta.parent`) is removed, because it would
+ * already move the clip.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;

@@ -38,8 +38,8 @@ export interface ShiftOptions {
 }
 
 /**
- * Most negative number of seconds by which a timeline row without clips can be shifted. So low that it means "no
- * limit".
+ * Number of seconds that means "no limit": the timeline row has no clips to move, so it doesn't limit how far other
+ * clips are moved back.
  */
 const NO_LIMIT = -1e9;
 
