@@ -34,12 +34,19 @@ export interface RigData {
   /** The character's height in composition pixels. `headRatio` is the height of the head divided by this height. */
   height?: number;
   headRatio?: number;
-  /** The root layer's scale when `height` was measured. */
+  /**
+   * Scale of the root layer, multiplied by its parents' scales, when the character's `height` was measured. 1 is 100
+   * %.
+   */
   scale?: Pair;
+  /** Version of this data format, always 1. */
   v?: number;
 }
 
-/** Marks a composition as made for one character. */
+/**
+ * Marks a composition as made for one character. `rootId` is the id of the layer with the character's main body part,
+ * such as the hip.
+ */
 export interface CompRig {
   skeleton: SkeletonKind;
   rootId: string | null;
@@ -176,10 +183,13 @@ export interface MotionDef {
   tracks: readonly MotionTrack[];
   /** True if the tracks themselves begin and end in the rest pose. The motion then needs no transition (`ramp`). */
   closed?: boolean;
-  /** True if only one arm makes the gesture. This is the arm nearer to the viewer, unless the options name an arm. */
+  /**
+   * True if one arm makes the gesture. The user chooses the arm when applying the motion. `armGesture` means the
+   * same.
+   */
   armAware?: boolean;
   armGesture?: boolean;
-  /** The arm for which the tracks were written. */
+  /** The arm that moves in `tracks`. If the user chooses the other arm, left and right are exchanged. */
   armSrc?: ArmSide;
   /** Direction in which the character looked when the motion was recorded. */
   facingSaved?: Facing;
@@ -192,23 +202,29 @@ export interface MotionOptions {
   duration?: number | string | null;
   loops?: number | string | null;
   speed?: number;
-  /** Strength in percent. */
+  /** Size of the movements in percent. 100 moves the character as far as the motion's definition says. */
   amp?: number | string | null;
   facing?: Facing | string;
-  /** Start time in the character's composition, in seconds. Default: the playhead. */
+  /** Time in the character's composition at which the motion begins, in seconds. Default: the playhead. */
   t0?: number;
+  /** Direction in which the character looked when the motion was recorded. */
   savedFacing?: Facing;
+  /** Arm that makes the gesture, "L" or "R". Default: the arm nearer to the viewer. */
   arm?: ArmSide | string;
+  /** True if the motion is a gesture of one arm. */
   armAware?: boolean;
+  /** If false, `arm` has no effect on ready-made gestures. */
   nearArm?: boolean;
+  /** Arm that moves in the motion's definition. */
   armSrc?: ArmSide;
+  /** True if the motion itself begins and ends in the rest pose, so that it needs no transition. */
   closed?: boolean;
   name?: string;
   label?: string;
 }
 
 export interface MotionResult {
-  /** Number of animated properties, such as the rotation of an arm. */
+  /** Number of animated properties, not of layers: a layer counts twice if its position and rotation are animated. */
   layers: number;
   keys: number;
 }
@@ -254,8 +270,8 @@ export interface CharRigApi {
   /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
   /**
-   * Returns the character on which motions are written. If the body parts are attached to a skeleton, this is the
-   * skeleton with its bones.
+   * Returns the object whose body parts a motion must animate. This is usually `character` itself. If a skeleton
+   * moves the character's pictures, the skeleton's bones are returned as body parts.
    */
   moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;
@@ -288,14 +304,17 @@ export interface CharRigApi {
   guessFacing?(character: CharHandle): Facing;
   isCharFlipped?(character: CharHandle, t?: number): boolean;
   /**
-   * Returns −1 for a body part that appears to turn the opposite way because a layer that moves it is mirrored, else
-   * 1.
+   * Returns −1 for a body part that appears to turn the opposite way because one of its parents is mirrored, else 1.
    */
   turnOf?(character: CharHandle, part: CharPart, t: number): number;
+  /** Returns the sign of a rotation that moves the body part forward, 1 or −1. */
   faceSign?(part: string, facing: Facing): number;
+  /** Returns the sign of a rotation that moves an arm or leg away from the body, 1 or −1. */
   outSign?(part: string, facing: Facing): number;
+  /** Returns the arm that is nearer to the viewer. */
   nearArm?(character: CharHandle, facing: Facing): ArmSide;
   swapArmSide?(part: string): string;
+  /** Returns the body part to move if the arm `arm` makes a gesture that was written for the arm `authored`. */
   mapArmPart?(part: string, arm?: string, authored?: string): string;
   aliasPart?(name: string): string;
 }

@@ -130,7 +130,7 @@ export interface PanelBox extends Ordered {
 /** Extra data that library files contain besides the items. The data is stored under the section's id. */
 export interface FileSection extends Ordered {
   save(): unknown;
-  /** Imports the data. Returns a description for the user, such as "3 động tác". */
+  /** Imports the section's data from a library file. Returns a description for the user, such as "3 động tác". */
   load(value: unknown): Promise<string | null>;
 }
 
@@ -205,7 +205,8 @@ export interface CharLibApi {
   importLibFiles(files: readonly File[]): Promise<void>;
 
   /**
-   * Inserts the item into the open composition as one undo step: at the playhead, or where the user dropped the card.
+   * Inserts the item into the open composition as one undo step. If the user dragged the item, `point` or `place`
+   * tells where it was dropped; otherwise it is inserted at the playhead.
    */
   insert(
     item: LibraryItem | string,

@@ -58,10 +58,10 @@ const plannedIn = ({ parts }: RigPlan): [PartName, PlannedPart][] =>
 type PartClip = [PartName, Pick<PlannedPart, "layer" | "anchor">];
 
 /**
- * Returns all layers of the planned body parts. A body part may have been cut into several clips, which are all
- * rigged alike.
+ * Returns every layer that shows a body part, with the part's name and pivot. If the user has cut a body part's layer
+ * into several clips, all clips are returned.
  */
-const clipsOf = (plan: RigPlan): PartClip[] =>
+const partClips = (plan: RigPlan): PartClip[] =>
   plannedIn(plan).flatMap(([part, { layer, anchor }]) =>
     piecesOf(layer).map((piece): PartClip => [part, { layer: piece, anchor }]),
   );
@@ -96,7 +96,7 @@ function hasRightParent(layer: Layer, parent: Layer | null, parts: readonly Laye
  * follows its parent from now on.
  */
 function linkParts(plan: RigPlan, t: number): void {
-  const clips = clipsOf(plan);
+  const clips = partClips(plan);
   const parts = clips.map(([, { layer }]) => layer);
   const freeClips = clips.filter(([, { layer }]) => !isCarried(layer, t));
   for (const [, { layer, anchor }] of freeClips) moveAnchor(layer, anchor, t);
@@ -114,9 +114,11 @@ function linkParts(plan: RigPlan, t: number): void {
 
 /** Attaches layers that belong to a body part, such as eyes and hats, to that part. */
 function linkOthers({ others, parts, worn }: RigPlan, t: number): void {
-  // Without accents, the names of eyes («Mắt») and face («Mặt») are the same. Eyes belong to the face.
+  // Layer names without accents don't tell eyes («Mắt») from the face («Mặt»). The plan has already chosen one layer
+  // as the face, so the others are eyes and get attached to it.
   const eyes = others.filter((layer) => isLoose(layer, t) && naming.partKey(layer.name) === "mat");
   for (const layer of eyes) attachToPart(layer, parts.mat!.layer, t);
+  // `worn` contains layers that lie on a body part, such as a hat.
   for (const [layer, part] of worn) if (isLoose(layer, t)) attachToPart(layer, parts[part]!.layer, t);
 }
 
@@ -132,7 +134,7 @@ function applyPlan(plan: RigPlan, skeleton: SkeletonKind, t: number): Rigged {
     guide.visible = false;
     guide.rig = { guide: part };
   }
-  for (const [part, { layer }] of clipsOf(plan)) layer.rig = { part };
+  for (const [part, { layer }] of partClips(plan)) layer.rig = { part };
   const root = plan.parts[plan.root!]!.layer;
   root.rig = {
     part: plan.root!,
@@ -154,18 +156,20 @@ const visibleFirst = (layers: readonly Layer[]): Layer[] =>
 
 export const rigging = {
   rig({ target = finding.rigTarget(), skeleton, keepAnchors } = {}) {
-    const { compId, cl } = target;
-    const t = finding.localTime(cl);
+    const { compId, cl: compLayer } = target;
+    const t = finding.localTime(compLayer);
     const report = App.edit("Tự động rig nhân vật", () =>
       finding.withComp(compId, (): RigReport => {
         const { comp } = App.project;
-        // Undo may have replaced the layer objects since the target was determined.
+        // Undo may have replaced the layer objects in `target`, so they are looked up again by their ids.
         const layers = target.layers.flatMap(({ id }) => App.getLayer(id) ?? []);
         const plan = planning.plan(layers, t, { keepAnchors });
         if (!plan.usable) return { ok: false, plan };
         const kind = skeleton ?? plan.suggest;
         const rigged = applyPlan(plan, kind, t);
-        if (cl || comp.id !== App.project.rootId) comp.rig = { skeleton: kind, rootId: rigged.root.id };
+        // The project's main composition isn't marked as a character, because it may contain a whole scene.
+        if (compLayer || comp.id !== App.project.rootId)
+          comp.rig = { skeleton: kind, rootId: rigged.root.id };
         return rigged;
       }),
     );

@@ -62,7 +62,10 @@ function pointsOf({ x0, y0, scale, image }: Region, matrix: Matrix): PaintedPoin
 /** Number of sample points along the longer side of a layer for finding the body part on which the layer lies. */
 const SAMPLE_POINTS_PER_SIDE = 48;
 
-/** Whether the picture is painted at a point of its frame. */
+/**
+ * Whether the picture has an opaque pixel at a point. If only the bounding box of these pixels is known, every point
+ * in the box counts.
+ */
 function isPainted(found: Painted, x: number, y: number): boolean {
   const { x0, y0, x1, y1 } = found.painted;
   if (x < x0 || y < y0 || x >= x1 || y >= y1) return false;

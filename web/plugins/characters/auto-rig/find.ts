@@ -33,15 +33,17 @@ function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
 }
 
 /**
- * Creates the object that describes a character to other code. If a body part was cut into several clips, the object
- * contains the clip at the playhead.
+ * Creates the object that describes a character to other code. `compLayer` is the layer that shows the character's
+ * composition; null if this composition is open in the editor.
+ *
+ * If a body part was cut into several clips, the object contains the clip at the playhead.
  */
-function characterHandle(compId: string, cl: Layer | null, root: Layer, layers: Layer[]): CharHandle {
-  const t = localTime(cl);
+function characterHandle(compId: string, compLayer: Layer | null, root: Layer, layers: Layer[]): CharHandle {
+  const t = localTime(compLayer);
   const all = Object.entries(partsOf(root, layers));
   const parts = Object.fromEntries(all.map(([part, layer]) => [part, pieceAt(layer, t, layers)]));
   const skeleton = root.rig?.skeleton ?? "real";
-  return { compId, cl, root: pieceAt(root, t, layers), layers, parts, skeleton };
+  return { compId, cl: compLayer, root: pieceAt(root, t, layers), layers, parts, skeleton };
 }
 
 /**

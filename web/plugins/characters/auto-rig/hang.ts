@@ -29,8 +29,8 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  // The body part may also move before the first or after the last keyframe of the layer. An animated layer stood
-  // still at these times, so `settle` removes the part's movement from it.
+  // The new parent may move at times without keyframes of the layer. An animated layer must not follow this movement,
+  // so `settle` adds keyframes that cancel it.
   const settle = withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);

@@ -100,8 +100,8 @@ function partOf(name: string): PartName | null {
 }
 
 /**
- * Returns a layer's name without group names, copy numbers and the prefix "Đổi hình:" of switch layers. A switch
- * layer shows one of several pictures; with pictures of a hand it counts as the hand.
+ * Returns a layer's name without group names, copy numbers and the prefix "Đổi hình:". The program writes this prefix
+ * before the names of layers that show one of several pictures.
  *
  * The copy number may stand before or after the ending of the picture's file name.
  */

@@ -11,18 +11,18 @@ const MAX_PARALLEL_DECODES = 4;
 /** Painted pixels of a picture. For layers that aren't body parts, only the bounding box of the pixels is known. */
 export type Painted = Region | Pick<Region, "painted">;
 
-/** Results of the last call of `study`, by picture file. A result is null if the picture is empty. */
-let studied = new Map<Blob, Painted | null>();
+/** Painted area of each picture file that the last call of `study` has analysed; null if the picture is empty. */
+let paintedAreas = new Map<Blob, Painted | null>();
 
 async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
   if (kind !== "image" || !file || !width || !height) return [];
-  const known = studied.get(file);
-  // A known bounding box isn't enough if the layer was renamed to a body part since. For body parts, the pixels
-  // themselves are needed.
-  if (known === null || (known && "image" in known)) return [[file, known]];
+  const earlierResult = paintedAreas.get(file);
+  // An earlier result can be used again if it contains the picture's pixels (`image`). If it has only their bounding
+  // box, the picture is decoded now.
+  if (earlierResult === null || (earlierResult && "image" in earlierResult)) return [[file, earlierResult]];
   const scale = Math.min(1, MAX_REGION_SIDE_PX / Math.max(width, height));
   const size = { resizeWidth: Math.ceil(width * scale), resizeHeight: Math.ceil(height * scale) };
-  // `createImageBitmap` can't decode SVG files. They are analysed later, when the plan needs them.
+  // `createImageBitmap` can't decode SVG files. They are drawn and analysed later, when the character is rigged.
   const bitmap = await createImageBitmap(file, scale < 1 ? size : {}).catch(() => null);
   if (!bitmap) return [];
   const region = paintedRegion((pen) => pen.drawImage(bitmap, 0, 0, width, height), width, height);
@@ -35,16 +35,16 @@ async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob,
  */
 export const paintedAreaOfMedium = (mediaId: string | undefined): Painted | null | undefined => {
   const file = Media.get(mediaId)?.file;
-  return file ? studied.get(file) : undefined;
+  return file ? paintedAreas.get(file) : undefined;
 };
 
-type Studied = Parameters<CharRigApi["study"]>[0][number];
+type StudiedLayer = Parameters<CharRigApi["study"]>[0][number];
 
 /**
- * Returns the result for a picture that needn't be decoded: the caller knows its bounding box, and the layer isn't a
- * body part.
+ * Returns the painted area of a layer's picture if the picture needn't be decoded, else an empty list. The bounding
+ * box from the caller is enough for layers that aren't body parts.
  */
-function knownResult({ name, data, painted }: Studied): [Blob, Painted | null][] {
+function areaWithoutDecoding({ name, data, painted }: StudiedLayer): [Blob, Painted | null][] {
   const file = Media.get(data.mediaId)?.file;
   return !file || painted === undefined || naming.parseName(name).part
     ? []
@@ -53,12 +53,12 @@ function knownResult({ name, data, painted }: Studied): [Blob, Painted | null][]
 
 export const studying = {
   async study(layers) {
-    // Other layers are decoded too, since they may lie on a body part and get attached to it. Without any body part
-    // there is nothing to rig.
+    // If no layer is named like a body part, there is no character to rig and nothing to decode. Otherwise all layers
+    // are needed: a hat, for example, gets attached to the head on which it lies.
     const wanted = layers.some(({ name }) => naming.partKey(name)) ? layers : [];
-    const found = wanted.flatMap(knownResult);
+    const found = wanted.flatMap(areaWithoutDecoding);
     const unknown = wanted
-      .filter((layer) => !knownResult(layer).length)
+      .filter((layer) => !areaWithoutDecoding(layer).length)
       .flatMap(({ data }) => Media.get(data.mediaId) ?? []);
     const job = startJob("Đang xem hình các bộ phận");
     for (let i = 0; i < unknown.length; i += MAX_PARALLEL_DECODES) {
@@ -67,6 +67,6 @@ export const studying = {
       found.push(...(await Promise.all(seen)).flat());
     }
     job.close();
-    studied = new Map(found);
+    paintedAreas = new Map(found);
   },
 } satisfies Partial<CharRigApi>;

@@ -15,7 +15,10 @@ const isLimb = (part: PartName): boolean => /_[LR]$/.test(part);
 /** Characters whose head takes more than this fraction of the height count as "chibi". */
 const MIN_CHIBI_HEAD_RATIO = 0.3;
 
-/** Estimates from the bounding box of a body part where the part joins the body. */
+/**
+ * Estimates from the bounding box of a body part where the part joins the body. `mat` is the face, `dau` the head,
+ * `than` the trunk, `hong` the hip, and `toc` is hair.
+ */
 function estimatedJoint(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): Point {
   if (part === "mat") return { x, y: cy };
   if (part === "dau") return { x, y: y1 - Math.min(0.08 * h, w / 2) };
@@ -26,23 +29,23 @@ function estimatedJoint(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): P
 }
 
 /**
- * Returns the point of the body where a limb is attached: the end of the limb above, a shoulder, or the lower end of
- * the trunk.
+ * Returns the point of the body where an arm or leg is attached: the end of the limb above, a shoulder, or the lower
+ * end of the trunk.
  */
-function bodyAt(
+function pointOnBody(
   part: PartName,
-  { cx: own }: PartBox,
+  { cx: partCentreX }: PartBox,
   parts: RigPlan["parts"],
   limbs: ReadonlyMap<PartName, Limb>,
 ): Pair | null {
-  const carrier = carrierOf(part, parts);
-  if (!carrier) return null;
-  const limb = limbs.get(carrier);
+  const bodyPart = carrierOf(part, parts);
+  if (!bodyPart) return null;
+  const limb = limbs.get(bodyPart);
   if (limb) return pairOf(limb.tip);
-  const { x0, x1, cy, y0, y1 } = parts[carrier]!.bbox;
-  const x = util.clamp(own, x0, x1);
-  if (carrier === "dau") return [x, y1];
-  return [x, /tay/.test(part) ? y0 : carrier === "hong" ? cy : y1];
+  const { x0, x1, cy, y0, y1 } = parts[bodyPart]!.bbox;
+  const x = util.clamp(partCentreX, x0, x1);
+  if (bodyPart === "dau") return [x, y1];
+  return [x, /tay/.test(part) ? y0 : bodyPart === "hong" ? cy : y1];
 }
 
 /** Returns the height of the area that contains all boxes. */
@@ -94,7 +97,12 @@ function pivotOf(
   return { world: guessed, src: "guess" };
 }
 
-/** Plans the joints of all body parts. The joint of a part depends on its parent, so parents are planned first. */
+/**
+ * Finds the joint of every body part: the point about which the part turns. Parents come first, because the joint of
+ * a part depends on its parent.
+ *
+ * `guides` are layers with which the user has marked joints.
+ */
 function plannedPartsOf(
   { found, guides }: Sorted,
   t: number,
@@ -107,7 +115,7 @@ function plannedPartsOf(
     const layer = found.get(part);
     if (!layer) continue;
     const { box: bbox, paint } = measure(layer);
-    const body = isLimb(part) ? bodyAt(part, bbox, parts, limbs) : null;
+    const body = isLimb(part) ? pointOnBody(part, bbox, parts, limbs) : null;
     const painted = body && paint();
     const limb = painted && limbOf(painted, body);
     if (limb) limbs.set(part, limb);

@@ -20,8 +20,8 @@ export const chainScale = (layer: Scaled, layers: readonly Scaled[]): Pair =>
   chainOf(layer, layers).map(localScale).reduce(times);
 
 /**
- * Returns the character's current height for both axes. Its root may have been scaled or mirrored since the height
- * was measured.
+ * Returns the character's present height in pixels, once with its horizontal and once with its vertical scale. The
+ * numbers are negative for mirrored axes.
  */
 export function heightNow(
   rig: RigData | undefined,
@@ -31,6 +31,6 @@ export function heightNow(
   if (!rig?.height) return null;
   const now: Pair = root ? chainScale(root, layers) : [1, 1];
   // Characters that were rigged by earlier versions have no stored scale.
-  const then = rig.scale ?? (now.map(Math.abs) as Pair);
-  return times([rig.height, rig.height], divideScales(now, then));
+  const scaleWhenMeasured = rig.scale ?? (now.map(Math.abs) as Pair);
+  return times([rig.height, rig.height], divideScales(now, scaleWhenMeasured));
 }

@@ -18,7 +18,8 @@ export const isLoose = (layer: Layer, t: number): boolean =>
   hasPicture(layer) && !Renderer.carriersOf(layer, t).length;
 
 /**
- * Whether both layers are shown at the same time at some moment. A body part may have been cut into several clips.
+ * Whether the layer and the body part are visible at the same time. If the body part was cut into several clips, one
+ * of them is enough.
  */
 const overlapInTime = (part: Layer, layer: Layer): boolean =>
   piecesOf(part).some(
@@ -34,7 +35,7 @@ interface Part extends Pick<PlannedPart, "layer" | "bbox"> {
  * Returns the body part on which a point of a layer lies: the nearest part below the layer, else the nearest part
  * above. Ears, for example, are drawn behind the head.
  *
- * What lies on face or hair is attached to the head or the face.
+ * On hair, the result is the head ("dau") or the face ("mat") if one of them also lies at this point.
  */
 function partUnder(place: Point, layer: Layer, parts: readonly Part[]): PartName | undefined {
   const { layers } = App.project;

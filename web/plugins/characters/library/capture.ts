@@ -17,8 +17,8 @@ const TIME_TOLERANCE_S = 1e-9;
 const UNSUPPORTED_TYPE = "mouthswap";
 
 /**
- * Moment whose pose is saved for a character without animation. Only layers of the composition with the id `comp`
- * lose their keyframes.
+ * Pose that is kept if the user saves a character without its animation. `comp` is the id of the composition whose
+ * layers lose their keyframes, and `t` is the time of the pose in seconds.
  */
 interface Still {
   comp: string;
@@ -38,7 +38,7 @@ function freezePose(saved: SavedLayer, layer: Layer, t: number): void {
   }
 }
 
-/** Adds the files of all media that the layer uses. */
+/** Adds the media files that the layer uses to the new library item. Missing files cause a warning to the user. */
 function addMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
   for (const id of namedBy(layer, "media")) {
     const item = Media.get(id);
@@ -93,8 +93,8 @@ export const isFigure = (layer: Pick<Layer, "type" | "rig">): boolean =>
   Boolean(App.CharRig?.isFigure(layer));
 
 /**
- * Copies the character's motions to its main layer in the saved item. In the project, the motions belong to the layer
- * that shows the character's composition, and that layer isn't saved.
+ * Copies the motions (`mblk`) and their strength (`mstr`) to the character's main layer in the new library item. In
+ * the project, they belong to the layer that shows the character's composition. This layer isn't saved.
  */
 function addMotions({ payload }: Captured): void {
   const { layers } = payload.comps[payload.main]!;
@@ -105,7 +105,10 @@ function addMotions({ payload }: Captured): void {
   }
 }
 
-/** If a motion ended before the saved item begins, keeps only the pose in which the motion ended. */
+/**
+ * Removes the keyframes of motions that ended before time 0, where the saved character begins. Only the pose at time
+ * 0 is kept. `mb` is the id of the motion to which a keyframe belongs.
+ */
 function reduceEndedMotions(layers: readonly SavedLayer[]): void {
   const all = layers.flatMap(({ keys }) => Object.values(keys).flat());
   const going = new Set(all.filter(({ t }) => t > TIME_TOLERANCE_S).map(({ mb }) => mb));
@@ -120,10 +123,10 @@ function reduceEndedMotions(layers: readonly SavedLayer[]): void {
 }
 
 /**
- * Shifts the layers in time so that the item begins with its first layer.
+ * Moves all layers and keyframes to an earlier time, so that the saved character appears at time 0.
  *
- * If only a `piece` of a cut clip is saved, layers that ended before the cut don't count: they are only kept because
- * other layers need them as parents or masks. The item then also ends with its last layer.
+ * If the user saves only one `piece` of a cut clip, layers that ended before this piece don't determine the
+ * beginning. They are saved only because other layers need them as parents or masks.
  */
 function startAtZero(
   { comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] },
@@ -141,7 +144,10 @@ function startAtZero(
   comp.duration = Math.max(MIN_DURATION_S, ...seen.map(ends));
 }
 
-/** Returns the time of the picture that the user currently sees, measured in the composition that is saved. */
+/**
+ * Returns the time of the picture that the user currently sees. If a whole composition is saved, this is the time
+ * inside the composition, and `cl` is the layer that shows it.
+ */
 export function stillTime({ kind, cl }: SaveSource): number {
   if (kind === "layers") return App.state.time;
   return cl && App.CharRig ? App.CharRig.localTime(cl) : 0;

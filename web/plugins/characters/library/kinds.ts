@@ -23,7 +23,7 @@ export const itemKind = ({
 }: Pick<LibraryItem, "category"> & { kind?: ItemKind }): ItemKind =>
   kind === "media" ? "media" : kindOfCategory(category);
 
-/** Returns the category that the item's card shows. */
+/** Returns the name of the item's category. The category `nguoi` contains people, `khac` contains everything else. */
 export function catLabel(item: LibraryItem | null): string {
   if (!item) return CATS.khac;
   const { category, skeleton } = item;

@@ -105,7 +105,10 @@ async function openLibraryFile(file: File): Promise<{ document: LibraryFile; zip
   return { document, zip };
 }
 
-/** Imports the data of other features. Data of features that don't exist here is ignored. */
+/**
+ * Imports the sections that plugins have written into the library file, such as the user's motions. Sections of
+ * unknown plugins are ignored.
+ */
 async function loadSections(document: LibraryFile): Promise<string[]> {
   const descriptions: string[] = [];
   for (const { id, load } of CharLib.fileSections) {

@@ -64,7 +64,10 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
   return added && added.kind !== "comp" ? added : null;
 }
 
-/** Adds a layer with the medium: where the user dropped the card, or at the playhead. */
+/**
+ * Adds a layer that shows the medium. If the user dragged the medium from the library, `place` or `point` tells where
+ * it was dropped. Otherwise the layer begins at the playhead.
+ */
 function insertLayer(medium: MediaItem, { point, place }: DropPlace): Layer | null {
   if (place) return place([medium])[0] ?? null;
   // The first layer of a composition fills it, because the composition takes on the layer's size.

@@ -30,7 +30,8 @@ async function openProjectFile(file: File): Promise<Opened> {
 }
 
 /**
- * Embeds a drawing's picture in the layer as a data URL. The project package that contains the picture isn't kept.
+ * Stores a drawing's picture in its layer as a data URL. In the project file, the picture is a separate entry of the
+ * zip archive, which the library doesn't store.
  */
 async function withPicture(layer: SavedLayer, zip: ZipReader | null): Promise<SavedLayer> {
   const png = layer.data?.["png"];

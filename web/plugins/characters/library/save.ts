@@ -24,8 +24,8 @@ export async function untilAnalysed(source: SaveSource): Promise<void> {
 }
 
 /**
- * Returns how the layers that are going to be saved would be rigged. Returns null if they are already rigged, use a
- * skeleton or are no character.
+ * Returns how the layers would be rigged before they are saved in the library. Returns null if they are a rigged
+ * character already (`source.ch`), contain a skeleton, or don't look like a character.
  */
 export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget } | null {
   const { CharRig } = App;

@@ -25,7 +25,10 @@ const SELECT_FIRST = "Chọn nhân vật đã rig trong bố cục (lớp comp n
 const HINT =
   "Bộ phận mới được đặt khớp điểm xoay của nhân vật đang chọn (tỉ lệ theo chiều cao nhân vật). Keyframe chuyển động " +
   "giữ nguyên. Ctrl+Z để hoàn tác.";
-/** Groups of body parts that are preselected in the dialog. */
+/**
+ * Groups of body parts that are selected when the dialog for replacing body parts opens: head ("dau") and hair
+ * ("toc").
+ */
 const DEFAULT_GROUPS: readonly string[] = ["dau", "toc"];
 
 const layersOf = (item: LibraryItem): readonly SavedLayer[] => {
@@ -98,8 +101,8 @@ async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promis
 }
 
 /**
- * Whether the selection contains a skeleton. Body parts on bones can't be exchanged, because the bones determine
- * their position.
+ * Whether the selection contains a skeleton. The pictures of such a character can't be replaced with those of another
+ * character, because the bones determine their position.
  */
 function hasSkeleton(): boolean {
   const selected = App.getSelectedLayers();
@@ -157,7 +160,8 @@ export const swapping = {
     }
     const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));
     const kind = item.skeleton ?? "real";
-    // If the characters are of different kinds, nothing is exchanged, so no pictures must be added to the project.
+    // Body parts are only replaced if both characters have the same proportions. Otherwise the list of wanted parts
+    // is empty, so that no unused pictures are added to the project.
     const source = await swapSource(item, kind === character.skeleton ? wanted : []);
     if (!source) {
       UI.toast(`“${item.name}” chưa rig — không lấy bộ phận được`, "warn");

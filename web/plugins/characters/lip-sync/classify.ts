@@ -4,7 +4,10 @@ import type { ClassifyOptions, LipFeatures, MouthSegment, MouthShape } from "../
 const MIN_VOICE_RMS = 0.0001;
 /** Percentile of the loudness of all frames that serves as the reference. Single loud noises don't raise it. */
 const REFERENCE_PERCENTILE = 0.95;
-/** Longest silence within speech, in seconds, that is shown as closed lips. */
+/**
+ * Longest silence between two sounds, in seconds, for which the lips are closed. In a longer silence, the mouth shows
+ * its picture for rest.
+ */
 const MAX_CLOSED_LIPS_S = 0.12;
 
 function referenceLoudness(features: readonly LipFeatures[]): number {
@@ -38,7 +41,12 @@ function closeLips(runs: readonly MouthSegment[], fps: number): void {
   for (const run of runs.slice(1, -1)) if (run.v === "rest" && run.n <= longest) run.v = "mbp";
 }
 
-/** Removes open shapes that are too short to be seen: the shape before them lasts longer instead. */
+/**
+ * Removes open mouth shapes that last for fewer than `minFrames` frames. The mouth shape before them is shown for
+ * longer instead.
+ *
+ * `v` is the mouth shape, such as "mbp" for closed lips, and `n` is the number of frames.
+ */
 function withoutShortShapes(runs: readonly MouthSegment[], minFrames: number): MouthSegment[] {
   const kept: MouthSegment[] = [];
   for (const run of runs) {

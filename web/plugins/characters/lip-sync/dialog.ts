@@ -7,7 +7,7 @@ import { Project } from "../../../model/project/api";
 import { walkWithin } from "../../../model/project/within";
 import { UI } from "../../../ui/api";
 import { LipSync, type LipSyncOptions, type MouthShapeMap } from "../lip-sync-api";
-import { isMouth, picturesOf } from "./mouths";
+import { canShowMouthShapes, picturesOf } from "./mouths";
 
 const SINGLE_PICTURE_NOTE =
   "Mọi khẩu hình đang dùng cùng một hình: miệng sẽ không cử động. Hãy chọn hình khác nhau cho các khẩu hình.";
@@ -120,7 +120,7 @@ const MOVE_HINT =
 function mouthInside(): Layer | null {
   let found: Layer | null = null;
   walkWithin<Layer | null>({ layers: App.project.layers, t: 0 }, null, (layer, _, host) => {
-    if (host && isMouth(layer)) found ??= host;
+    if (host && canShowMouthShapes(layer)) found ??= host;
     return host ?? layer;
   });
   return found;
@@ -144,7 +144,10 @@ function warnHeardTwice(source: Layer | null): void {
   UI.toast(`Giờ hãy xóa hoặc tắt tiếng lớp “${source.name}” ở đây, nếu không ${both}.`, "warn");
 }
 
-/** Tells the user why speech or mouth is missing: it may lie in a composition inside or outside the open one. */
+/**
+ * Tells the user that the open composition has no layer with speech or no layer with mouth shapes. If the missing
+ * layer lies in a composition inside or around the open one, the message says so.
+ */
 function tellMissing(sources: readonly Layer[], mouths: readonly Layer[]): void {
   const inside = sources.length ? mouthInside() : null;
   const around = mouths.length ? outerCompWith(isSource) : undefined;
@@ -158,14 +161,14 @@ function tellMissing(sources: readonly Layer[], mouths: readonly Layer[]): void 
 export function dialog(preset?: Layer | null): void {
   const { layers } = App.project;
   const sources = layers.filter(isSource);
-  const mouths = layers.filter(isMouth);
+  const mouths = layers.filter(canShowMouthShapes);
   if (!sources.length || !mouths.length) {
     tellMissing(sources, mouths);
     return;
   }
   const selected = App.getSelectedLayers();
   const source = selected.find((layer) => sources.includes(layer)) ?? sources[0]!;
-  const target = isMouth(preset) ? preset : (selected.find(isMouth) ?? mouths[0]!);
+  const target = canShowMouthShapes(preset) ? preset : (selected.find(canShowMouthShapes) ?? mouths[0]!);
   const choice: Choice = {
     source: source.id,
     target: target.id,

@@ -13,7 +13,7 @@ function wordsOf(name: string): string[] {
   return text.replace(MOUTH, "").split(" ").filter(Boolean);
 }
 
-/** Returns the number of words with which every name begins. */
+/** Returns how many words at the beginning are the same in all names. */
 function sharedWordCount([first = [], ...others]: readonly string[][]): number {
   const differs = first.findIndex((word, i) => others.some((words) => words[i] !== word));
   return differs < 0 ? first.length : differs;

@@ -14,7 +14,7 @@ import {
   type LipSyncResult,
   type MouthSegment,
 } from "../lip-sync-api";
-import { isMouth, picturesOf } from "./mouths";
+import { canShowMouthShapes, picturesOf } from "./mouths";
 import { SPEECH_SAMPLE_RATE, speechOf } from "./speech";
 
 /** Number of frames to measure before the page may handle events again. */
@@ -26,11 +26,9 @@ interface SpokenFrames {
   from: number;
   to: number;
   fps: number;
-  /**
-   * `frames`: the frame numbers. `heard`: for each frame, the time in the sound file that is heard at the middle of
-   * the frame.
-   */
+  /** Numbers of the composition's frames in which the speech can be heard and the mouth can be seen. */
   frames: number[];
+  /** For each of these frames, the second in the sound file that is heard at the middle of the frame. */
   heard: number[];
 }
 
@@ -59,7 +57,7 @@ function layersNow(
   const layers = Project.getCompData(compId)?.layers ?? [];
   const source = layers.find(({ id }) => id === sourceId);
   const target = layers.find(({ id }) => id === targetId);
-  if (!isMouth(target)) throw new Error("Lớp đổi hình không còn trong dự án");
+  if (!canShowMouthShapes(target)) throw new Error("Lớp đổi hình không còn trong dự án");
   if (!source) throw new Error("Lớp âm thanh không còn trong dự án");
   return [source, target];
 }
@@ -96,7 +94,10 @@ async function measure(source: Layer, { heard }: SpokenFrames): Promise<LipFeatu
   }
 }
 
-/** Returns the first and last time. A clip plays in one direction, so all other times lie between them. */
+/**
+ * Returns the first and the last time. A clip plays in one direction, so these two are the smallest and the largest
+ * time.
+ */
 const firstAndLast = (times: readonly number[]): number[] => [times[0] ?? 0, times.at(-1) ?? 0];
 
 function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
@@ -105,17 +106,20 @@ function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
   layer.keys[PROP] = (layer.keys[PROP] ?? []).filter(({ t }) => !inside(t));
 }
 
-/** Writes a keyframe wherever the picture changes. Returns the number of keyframes. */
+/**
+ * Writes a keyframe wherever the mouth must show another picture. `pictureOfShape` contains the index of the picture for each
+ * mouth shape. Returns the number of keyframes.
+ */
 function writeKeys(
   target: Layer,
   { frames, fps }: SpokenFrames,
   segments: readonly MouthSegment[],
-  map: Record<string, number>,
+  pictureOfShape: Record<string, number>,
 ): number {
   let shown: number | undefined;
   let count = 0;
   for (const { v, f } of segments) {
-    const picture = map[v] ?? map["rest"]!;
+    const picture = pictureOfShape[v] ?? pictureOfShape["rest"]!;
     if (picture === shown) continue;
     App.Switch!.setKeyAt(target, frames[f]! / fps, picture);
     shown = picture;
@@ -131,32 +135,33 @@ async function sync(
   options: LipSyncOptions,
 ): Promise<LipSyncResult> {
   const fps = util.fpsOf(Project.getCompData(compId)?.comp.fps);
-  const stretch = spokenFramesOf(source, target, fps, options);
+  const spokenFrames = spokenFramesOf(source, target, fps, options);
   const { mark } = App.project;
-  const measured = await measure(source, stretch);
+  const measured = await measure(source, spokenFrames);
   // If another project was opened meanwhile, the same ids belong to other layers.
-  const [heard, mouth] = layersNow(App.project.mark === mark ? compId : null, source.id, target.id);
-  // If the user moved a clip during the measurement, the speech is measured again at its new place.
-  const moved = JSON.stringify(spokenFramesOf(heard, mouth, fps, options)) !== JSON.stringify(stretch);
-  if (moved) return sync(heard, mouth, compId, options);
+  const [heard, mouthLayer] = layersNow(App.project.mark === mark ? compId : null, source.id, target.id);
+  // If the user has moved a layer in the meantime, other frames contain the speech. It is then measured again.
+  const moved =
+    JSON.stringify(spokenFramesOf(heard, mouthLayer, fps, options)) !== JSON.stringify(spokenFrames);
+  if (moved) return sync(heard, mouthLayer, compId, options);
   const segments = LipSync.classify(measured, { ...options, fps });
-  const map = { ...LipSync.guessMap(mouth), ...options.map };
+  const map = { ...LipSync.guessMap(mouthLayer), ...options.map };
   const write = () => {
-    if (options.replace !== false) removeOld(mouth, stretch);
-    return writeKeys(mouth, stretch, segments, map);
+    if (options.replace !== false) removeOld(mouthLayer, spokenFrames);
+    return writeKeys(mouthLayer, spokenFrames, segments, map);
   };
   const keys = App.edit("Tự khớp khẩu hình", () => Project.withComp(compId!, write), {
     change: { structure: true },
   });
   Renderer.request();
-  const told = segments.map(({ v, f, n }) => ({ vis: v, t: stretch.frames[f]! / fps, frames: n }));
+  const told = segments.map(({ v, f, n }) => ({ vis: v, t: spokenFrames.frames[f]! / fps, frames: n }));
   return { keys, segments: told };
 }
 
 export const running = {
   async run(source, target, options = {}) {
     if (!source || !canSound(source)) throw new Error("Chọn lớp âm thanh hoặc video có tiếng");
-    if (!isMouth(target) || !picturesOf(target).length) {
+    if (!canShowMouthShapes(target) || !picturesOf(target).length) {
       throw new Error("Chọn lớp đổi hình (có ít nhất 1 hình)");
     }
     return sync(source, target, Project.compIdOf(target), options);

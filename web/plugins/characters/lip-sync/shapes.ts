@@ -3,18 +3,18 @@ import type { LipSyncApi, MouthShape, MouthShapeMap } from "../lip-sync-api";
 import { picturesOf } from "./mouths";
 import { distinctNames } from "./names";
 
-interface Shape {
+interface ShapeNames {
   id: MouthShape;
   label: string;
   /**
-   * Patterns that recognise the shape in a picture's name: `part` matches anywhere in the name, `word` matches a
-   * single word.
+   * Patterns that recognise the mouth shape in the name of its picture. `part` matches anywhere in the name, `word`
+   * matches a single word.
    */
   part?: RegExp;
   word?: RegExp;
 }
 
-const SHAPES: readonly Shape[] = [
+const SHAPES: readonly ShapeNames[] = [
   {
     id: "rest",
     label: "Nghỉ / im lặng",
@@ -26,7 +26,7 @@ const SHAPES: readonly Shape[] = [
   { id: "o", label: "O / U (tròn)", word: /^([oôu]+h?|w|tròn|tron)$/ },
 ];
 
-const fits = ({ part, word }: Shape, name: string): boolean =>
+const fits = ({ part, word }: ShapeNames, name: string): boolean =>
   Boolean(part?.test(name)) || name.split(" ").some((one) => word?.test(one));
 
 export const shapes = {

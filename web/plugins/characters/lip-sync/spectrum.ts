@@ -37,7 +37,7 @@ export class Spectrum {
     return this.re[bin]! ** 2 + this.im[bin]! ** 2;
   }
 
-  /** Combines neighbouring transforms of length `half` into transforms of twice that length. */
+  /** Combines neighbouring Fourier transforms of `half` samples into transforms of twice as many samples. */
   #join(half: number): void {
     const { re, im } = this;
     const step = WINDOW_SAMPLES / 2 / half;

@@ -38,15 +38,15 @@ function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
 }
 
 /**
- * Returns several handles for a character whose body parts were cut into clips. Each handle has at most one clip of
- * every body part. Together the handles have all clips.
+ * Splits a character whose body parts were cut into clips. Each returned character has at most one clip of every body
+ * part, so that a motion can be written to all clips one after another.
  */
 function figuresOf(character: CharHandle, course: Course): CharHandle[] {
   const parts = Object.entries(character.parts).map(
     ([part, one]) => [part, clipsDuring(one, course)] as const,
   );
-  const most = Math.max(1, ...parts.map(([, clips]) => clips.length));
-  return Array.from({ length: most }, (_, i) => {
+  const maxClips = Math.max(1, ...parts.map(([, clips]) => clips.length));
+  return Array.from({ length: maxClips }, (_, i) => {
     const partsWithClip = parts.filter(([, clips]) => clips[i]);
     return {
       ...character,

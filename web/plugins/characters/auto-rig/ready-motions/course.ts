@@ -15,18 +15,18 @@ const MIN_SPEED = 0.05;
 export interface Course {
   t0: number;
   t1: number;
-  /**
-   * Seconds for the transition from the pose at rest to the motion. `intro` and `outro` are the actual transitions at
-   * the beginning and end; both are 0 if the motion itself begins and ends at rest.
-   */
+  /** Seconds in which an arm is raised, if the motion holds it up. */
   ramp: number;
+  /** Seconds from the rest pose to the first cycle, and from the last cycle back to the rest pose. */
   intro: number;
   outro: number;
+  /** How often the movement is repeated. */
   cycles: number;
-  /** Length of one cycle in seconds. */
+  /** Seconds that the repeated movement takes once, such as two steps of a walk. */
   cycle: number;
+  /** Factor for the size of all movements. */
   amplitude: number;
-  /** Additional factor for vertical movements. Other movements only use `amplitude`. */
+  /** Additional factor for the size of vertical movements. */
   bob: number;
   height: number;
   /** Half a frame in seconds. Times that differ by less count as equal. */

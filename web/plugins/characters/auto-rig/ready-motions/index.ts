@@ -9,7 +9,8 @@ import { ARM_GESTURE, MOTION_GROUPS, MOTIONS } from "./presets";
 import { sides } from "./sides";
 
 /**
- * Returns the layer on which the timeline shows the motion as a block: the layer that the user sees as the character.
+ * Returns the layer whose timeline row shows the motion as a bar: the layer that shows the character's composition
+ * (`cl`), else the character's skeleton (`skel`), else its main body part (`root`).
  */
 const ownerOf = ({ cl, skel, root }: CharHandle): Layer | null =>
   [cl, skel, root].map((layer) => App.findLayer(layer?.id)).find(Boolean) ?? null;

@@ -100,15 +100,16 @@ export interface Flip {
 }
 
 /**
- * Returns how the mirroring of its parents changes the movements of a body part. Mirroring of the whole character is
- * left out, because the facing direction already includes it.
+ * Returns how mirrored parents change the movements of a body part. Whether the whole character is mirrored doesn't
+ * matter here, because the facing direction already includes it.
  */
 export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
-  const [layer, figure] = [asLayer(part), asLayer(root)];
-  if (!layer || !figure) return { turn: 1, x: 1 };
+  const [layer, characterRoot] = [asLayer(part), asLayer(root)];
+  if (!layer || !characterRoot) return { turn: 1, x: 1 };
   const ownFlip = flipOf(layer, t);
-  // Mirroring by the parents only, without the mirroring of the layer itself.
-  const [x, y] = times(times(flipSeen(layer, layers, t), ownFlip), flipSeen(figure, layers, t));
+  // `x` and `y` are −1 if the layer's parents mirror it on this axis. Multiplying by `ownFlip` removes the layer's
+  // own mirroring from the product.
+  const [x, y] = times(times(flipSeen(layer, layers, t), ownFlip), flipSeen(characterRoot, layers, t));
   return { turn: x * y, x };
 }
 
@@ -130,8 +131,8 @@ export const sides = {
   turnOf: (character: CharHandle, part: CharPart, t: number) => flipWithin(character, part, t).turn,
 
   /**
-   * Returns the direction in which the motion must be written. The requested direction is that on the screen, so it
-   * is reversed for a mirrored character.
+   * Returns the direction for which the keyframes of a motion must be calculated. `facing` is the direction on the
+   * screen, so it is reversed for a mirrored character.
    */
   resolveFacing(character: CharHandle, { facing, t0 }: MotionOptions = {}): Facing {
     const wanted = facing === "left" || facing === "right" ? facing : guessFacing(character);

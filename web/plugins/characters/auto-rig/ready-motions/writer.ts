@@ -10,14 +10,17 @@ import { type Flip, flipWithin, sides } from "./sides";
 const PROPS: Record<string, string> = { posX: "pos", posY: "pos", scaleY: "scale" };
 
 /**
- * Direction in which the character looks now (`facing`) and in which it looked when the motion was recorded
- * (`saved`), and the arm that makes the gesture.
+ * Tells how a motion must be adapted to a character: in which direction the character looks, and which arm makes the
+ * gesture.
  */
 export interface Stance {
+  /** Direction in which the character looks. */
   facing: Facing;
+  /** Direction in which the character looked when the motion was recorded. Ready-made motions have none. */
   saved?: Facing;
-  /** The arm that makes the gesture. If absent, every track moves the body part for which it was written. */
+  /** The arm that makes the gesture. If absent, left and right stay as in the motion's definition. */
   arm?: ArmSide;
+  /** The arm that makes the gesture in the motion's definition. */
   authored: ArmSide;
   /** Whether the character is seen from the side. */
   aside: boolean;
@@ -27,8 +30,8 @@ const isKey = (pair: unknown): pair is MotionKey =>
   Array.isArray(pair) && pair.length >= 2 && pair.slice(0, 2).every(Number.isFinite);
 
 /**
- * Whether a value is a valid track. Motions may come from files, so invalid tracks are removed before anything
- * changes.
+ * Whether a value from a motion file is a valid track: a body part, a kind of movement, and the keyframes. Tracks of
+ * the kind "outHold" hold an arm up and have an angle instead of keyframes.
  */
 export const isTrack = (track: unknown): track is MotionTrack => {
   if (!Array.isArray(track) || typeof track[0] !== "string" || typeof track[1] !== "string") return false;
@@ -59,7 +62,7 @@ export class MotionWriter {
   /** Values at rest, by body part and property. They are read before old keyframes are deleted. */
   readonly #bases = new Map<string, PropValue>();
   readonly written = new Set<Keyframe>();
-  /** Keyframes of raised arms. The strength of a motion doesn't lift these arms any higher. */
+  /** Keyframes of arms that are held up. These arms don't rise higher if the user makes the motion stronger. */
   readonly held = new Set<Keyframe>();
 
   constructor(
@@ -119,11 +122,12 @@ export class MotionWriter {
       next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
     }
     const key = Anim.setKey(layer, prop, t, next);
-    // An overwritten keyframe may belong to an older motion. Its fields must not connect it with that motion any
-    // longer.
+    // An overwritten keyframe may belong to an older motion. The fields `mb`, `md` and `mo` connect the keyframe with
+    // that motion, so they are deleted.
     if (!this.written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
     this.written.add(key);
     this.count++;
+    // Motions of the kind "outHold" hold an arm up.
     if (kind === "outHold") this.held.add(key);
     App.MotionStrength?.collect(target, prop, key, this.held.has(key));
   }
@@ -160,7 +164,7 @@ export class MotionWriter {
     set(t1, base);
   }
 
-  /** Slows down the movement back to rest. */
+  /** Makes the character slow down before it reaches the rest pose at the end of the motion. */
   #easeOut(target: CharPart, prop: string): void {
     const { t1, near } = this.course;
     const last = target.keys[prop]?.findLast(({ t }) => t < t1 - near);

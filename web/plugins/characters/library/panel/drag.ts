@@ -8,8 +8,8 @@ const DRAGGED = "text/svl-charlib";
 let dragged: LibraryItem | null = null;
 
 /**
- * Returns how a dragged card looks on the timeline. Only media can be dropped at any time; characters are inserted at
- * the playhead.
+ * Returns how the timeline previews a library item while the user drags it. Characters have no preview, because they
+ * are always inserted at the playhead.
  */
 function shapeOf(item: LibraryItem | null): DropShape | null {
   if (!item || !CharLib.isMedia(item)) return null;

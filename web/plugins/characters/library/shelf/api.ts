@@ -13,6 +13,6 @@ export interface Shelf {
   remove(id: string): Promise<unknown>;
   /** The IndexedDB database that contains the items, if there is one. */
   database?(): Promise<IDBDatabase>;
-  /** True if the items are lost when the page closes. */
+  /** True if library items are only stored in memory, so that they are lost when the page closes. */
   passing?: boolean;
 }

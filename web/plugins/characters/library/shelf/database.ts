@@ -32,5 +32,5 @@ export function databaseAt(name: string): Shelf {
   };
 }
 
-/** The library in the browser's IndexedDB. */
+/** Stores the user's library of characters and media in the browser's IndexedDB. */
 export const databaseShelf = databaseAt("svl-charlib");

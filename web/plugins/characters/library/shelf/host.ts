@@ -3,13 +3,12 @@ import type { Shelf } from "./api";
 
 const RECORD = "item.json";
 
-/**
- * Short record that the host stores with each item: id, name, and the MIME types of the item's files by their keys.
- */
+/** Short record that the desktop program stores with each character or medium of the user's library. */
 interface Note {
   id: string;
-  /** Name of the item. It is missing if an earlier version stored the item. */
+  /** Name of the character or medium. It is missing if an earlier version of the program stored the record. */
   name?: string;
+  /** MIME type of each stored file, such as a picture, by the file's key. */
   types: Record<string, string>;
 }
 
@@ -26,8 +25,8 @@ function hostId(id: string): string {
 const nameOf = (key: string): string => `file/${key}`;
 
 /**
- * The library in files of the desktop host. They are safer than the browser's storage, which may be deleted when the
- * disk is full.
+ * Stores the user's library of characters and media as files, with the help of the desktop program. Files are safer
+ * than the browser's storage, which may be deleted when the disk is full.
  */
 export function hostShelf(library: HostLibrary): Shelf {
   /** Storage path of each blob that is already stored. Those blobs needn't be written again. */

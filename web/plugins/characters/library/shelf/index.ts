@@ -3,7 +3,10 @@ import type { Shelf } from "./api";
 import { databaseShelf } from "./database";
 import { hostShelf } from "./host";
 
-/** Keeps the library in memory. Private windows and restricted browsers may have no database. */
+/**
+ * Keeps the user's library in memory until the page closes. This is only used if the browser has no database, for
+ * example in a private window.
+ */
 function memoryShelf(): Shelf {
   const items = new Map<string, LibraryItem>();
   return {
@@ -30,8 +33,8 @@ async function choose(): Promise<Shelf> {
 let chosen: Promise<Shelf> | undefined;
 
 /**
- * Returns the storage of the library: the desktop host, a database of the browser, or memory. The first call chooses
- * it.
+ * Returns the storage of the user's library: files of the desktop program, else a database of the browser, else
+ * memory. The first call chooses the storage.
  */
 export function shelf(): Promise<Shelf> {
   chosen ??= choose();
