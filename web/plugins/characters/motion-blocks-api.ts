@@ -2,25 +2,24 @@ import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
 /**
- * The keyframes that a motion has set on one property. They are grouped so that their strength can be changed
- * together. The keyframes may lie on other layers than the motion's owner.
+ * Keyframes that a motion, such as walking, has set on one property of one layer. They are grouped so that the user
+ * can make the movement larger or smaller.
  */
 export interface StrengthTrack {
   /** `c`, `l`, `p`: id of the composition, id of the layer and name of the property to which the keyframes belong. */
   c?: string;
   l?: string;
   p?: string;
-  /** Value of the property at rest. */
+  /** Value of the property before the motion begins. */
   b?: PropValue;
+  /** Times of the first and last of these keyframes, in seconds. */
   t0?: number;
   t1?: number;
-  /**
-   * Present strength of the keyframes: a factor for the difference between their values and the value at rest. 1 is
-   * full strength.
-   */
+  /** Present size of the movement, as a factor. 1 is the original size. */
   k?: number;
+  /** Id of the motion. */
   blk?: string;
-  /** True for a raised arm. A strength above 100 % doesn't lift the arm any higher. */
+  /** True if the motion holds an arm up. A factor above 1 then doesn't lift the arm any higher. */
   held?: boolean;
 }
 
@@ -40,26 +39,26 @@ export interface MotionBlock {
    * this id.
    */
   run?: string;
-  /** True while no clip shows the motion. The next clip that shows the character takes the motion over. */
+  /**
+   * True after the clip with the motion was deleted. The next clip that shows the moved character gets the motion.
+   */
   waits?: boolean;
 }
 
 declare module "../../core/records" {
   interface Keyframe {
-    /**
-     * `mb`: id of the motion block to which the keyframe belongs. `md`: difference between the keyframe's value and
-     * the value at rest, at full strength of the motion.
-     */
+    /** Id of the motion that has set the keyframe, such as walking. */
     mb?: string;
+    /** Part of the keyframe's value that the motion has added, for a strength of 100 %. */
     md?: PropValue;
   }
 
   interface Layer {
     /**
-     * `mblk`: the motions that the layer owns. `mstr`: the common strength of these motions (`k`), and the keyframes
-     * that the strength changes (`tr`).
+     * Motions that move this layer or the character that it shows, such as walking. The timeline shows each as a bar.
      */
     mblk?: MotionBlock[];
+    /** Strength of all these motions as a factor (`k`), and the keyframes that it makes larger or smaller (`tr`). */
     mstr?: { k?: number; tr?: StrengthTrack[] };
   }
 }
@@ -68,7 +67,7 @@ export interface CaptureRequest<T> {
   /** Writes the keyframes of the motion. This makes an undo step of its own. */
   run(): T;
   owner: Layer | null | ((result: T) => Layer | null | undefined);
-  /** Strength in percent. */
+  /** Size of the movements in percent. 100 leaves the keyframes as `run` writes them. */
   amp?: number | string | null;
   name?: string;
 }
@@ -80,9 +79,15 @@ export interface MotionStrengthApi {
   /** Registers a keyframe of a motion. Code that writes motions must call this for every keyframe. */
   collect(layer: unknown, prop: string, key: Keyframe, held?: boolean): void;
   has(layer: Layer): boolean;
-  /** Returns the common strength of all motions of the layer, in percent. */
+  /**
+   * Returns the size of the movements on this layer, in percent of their original size. All its motions share this
+   * value.
+   */
   get(layer: Layer): number;
-  /** Changes the strength within the caller's edit. Returns the number of changed keyframes. */
+  /**
+   * Makes all motions of the layer larger or smaller: 200 percent doubles every movement. Must be called within an
+   * edit. Returns the number of changed keyframes.
+   */
   set(owner: Layer, percent: number | string): number;
   /** Runs `run` and groups the keyframes that it writes into a motion block, in the same undo step. */
   capture<T>(request: CaptureRequest<T>): T;
@@ -101,14 +106,14 @@ export interface BlockSpan {
   lids: Set<string>;
 }
 
-/**
- * A motion block as shown in a row of the timeline. `t0` and `t1` are its start and end in the time of the row's
- * composition. `off` is the difference between this time and that of the keyframes, and `tier` is the block's lane.
- */
+/** A motion, such as walking, that the timeline shows as a bar in the row of a layer. */
 export interface BlockRowItem extends BlockRef {
+  /** Start and end of the bar, in seconds of the open composition. */
   t0: number;
   t1: number;
+  /** Difference between the start of the bar and the time of the motion's first keyframe, in seconds. */
   off: number;
+  /** Index of the lane within the row. Motions that overlap in time need several lanes. */
   tier: number;
 }
 

@@ -139,11 +139,15 @@ async function sync(
   const { mark } = App.project;
   const measured = await measure(source, spokenFrames);
   // If another project was opened meanwhile, the same ids belong to other layers.
-  const [heard, mouthLayer] = layersNow(App.project.mark === mark ? compId : null, source.id, target.id);
+  const [speechLayer, mouthLayer] = layersNow(
+    App.project.mark === mark ? compId : null,
+    source.id,
+    target.id,
+  );
   // If the user has moved a layer in the meantime, other frames contain the speech. It is then measured again.
   const moved =
-    JSON.stringify(spokenFramesOf(heard, mouthLayer, fps, options)) !== JSON.stringify(spokenFrames);
-  if (moved) return sync(heard, mouthLayer, compId, options);
+    JSON.stringify(spokenFramesOf(speechLayer, mouthLayer, fps, options)) !== JSON.stringify(spokenFrames);
+  if (moved) return sync(speechLayer, mouthLayer, compId, options);
   const segments = LipSync.classify(measured, { ...options, fps });
   const map = { ...LipSync.guessMap(mouthLayer), ...options.map };
   const write = () => {

@@ -50,29 +50,35 @@ function frameRates(): (layer: Layer) => number | undefined {
 /** After a change of speed, the times of keyframes are rounded to 1/1000 of a frame. */
 const STEPS_PER_FRAME = 1000;
 
-/** Returns the time of a keyframe for a motion that begins at `start` and plays at `speed`. */
+/**
+ * Returns the new time of a keyframe if its motion begins at `start` and plays at `speed`. `mo` is the keyframe's
+ * distance from the start, in seconds at speed 1.
+ */
 function timeOf(key: Keyframe, start: number, speed: number, fps?: number): number {
   const rate = util.fpsOf(fps) * STEPS_PER_FRAME;
   return allowedTime(key, Math.round((start + key.mo! / speed) * rate) / rate, fps);
 }
 
 /**
- * Returns the motion block's current start time. The block may have moved together with its clips. The median offset
- * of the keyframes tells how far, since the user may have moved single keyframes.
+ * Returns the time at which a motion begins. The user may have moved its clip or some keyframes since the start
+ * (`t0`) was stored, so the median shift of the keyframes is added.
  */
 function startOf(
-  { t0 = 0, s = 1 }: MotionBlock,
+  { t0 = 0, s: speed = 1 }: MotionBlock,
   keys: readonly { l: Layer; k: Keyframe }[],
   fpsOf: (layer: Layer) => number | undefined,
 ): number {
   const timed = keys.filter(({ k: key }) => key.mo !== undefined);
-  const offsets = timed.map(({ l, k: key }) => key.t - timeOf(key, t0, s, fpsOf(l))).sort((a, b) => a - b);
+  const offsets = timed
+    .map(({ l, k: key }) => key.t - timeOf(key, t0, speed, fpsOf(l)))
+    .sort((a, b) => a - b);
   return t0 + (offsets[offsets.length >> 1] ?? 0);
 }
 
 /**
- * Returns the ids of all layers inside the given layer. Each id leads to the layers through which the inner layer is
- * visible, from outside to inside.
+ * Returns all layers that are visible through the given layer, by their ids: the layers of its composition, those of
+ * the compositions inside, and so on. Each value lists the layers that contain the inner layer, from outside to
+ * inside.
  */
 function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
   const paths = new Map<string, readonly Layer[]>();
@@ -84,8 +90,8 @@ function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
 }
 
 /**
- * Returns the layers through which the owner's keyframes are visible. The keyframes may lie in the owner's
- * composition or in the composition that the owner shows.
+ * Returns the layers through which the motion's keyframes are visible. If the keyframes lie inside the composition
+ * that `owner` shows, `owner` is one of these layers. `lids` are the ids of the layers with keyframes.
  */
 function pathToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]): readonly Layer[] {
   return compIn(owner)?.layers.some(({ id }) => lids.has(id)) ? [...through, owner] : through;
@@ -122,7 +128,10 @@ export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   else delete owner.mstr;
 }
 
-/** Returns a copy of one motion, in the form of a layer that has only this motion. */
+/**
+ * Copies one motion and the settings for its strength. The copy has the form of a layer, because `handOver` moves
+ * motions from one layer to another.
+ */
 export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): Layer {
   const tr = mstr?.tr?.filter((track) => track.blk === blk.id);
   return util.clone({ mblk: [blk], mstr: { ...mstr, tr } }) as Layer;
@@ -140,8 +149,8 @@ function updateTiming(id: string): void {
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
-  // If the start or the length of the motion has changed, the motion no longer fits its continuation in the clip
-  // after a cut. The connection between the two is removed.
+  // `run` connects the motion with its second part, if the clip was cut during the motion. After a change of the
+  // start or length, the two parts no longer fit together.
   const differs = (now: number, before = now) => Math.abs(now - before) > EDIT_TOLERANCE_S;
   if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
@@ -171,8 +180,8 @@ export function holdBlock(id: string): () => void {
 }
 
 /**
- * Returns the motion block and the blocks that continue it after cuts, with their start times and all their
- * keyframes.
+ * Returns the motion with its keyframes and start time. If its clip was cut during the motion, the parts of the
+ * motion in the other clips are returned too.
  */
 function connectedBlocks(id: string) {
   const fpsOf = frameRates();
@@ -231,7 +240,8 @@ export const blocks = {
     continueBehindCuts(found, endOf(id) + dt);
     const { blocks, fpsOf, all } = connectedBlocks(id);
     const first = Math.min(...blocks.map(({ start }) => start), ...all.map(({ k: key }) => key.t));
-    // If a clip was cut, some of its keyframes may already lie before 0.
+    // A motion can't be moved before time 0. If it already begins before 0, because its clip was cut, it can only be
+    // moved to a later time.
     const seconds = Math.max(dt, Math.min(0, -first));
     for (const { l: layer, k: key } of all) moveKeys(heldKeys([key]), seconds, fpsOf(layer));
     for (const { owner, blk, start } of blocks) {
@@ -292,8 +302,8 @@ export const blocks = {
 
   handOver(from, to) {
     const { mblk = [], mstr } = from;
-    // The total strength of each motion must stay the same, although the new owner's motions may have another common
-    // strength.
+    // The size of a movement is the motion's own factor (`k`) multiplied by the factor of its layer (`mstr.k`). If
+    // the new layer has another factor, the motion's own factor is adjusted.
     const ratio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
     const scaledBlocks =
       ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));

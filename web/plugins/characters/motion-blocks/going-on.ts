@@ -21,8 +21,8 @@ export function withContinuations(id: string): BlockRef[] {
 }
 
 /**
- * Returns the strength settings for keyframes that were copied to the clip after a cut. The copies get the same
- * strength as their originals.
+ * Returns the strength settings for keyframes that were copied to the next part of a cut clip. With these settings,
+ * the copies change too when the user makes the motion stronger or weaker.
  */
 function tracksFor(
   { owner, blk }: BlockRef,
@@ -59,10 +59,10 @@ function addBlockTo(clip: Layer, found: BlockRef, made: readonly CopiedKeyframe[
 }
 
 /**
- * Continues a motion in the clips after the following cuts, if the motion is going to last until `end`.
+ * Continues a motion in the later parts of a cut clip, if the motion is going to last until `end`. This happens, for
+ * example, when the user slows the motion down.
  *
- * Only motions that ended before a cut are continued. If a motion already crossed the cut when the cut was made, the
- * clip after the cut has an independent motion.
+ * If the cut went through the motion itself, the later part has its own independent motion and stays as it is.
  */
 export function continueBehindCuts(found: BlockRef, end: number): void {
   const keys = MotionBlocks.keysOf(found.blk.id);
@@ -88,18 +88,15 @@ export function continueBehindCuts(found: BlockRef, end: number): void {
   addTracks(owner, tracksFor(found, beside, {}), owner.mstr?.k);
 }
 
-/**
- * Remembers keyframes and motions of all clips that follow the layers after cuts. The returned function restores
- * them.
- */
+/** Remembers the keyframes and motions in the later parts of cut clips. The returned function restores them. */
 export function rememberClipsBehind(layers: readonly Layer[]): () => void {
-  const behind = new Set<Layer>();
+  const laterClips = new Set<Layer>();
   for (const layer of layers) {
-    for (let clip = successorOf(layer); clip && !behind.has(clip); clip = successorOf(clip)) {
-      for (const one of [clip, ...(compIn(clip)?.layers ?? [])]) behind.add(one);
+    for (let clip = successorOf(layer); clip && !laterClips.has(clip); clip = successorOf(clip)) {
+      for (const one of [clip, ...(compIn(clip)?.layers ?? [])]) laterClips.add(one);
     }
   }
-  const noted = Array.from(behind, (layer) => ({
+  const noted = Array.from(laterClips, (layer) => ({
     layer,
     keys: { ...layer.keys },
     mblk: layer.mblk,

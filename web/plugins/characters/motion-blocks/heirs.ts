@@ -8,8 +8,8 @@ import { type MotionBlock, MotionBlocks } from "../motion-blocks-api";
 import { dropBlocks, singleMotion } from "./blocks";
 
 /**
- * A motion with its owner at the beginning of an edit. At the end of the edit, the owner may be deleted or show
- * another composition.
+ * A motion, such as walking, at the beginning of an edit. `owner` is the layer that stores the motion, `mstr` is the
+ * strength of this layer's motions, and `comp` is the id of its composition.
  */
 interface Motion {
   blk: MotionBlock;
@@ -47,8 +47,12 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
   return found;
 }
 
-/** Whether the owner still shows the motion, or lies in the same composition as the moved layers. */
+/**
+ * Whether the motion can stay stored on its present layer (`owner`). This layer must show the composition with the
+ * moved layers, or lie in the same composition as they do.
+ */
 function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
+  // `waits` marks a motion whose clip was deleted.
   if (blk.waits) return false;
   const shown = hostedComp(owner);
   if (comps.has(comp ?? "") || comps.has(shown ?? "")) return true;
@@ -56,8 +60,8 @@ function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>
 }
 
 /**
- * Returns a clip that shows the motion: preferably one that was cut from the same clip as the owner, else a clip in
- * the owner's composition.
+ * Returns a clip that shows the animated character. `owner` is the layer that has stored the motion until now. Other
+ * parts of the same cut clip are preferred, then clips in the same composition.
  */
 function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | undefined {
   const clips = Project.allLayers().filter((layer) => comps.has(hostedComp(layer) ?? ""));
@@ -73,10 +77,13 @@ function moveMotion({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
   MotionBlocks.handOver(singleMotion({ mstr }, { ...record, ...(waits && { waits }) }), to);
 }
 
-/** Returns the layer that stands for the moved character in the character's own composition. */
-function figureOf({ owner }: Motion, moved: Moved): Layer {
-  const [first, home] = [...moved][0]!;
-  const { layers } = Project.getCompData(home)!;
+/**
+ * Returns the layer that stores the motion if no clip shows the animated character. This is usually the character's
+ * main layer.
+ */
+function layerInCharacter({ owner }: Motion, moved: Moved): Layer {
+  const [first, characterCompId] = [...moved][0]!;
+  const { layers } = Project.getCompData(characterCompId)!;
   return (
     layers.find((layer) => isPiece(layer, owner)) ??
     layers.find((layer) => App.CharRig?.isFigure(layer)) ??
@@ -84,16 +91,19 @@ function figureOf({ owner }: Motion, moved: Moved): Layer {
   );
 }
 
-/** Finds a new owner for the motion, if its current owner no longer shows it. */
+/**
+ * Stores the motion on another layer if its present one (`owner`) was deleted or no longer shows the animated
+ * character.
+ */
 function findOwner(motion: Motion, moved: Moved, isOwned: boolean): void {
   const { blk, owner, comp } = motion;
   const comps = new Set(moved.values());
   if (isOwned && isShownByOwner(motion, comps)) return;
-  const stoodBeside = comps.has(comp ?? "") && !blk.waits;
-  const clip = stoodBeside ? undefined : clipFor(motion, comps);
+  const wasInSameComp = comps.has(comp ?? "") && !blk.waits;
+  const clip = wasInSameComp ? undefined : clipFor(motion, comps);
   if (isOwned && blk.waits && !clip) return;
   if (isOwned) dropBlocks(owner, (id) => id === blk.id);
-  moveMotion(motion, clip ?? figureOf(motion, moved), !clip && !stoodBeside);
+  moveMotion(motion, clip ?? layerInCharacter(motion, moved), !clip && !wasInSameComp);
 }
 
 /**

@@ -1,4 +1,7 @@
-/** Motion blocks: the strength of a layer's motions, and their bars on the timeline. */
+/**
+ * Lets the user change motions that were applied to a layer, such as walking: their strength in the properties panel,
+ * their start on the timeline.
+ */
 import "./refs";
 import "./heirs";
 import "./reframed";

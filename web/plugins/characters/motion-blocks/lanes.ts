@@ -29,7 +29,10 @@ const DOUBLE_PRESS_DISTANCE_PX = 16;
 const HELP_TEXT =
   "▸/▾: xổ / gom keyframe • bấm: chọn (cường độ / tốc độ) • kéo: dời • nhấp đúp: xổ • Delete: xóa • F2: bỏ chọn";
 
-/** Cache of the start and end of all motion blocks, for each timeline view. It is calculated once per render. */
+/**
+ * Cache of the start and end of every motion, such as walking, for each timeline view. It is calculated once each
+ * time the timeline is drawn.
+ */
 const spanCache = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
 
 function indexOf(tl: TimelineView): Record<string, BlockSpan> {
@@ -40,8 +43,8 @@ function indexOf(tl: TimelineView): Record<string, BlockSpan> {
 }
 
 /**
- * Cache of the motion blocks whose keyframes are hidden. It is read for every visible keyframe and only changes with
- * edits.
+ * Ids of the motions whose keyframes are hidden, because the timeline shows only a bar for the whole motion. `hides`
+ * runs for every keyframe, so the ids are cached until the next change of the project.
  */
 let hiddenBlocks: Record<string, 1> | null = null;
 for (const event of ["project:changed", "comp:changed"] as const)
@@ -104,7 +107,8 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   if (!id || event.button !== 0) return;
   event.stopPropagation();
   event.preventDefault();
-  // Handles the press itself, because the timeline rebuilds the bar before a click event would arrive.
+  // A press is handled here and not in a click event, because the timeline rebuilds the pressed bar before the click
+  // event would arrive.
   if (
     target.closest("button") ||
     util.isDouble(`block${id}`, event.clientX, event.clientY, DOUBLE_PRESS_DISTANCE_PX)

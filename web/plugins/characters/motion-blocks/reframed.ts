@@ -13,7 +13,10 @@ const tracksOf = (layer: Layer): StrengthTrack[] =>
 const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
   Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
 
-/** Updates the stored values at rest. A motion begins at rest, so the value at rest is that of its first keyframe. */
+/**
+ * Updates the stored value (`b`) that each property (`p`) has before its motion begins. The first keyframe of a
+ * motion has this value.
+ */
 function updateRestValues(layer: Layer): void {
   for (const strengthTrack of tracksOf(layer)) {
     const [first] = inBlock(layer, strengthTrack.p ?? "", strengthTrack.blk);
@@ -21,7 +24,7 @@ function updateRestValues(layer: Layer): void {
   }
 }
 
-/** Converts the stored distances from rest to the coordinate system of the layer's new parent. */
+/** Converts the movements that motions add to the layer (`md`) to the coordinate system of its new parent. */
 function convertDistances({ keys }: Layer, frame: Matrix): void {
   for (const prop of PLACE)
     for (const key of keys[prop] ?? [])
@@ -38,7 +41,10 @@ interface Span {
   timed?: Keyframe;
 }
 
-/** Returns the motions that move these layers, with their time spans. */
+/**
+ * Returns the time span of every motion, such as walking, that has keyframes on these layers. `mb` is the id of a
+ * keyframe's motion.
+ */
 function motionsOf(layers: readonly Layer[]): Map<string, Span> {
   const spans = new Map<string, Span>();
   for (const key of layers.flatMap(({ keys }) => PLACE.flatMap((prop) => keys[prop] ?? []))) {
@@ -59,7 +65,10 @@ function distanceFromRest(value: PropValue, rest: PropValue, strength: number): 
   return Array.isArray(value) ? distances : distances[0]!;
 }
 
-/** Makes the strength of the motion apply to this property as well. */
+/**
+ * Makes this property of the layer change too when the user makes the motion stronger or weaker. `owner` is the layer
+ * that stores the settings for this in `mstr`.
+ */
 function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
   const keys = inBlock(layer, prop, blk.id);
   if (!keys.length) return;
@@ -78,8 +87,8 @@ function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, 
 }
 
 /**
- * Adds the keyframes to the motions of the layer's parents. The keyframes replace the movement that the layer got
- * from its parents, so a later change of the parents' motions must change them as well.
+ * Assigns new keyframes of a layer to the motions of its parents, such as walking. The keyframes replace the movement
+ * that the layer got from its parents, so they must change too if the user makes such a motion stronger.
  */
 function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void {
   for (const [id, span] of motionsOf([...parents, layer])) {
@@ -95,7 +104,9 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
   }
 }
 
-/** Returns the value that a keyframe would have without its motion. */
+/**
+ * Returns the value of a keyframe without the part that a motion has added. `md` is this part for a strength of 1.
+ */
 function restOf({ v, md }: Keyframe, strength: number): PropValue {
   const distances = [md ?? 0].flat();
   const rest = [v].flat().map((one, i) => one - (distances[i] ?? 0) * strength);
@@ -103,12 +114,13 @@ function restOf({ v, md }: Keyframe, strength: number): PropValue {
 }
 
 /**
- * Copies the strength settings of motions whose keyframes were copied to another layer, so that the motions have the
- * same strength on this layer.
+ * Copies strength settings for keyframes that were copied from the layer `from`. If the user makes a motion stronger
+ * or weaker, the keyframes of both layers change.
  */
 function copyTracks(layer: Layer, { from, prop, own, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    // Tracks without keyframes are left out. They may remain from movements that the layer had inherited earlier.
+    // `tr` contains the strength settings, each for one property (`p`) of one layer (`l`). Settings for deleted
+    // keyframes are left out.
     const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;

@@ -8,8 +8,8 @@ import { singleMotion } from "./blocks";
 const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
 /**
- * Removes motions from a copied layer if their keyframes weren't copied. Otherwise the copied layer would control the
- * motions of the original.
+ * Removes motions from a copied layer if their keyframes weren't copied. Otherwise a change of the motion's strength
+ * on the copy would change the original layer.
  */
 function removeForeignMotions(
   layer: Layer,
@@ -25,10 +25,10 @@ function removeForeignMotions(
 }
 
 /**
- * Gives a copied clip the motions of the character that it shows.
+ * Gives a copied clip all motions of the character that it shows. They may be stored on another clip with the same
+ * character.
  *
- * Only one of the clips that show a character owns the motions. If the copy gets its own copy of the character, it
- * needs the motions too; otherwise they are removed again.
+ * If only the clip is copied and not the character itself, `tidy` removes the motions from the copy again.
  */
 function copySharedMotions(copy: Layer): void {
   const shown = hostedComp(copy);
@@ -63,8 +63,8 @@ refs.add({
   },
   tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    // After a limb is cut into two clips, the second clip still belongs to the motion. Keyframes of other copied
-    // layers don't, unless their motion block was copied as well.
+    // A copied keyframe no longer belongs to its motion, unless the motion was copied too. The fields `mb`, `mo` and
+    // `md` connect the two. Clips that come from a cut (`pieces`) stay connected.
     const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
     for (const key of copiedKeys) {
       if (!key.mb || blocks.has(key.mb)) continue;

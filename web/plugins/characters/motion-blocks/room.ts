@@ -13,7 +13,7 @@ interface DragState {
   drag: number;
   /** Restores the durations of all clips and compositions. */
   putBack(): void;
-  /** For each clip, whether its motion had ended within the clip when the drag began. */
+  /** For each clip, whether all keyframes of its motion lay within the clip when the drag began. */
   rested: Map<Layer, boolean>;
 }
 
@@ -36,7 +36,10 @@ function lastKeyTimes(keys: Keys): Map<Layer, number> {
   return ends;
 }
 
-/** Returns the state at the beginning of the current drag, or the present one outside of a drag. */
+/**
+ * Returns the durations of all clips at the beginning of the current drag. Outside of a drag, returns their present
+ * durations.
+ */
 function stateAtStart(): DragState {
   const drag = dragNumber();
   const state =
@@ -57,11 +60,11 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
 }
 
 /**
- * Runs `change`, which moves keyframes of motions in time. Then extends each clip in which a motion had ended, so
- * that the motion still ends within the clip.
+ * Runs `change`, which gives keyframes a later time, for example because the user slows down a motion. Then extends
+ * the clips that contained all their keyframes before, so that they still do.
  *
- * During a drag, every step starts from the original durations. Otherwise clips would stay too long after a slider
- * was pushed too far and back.
+ * During a drag, every step starts from the original durations. Otherwise clips would stay too long after the user
+ * has dragged a slider too far and back.
  */
 export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
   const { putBack, rested } = stateAtStart();

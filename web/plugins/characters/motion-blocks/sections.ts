@@ -76,8 +76,8 @@ sections.add({
 });
 
 /**
- * Id of the motion block whose section was last scrolled into view. The section may lie below many other sections of
- * the layer.
+ * Id of the motion whose settings were last scrolled into view in the properties panel. They may lie below many other
+ * settings of the layer.
  */
 let revealed: string | null = null;
 

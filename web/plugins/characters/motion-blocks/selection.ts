@@ -3,7 +3,8 @@ import { deleteTargets } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
 
 /**
- * Panels only listen to changes of the layer selection, so this event is sent when only the motion block has changed.
+ * Tells panels to update after another motion was selected on the timeline. Panels only listen to the event for
+ * selected layers, so this event is sent although the selected layers stay the same.
  */
 const announceSelection = () => App.emit("selection:changed", { ids: [...App.state.selection] });
 

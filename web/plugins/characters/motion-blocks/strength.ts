@@ -18,7 +18,7 @@ import {
 const TIME_TOLERANCE_S = 1e-4;
 const VALUE_TOLERANCE = 1e-6;
 
-/** Keyframes of raised arms that were passed to `collect`. */
+/** Keyframes that hold an arm up. They don't lift the arm any higher if the user makes the motion stronger. */
 const heldKeys = new WeakSet<Keyframe>();
 
 const number = (value: unknown): number => Number(value) || 0;
@@ -26,7 +26,10 @@ const number = (value: unknown): number => Number(value) || 0;
 /** Converts percent to a factor from 0 to 2. */
 export const factorOf = (percent: unknown): number => util.clamp(number(percent) / 100, 0, 2);
 
-/** Returns the difference between a value and the value at rest; undefined for values that can't be scaled. */
+/**
+ * Returns the difference between a property's value and its value before the motion. Returns undefined if the values
+ * aren't numbers or lists of the same length.
+ */
 function deviation(value: PropValue | undefined, rest: PropValue | undefined): PropValue | undefined {
   if (Array.isArray(value) && Array.isArray(rest)) {
     return value.length === rest.length ? value.map((v, i) => number(v) - number(rest[i])) : undefined;
@@ -43,9 +46,10 @@ const addDistance = (rest: PropValue, distance: PropValue): PropValue =>
     : rest + number(distance);
 
 function keysOfTrack({ c, l: layerId, p: prop = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
-  // If the layer was moved to another composition, it is searched by its id alone. The composition comes first,
-  // because older files may contain the same layer id in two compositions.
+  // The layer may have been moved to another composition. Its old composition (`c`) is searched first, because older
+  // files may contain the same layer id in two compositions.
   const layer = Project.getCompData(c)?.layers.find(({ id }) => id === layerId) ?? App.findLayer(layerId);
+  // Keyframes of motions have the fields `md` and `mb`, the id of the motion.
   const keys = (layer?.keys[prop] ?? []).filter(({ md }) => md !== undefined);
   return blk
     ? keys.filter(({ mb }) => mb === blk)
@@ -53,22 +57,24 @@ function keysOfTrack({ c, l: layerId, p: prop = "", blk, t0 = 0, t1 = 0 }: Stren
 }
 
 /**
- * Updates the value at rest. If all keyframes have changed by the same amount, the pose at rest has moved: the layer
- * has a new parent or position.
+ * Updates the value that the property has before its motion begins. If all keyframes have changed by the same amount,
+ * the user has moved the layer or given it a new parent.
  */
 function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
-  const { b, k = 1 } = track;
-  if (b === undefined) return;
-  const changes = keys.map(({ v, md }) => deviation(v, addDistance(b, multiplied(md!, k))));
+  const { b: valueAtRest, k: strengthFactor = 1 } = track;
+  if (valueAtRest === undefined) return;
+  const changes = keys.map(({ v, md }) =>
+    deviation(v, addDistance(valueAtRest, multiplied(md!, strengthFactor))),
+  );
   const [first] = changes;
   const differs = (one: PropValue | undefined) =>
     [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > VALUE_TOLERANCE);
-  if (first !== undefined && !changes.some(differs)) track.b = addDistance(b, first);
+  if (first !== undefined && !changes.some(differs)) track.b = addDistance(valueAtRest, first);
 }
 
 /**
- * Changes the strength of a motion on one property. If the user has edited the keyframes, these changes are scaled by
- * the same factor. Returns the number of keyframes.
+ * Makes a motion stronger or weaker on one property. `wanted` is a factor for the original movement; changes that the
+ * user has made to the keyframes are scaled too. Returns the number of keyframes.
  */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;
@@ -91,7 +97,7 @@ interface KeyGroup {
   keys: Keyframe[];
 }
 
-/** Groups the keyframes by layer and property. Keyframes that were deleted since the capture are left out. */
+/** Groups the keyframes of a new motion by layer and property. Keyframes that no longer exist are left out. */
 function grouped(collected: readonly Keyframe[]): KeyGroup[] {
   const wanted = new Map([...new Set(collected)].map((key, i) => [key, i]));
   const groups: (KeyGroup & { first: number })[] = [];
@@ -108,8 +114,8 @@ function grouped(collected: readonly Keyframe[]): KeyGroup[] {
 }
 
 /**
- * Whether a new strength track replaces an old one, because the new motion has overwritten the same property at the
- * same time. Only tracks without a motion block can be replaced.
+ * Whether new strength settings replace old ones, because they are for the same property (`p`) of the same layer
+ * (`l`) at the same time. Settings of a motion with a bar on the timeline (`blk`) are never replaced.
  */
 const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   !old.blk &&
@@ -129,8 +135,8 @@ function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, blk: string)
 }
 
 /**
- * Creates a motion block from captured keyframes. If the owner was cut into several clips, each clip gets a block
- * with the keyframes that it shows.
+ * Creates a motion, which the timeline shows as a bar, from the keyframes that were just written. `owner` is the clip
+ * that shows the character. If this clip was cut, each part gets its own bar.
  */
 function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
   const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);
@@ -177,12 +183,16 @@ function createBlockOn(
 const currentLayer = (layer: Layer | null | undefined): Layer | null =>
   layer?.id ? App.findLayer(layer.id) : null;
 
-/** Returns the strength factor of a track: the layer's strength multiplied by that of the motion. */
+/**
+ * Returns the factor by which a motion is enlarged: the factor of its layer (`mstr.k`) multiplied by the motion's own
+ * factor (`mblk`).
+ */
 export function strengthOf({ mstr, mblk }: Layer, { blk }: StrengthTrack): number {
   return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === blk)?.k ?? 1);
 }
 
 export const strength: MotionStrengthApi = {
+  // `capture` collects keyframes in this list.
   _col: null,
 
   collect(_layer, _prop, key, held) {
