@@ -27,14 +27,14 @@ export interface CharMotion {
 
 export type MotionSelection = Pick<CharMotion, "dur" | "tracks"> & { n: number };
 
-/**
- * A character in the project that was inserted from the library: its skeleton (`s`), and the composition (`compId`)
- * and layer (`cl`) that show the skeleton.
- */
+/** A character in the project that was inserted from the library. `s` is the character's skeleton layer. */
 export interface MotionInstance {
   s: Layer;
+  /** Id of the composition that contains the skeleton; null if this composition is open in the editor. */
   compId: string | null;
+  /** Time at which a motion will begin, in seconds of the skeleton's composition. */
   t0: number;
+  /** The layer that shows the skeleton's composition. */
   cl?: Layer;
 }
 
@@ -57,14 +57,19 @@ export interface UseOptions {
 export interface CustomMotion {
   id: string;
   name: string;
-  /** Length of one cycle of the motion in seconds. */
+  /** Length of one repetition of the movement, in seconds. */
   dur: number;
   tracks: MotionTrack[];
+  /** Number of keyframes in all tracks. */
   n: number;
+  /** Direction in which the character looked when the motion was recorded. */
   facing: Facing;
   created: number;
+  /** "custom": recorded from a character. "parametric": written for any arm and any direction. */
   style?: "custom" | "parametric";
+  /** True if one arm makes the gesture, and the user can choose the arm. */
   armAware?: boolean;
+  /** True if the motion itself begins and ends in the rest pose, so that it needs no transition. */
   closed?: boolean;
   packId?: string;
   packName?: string;

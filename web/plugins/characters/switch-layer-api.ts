@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Keyframe, Layer, MediaItem } from "../../core/records";
 
-/** One picture of a switch layer whose pictures are media. */
+/** One picture of a switch layer. Switch layers show one of several pictures at a time, such as mouth shapes. */
 export interface SwitchItem {
   mediaId?: string;
   name: string;
@@ -13,8 +13,8 @@ export interface SwitchItem {
 }
 
 /**
- * An entry of `items` for a picture that is a layer. It has the fields of an entry for a medium too, so that code
- * which only knows media can read it.
+ * One picture of a switch layer, if this picture is a layer itself, such as a drawing. `layerId` is the id of the
+ * drawing.
  */
 export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
@@ -27,13 +27,21 @@ export interface SwitchData {
   h: number;
   /** Index of the picture that is shown as long as the layer has no keyframes. */
   index: number;
-  /** The pictures. If `compId` is set, this list is only a copy of that composition's layers, and is never drawn. */
+  /**
+   * The pictures between which the layer can switch. If `compId` is set, this list is only a copy for code that
+   * doesn't read the hidden composition.
+   */
   items: (SwitchItem | SwitchCompatItem)[];
-  /** The hidden composition whose layers are the pictures. */
+  /**
+   * Id of a composition that the user doesn't see. Each of its layers is one of the pictures between which the switch
+   * layer can switch.
+   */
   compId?: string;
 }
 
-/** A medium that becomes a picture of a switch layer, with its position and size in the open composition. */
+/**
+ * An image that a new switch layer can show. `x`, `y`, `w` and `h` are its position and size in the open composition.
+ */
 export interface SwitchFrame {
   media: MediaItem;
   name?: string;
@@ -49,7 +57,7 @@ export interface SwitchOptions {
   dur?: number;
   /** Index of the new layer in the composition's list of layers. */
   index?: number;
-  /** True if the caller's edit is already running, so no undo step must be made. */
+  /** True if the caller has already started an undo step. Otherwise creating the layer makes its own undo step. */
   noEdit?: boolean;
 }
 
@@ -62,11 +70,20 @@ export interface SwitchMediaOptions extends SwitchOptions {
 export interface SwitchApi {
   readonly PROP: "switch:index";
   isSwitch(layer: Layer | null | undefined): layer is Layer;
-  /** Whether the pictures are layers of a hidden composition, not media. */
+  /**
+   * Whether the pictures between which the layer can switch are layers of a hidden composition. Otherwise they are
+   * image files.
+   */
   isPre(layer: Layer): boolean;
-  /** Returns the hidden composition; null if the pictures are media. */
+  /**
+   * Returns the hidden composition whose layers are the pictures of the switch layer; null if the pictures are image
+   * files.
+   */
   inner(layer: Layer): CompData | null;
-  /** Returns the layers of the hidden composition that are pictures, from bottom to top. */
+  /**
+   * Returns the pictures of the switch layer if they are layers, from bottom to top. The list is empty if they are
+   * image files.
+   */
   kids(layer: Layer): Layer[];
   count(layer: Layer): number;
   /** Returns the picture's name; empty if it has none. */
@@ -77,13 +94,19 @@ export interface SwitchApi {
    */
   indexAt(layer: Layer, t: number): number;
   /**
-   * Returns the layer of the hidden composition that is shown. While the user edits one of the pictures, this is the
-   * edited one.
+   * Returns the picture that the switch layer shows at the time `t`, if this picture is a layer and not an image
+   * file. While the user edits one of the pictures, the edited one is shown.
    */
   shownKid(layer: Layer, t: number): Layer | null;
-  /** Sets a keyframe from which on the picture `index` is shown. Must be called within an edit. */
+  /**
+   * Adds a keyframe at the time `t`, from which on the layer shows the picture with this index. Must be called within
+   * an edit.
+   */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
-  /** Updates `items`, a copy of the pictures in the hidden composition. Returns true if the copy has changed. */
+  /**
+   * Updates the list of pictures in the layer's `data.items`, if the pictures are layers of a hidden composition.
+   * Returns true if the list has changed.
+   */
   syncItems(layer: Layer): boolean;
   /** Returns all layers that show pictures of the same hidden composition, including the given layer. */
   sharing(layer: Layer): Layer[];
@@ -95,8 +118,8 @@ export interface SwitchApi {
   /** Returns the media of a PSD document by the folders of the document. */
   psdFolders(group: string): Map<string, MediaItem[]>;
   /**
-   * Creates a switch layer from the pictures of a PSD document. Returns null if the user must first choose a folder
-   * of the document.
+   * Creates a layer that can switch between the pictures of a PSD document. Returns null if the user must first
+   * choose a folder of the document.
    */
   fromPsdGroup(group: string, folder?: string): Layer | null;
 }

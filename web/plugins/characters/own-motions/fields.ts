@@ -19,8 +19,8 @@ interface NumberOptions {
   title: string;
   get(): number;
   /**
-   * Stores a number that the user has entered. Returns the value that the field must show instead, which may be
-   * limited.
+   * Stores the number that the user has entered. Returns the stored number, which differs if the entered one was too
+   * small or too large.
    */
   set(value: number): number;
 }

@@ -18,7 +18,7 @@ function packOf(packId: string, motions: readonly CustomMotion[]): CustomMotion[
   return readMotions(pack, motions);
 }
 
-/** Includes the user's motions in library files. */
+/** Includes the character animations that the user has recorded, such as a special walk, in library files. */
 export const motionsSection: FileSection = {
   id: "customMotions",
   order: 10,

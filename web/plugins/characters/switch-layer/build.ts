@@ -28,8 +28,8 @@ const MAX_COMP_SHARE = 0.9;
 const PICTURE_FILE = /\.(png|jpe?g|webp|gif|bmp)$/i;
 
 /**
- * Returns the layers that already show these pictures, such as the single mouths of a character. The new switch layer
- * takes their place.
+ * Returns the layers that already show the images of the new switch layer, such as the single mouths of a character.
+ * The switch layer replaces them.
  */
 function shownAlready(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
@@ -39,7 +39,10 @@ function shownAlready(data: SwitchData): Layer[] {
     .filter((layer) => Media.get(layer.data.mediaId)?.psd || Renderer.carriersOf(layer, time).length);
 }
 
-/** Moves, turns and scales the switch layer so that its picture covers the same picture of another layer exactly. */
+/**
+ * Moves, turns and scales the switch layer so that it shows an image exactly where the layer `other` shows the same
+ * image. `dx`, `dy` and `k` are the image's offset and scale within the switch layer.
+ */
 function alignPicture(layer: Layer, other: Layer, t: number): void {
   const item = switchData(layer).items.find(({ mediaId }) => mediaId === other.data.mediaId)!;
   const { dx = 0, dy = 0, k = 1 } = item;

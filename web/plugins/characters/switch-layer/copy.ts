@@ -49,18 +49,18 @@ export const copying = {
 function syncAll(): void {
   for (const layer of Project.allLayers().filter(isSwitch)) {
     const comp = Switch.inner(layer)?.comp;
-    // `swOf` hides the composition with the pictures from the user. It is missing if the composition was copied
-    // without its switch layer.
+    // `swOf` marks a composition that only contains the pictures of a switch layer. The user doesn't see marked
+    // compositions. The mark is missing if the composition was copied without its switch layer.
     if (comp && comp.id !== App.project.rootId) comp.swOf ??= layer.id;
     Switch.syncItems(layer);
   }
 }
 
 /**
- * Updates the copy of the pictures that each switch layer stores in its `items`. `run` does this at the end of each
- * edit, so that the new copy belongs to the edit's undo step.
+ * A switch layer shows one of several pictures, and stores a list of them. `run` updates this list at the end of each
+ * edit, so that the change belongs to the edit's undo step.
  *
- * `finish` does the same before an edit begins. Otherwise differences that come from a loaded file would become part
- * of the edit's undo step.
+ * `finish` updates the list before an edit begins. Otherwise differences that come from a loaded file would become
+ * part of the undo step.
  */
 commitWorks.add({ id: "switch", order: 97, finish: syncAll, run: syncAll });

@@ -7,8 +7,10 @@ import { timeAround } from "../../../model/project/within";
 import { Switch } from "../switch-layer-api";
 
 /**
- * A switch layer shows one of several pictures, which all lie at the same position. While the user edits one of them
- * inside the outer composition, only the shown picture can be clicked.
+ * A switch layer shows one of several pictures, which lie on top of each other. While the user edits these pictures,
+ * only the visible one can be clicked.
+ *
+ * `Inplace` lets the user edit the pictures without leaving the composition that shows them.
  */
 hitSources.add({
   id: "switch",

@@ -21,7 +21,10 @@ function canBePicture(layer: Layer): boolean {
   return type === "drawing" || App.Shape?.isShape(layer) || (type === "image" && Boolean(data.mediaId));
 }
 
-/** Returns the selected layers from bottom to top. They become the pictures in this order. */
+/**
+ * Returns the selected images and drawings from bottom to top. In this order they become the pictures of the new
+ * switch layer.
+ */
 const sourcesNow = (): Layer[] =>
   App.project.layers
     .filter((layer) => App.state.selection.includes(layer.id) && canBePicture(layer))
@@ -50,8 +53,9 @@ function frameAround(sources: readonly Layer[], t: number): Box {
 }
 
 /**
- * Extends the pictures to the whole duration, and moves layers without a parent from their old position into the
- * frame.
+ * Makes all pictures of a new switch layer visible for the whole duration of their composition.
+ *
+ * This composition covers only a part of the old one. Its corner lies at `x0`, `y0`, so positions are converted.
  */
 function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   const { comp, layers } = child;
@@ -95,22 +99,22 @@ function toSwitchLayer(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): v
 }
 
 /**
- * Returns layers that aren't pictures themselves but have one of the pictures as their parent. The new switch layer
- * becomes their parent.
+ * Returns the layers whose parent is one of the `sources`. The sources become the pictures of a new switch layer,
+ * which replaces them as parent.
  *
- * Children of a picture with its own animation are left out, because the switch layer doesn't make the picture's
- * movements. A picture that is a body part of a character is an exception.
+ * Children of animated sources are left out, because the switch layer doesn't make the source's movements. It does so
+ * only for a character's body part.
  */
-const attachedTo = (sources: readonly Layer[], part: Layer | null): Layer[] => {
-  const carriers = sources.filter((layer) => layer === part || !isMovedItself(layer));
+const attachedTo = (sources: readonly Layer[], bodyPart: Layer | null): Layer[] => {
+  const carriers = sources.filter((layer) => layer === bodyPart || !isMovedItself(layer));
   return App.project.layers.filter(
     (layer) => !sources.includes(layer) && carriers.some(({ id }) => id === layer.parent),
   );
 };
 
 /**
- * Detaches the pictures from their parents and bones. The new switch layer gets attached to these parents and bones
- * instead.
+ * Detaches layers from their parents and bones before they become the pictures of a new switch layer. The switch
+ * layer is attached to the parent or bone instead.
  */
 function detachPictures(sources: readonly Layer[], t: number): void {
   const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);

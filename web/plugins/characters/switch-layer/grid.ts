@@ -15,7 +15,10 @@ import "./grid.css";
 const { h } = util;
 const THUMBNAIL_SIDE_PX = 56;
 
-/** Draws one picture of the layer as a square thumbnail. */
+/**
+ * Draws a thumbnail of one of the pictures between which the layer can switch. Each picture is a layer (`kid`) of a
+ * hidden composition (`child`).
+ */
 function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void {
   const child = Switch.inner(layer);
   const kid = Switch.kids(layer)[index];
@@ -37,8 +40,8 @@ function thumbOf(layer: Layer, index: number): HTMLElement {
     return canvas;
   }
   const item = Media.get(switchData(layer).items[index]?.mediaId);
-  // Prefers the original picture, because thumbnails have no transparency: a mouth of dark lines would be completely
-  // black.
+  // Thumbnails (`thumb`) have no transparency, so a picture of dark lines would be completely black. The original
+  // picture is used if it is available.
   const src = item?.url ?? item?.thumb;
   return src ? h("img", { class: "sw-thumb", src, alt: "" }) : h("span", { class: "sw-thumb" }, "?");
 }

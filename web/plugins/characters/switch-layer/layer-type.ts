@@ -25,8 +25,8 @@ function drawPlaceholder(ctx: Ctx, w: number, h: number): void {
 }
 
 /**
- * Draws one picture of a switch layer. The pictures are layers of a hidden composition, whose centre lies at the
- * origin.
+ * Draws one of the pictures between which a switch layer can switch. Each picture is a layer (`kid`) of a hidden
+ * composition. The centre of this composition is drawn at the origin.
  */
 export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
   const cur = comp === App.project.comp ? null : { comp, layers };
@@ -48,10 +48,10 @@ export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid:
 }
 
 /**
- * Returns how many pixels the shown picture may reach beyond the frame. Effects that bend or cut the layer need
- * canvases with this margin.
+ * Returns how many pixels the visible picture reaches beyond the layer's frame. Effects that bend or cut the layer
+ * need canvases with this margin.
  *
- * The margin is at most half a frame: drawings are mostly empty outside, and the canvases stay small.
+ * The margin is at most half the frame's longer side, which keeps the canvases small.
  */
 function marginAround(layer: Layer, child: CompData, t: number): number {
   const kid = Switch.shownKid(layer, t);

@@ -19,7 +19,7 @@ function withInnerComp(layer: Layer, work: () => void): void {
   App.setSelection(selection);
 }
 
-/** Returns the scale at which a picture fits into the frame of the switch layer. Pictures are never enlarged. */
+/** Returns the scale at which an image fits into a frame of the size `w` × `h`. Images are never enlarged. */
 const scaleToFit = (w: number, h: number, item: MediaItem): number =>
   Math.min(1, (w || 1) / Math.max(1, item.width), (h || 1) / Math.max(1, item.height));
 
@@ -51,8 +51,8 @@ function addKids(layer: Layer, media: readonly MediaItem[]): void {
 }
 
 /**
- * Asks the user for files and adds them to the switch layer as pictures. This also works if the user opens another
- * composition while the files are imported.
+ * Asks the user for image files and adds them to the pictures between which the layer can switch. This also works if
+ * the user opens another composition while the files are imported.
  */
 export async function addPictures({ id }: Layer): Promise<void> {
   const files = await App.pickFiles("file-switch-add", "image/png,image/*,.png", true);
@@ -91,8 +91,8 @@ function renumber(layer: Layer, deletedIndex: number): void {
 }
 
 /**
- * Deletes the picture shown at the playhead. Other layers with the same pictures continue to show what they showed
- * before.
+ * Deletes the picture that the layer shows at the playhead. The layer can no longer switch to it. Other layers with
+ * the same pictures continue to show what they showed before.
  */
 export function removeShown(id: string): void {
   const layer = App.getLayer(id);

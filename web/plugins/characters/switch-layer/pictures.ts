@@ -23,8 +23,8 @@ function valueAt(layer: Layer, t: number): unknown {
 }
 
 /**
- * Returns the picture of the switch layer that the user is editing inside the outer composition; undefined if there
- * is none.
+ * Returns the picture that the user is editing; undefined if this isn't one of the pictures (`kids`) of the switch
+ * layer.
  */
 function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
   const { compId } = switchData(layer);
@@ -32,9 +32,11 @@ function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
   return kids.find(({ id }) => App.state.selection.includes(id));
 }
 
-/** Tells which pictures a switch layer can show, and which one it shows. */
+/** Tells between which pictures a switch layer can switch, and which one it shows. */
 export const pictures = {
+  // True if the pictures are layers of a hidden composition, not image files.
   isPre: (layer) => Boolean(switchData(layer).compId),
+  // The hidden composition.
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),
 
   kids(layer) {

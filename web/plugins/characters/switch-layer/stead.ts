@@ -28,8 +28,8 @@ export const rememberLayer = (layer: Layer, t: number): ReplacedLayer => ({
 });
 
 /**
- * Returns the layer whose position and parent the new switch layer takes over. If exactly one layer is a character's
- * body part, returns this layer, else the lowest one that is attached to something outside the selection.
+ * Returns the layer whose position and parent a new layer gets when it replaces all these layers. This is a
+ * character's body part if there is exactly one, else a layer that is attached to a parent or bone.
  */
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
   const outermost = layers.filter((layer) => !layers.includes(Renderer.parentOf(layer, t)!));
@@ -45,16 +45,22 @@ const mapNumbers = (value: PropValue, change: (one: number, i: number) => number
   Array.isArray(value) ? value.map(change) : change(value, 0);
 
 /**
- * Converts keyframes of a replaced layer for the new layer, whose current value differs: position and rotation keep
- * the same offsets, scale keeps the same factors.
+ * Converts keyframes of a replaced layer for the new layer. Positions and rotations are shifted by the difference of
+ * the two layers' values, scales are multiplied by their ratio.
  */
-function convertedKeys(prop: string, keys: readonly Keyframe[], then: PropValue, now: PropValue): Keyframe[] {
-  const [from, to] = [[then].flat(), [now].flat()];
+function convertedKeys(
+  prop: string,
+  keys: readonly Keyframe[],
+  oldValue: PropValue,
+  newValue: PropValue,
+): Keyframe[] {
+  const [from, to] = [[oldValue].flat(), [newValue].flat()];
   const grows = prop === "scale";
   const factor = (i: number) => (grows ? to[i]! / (from[i] || 1) : 1);
   return keys.map((key) => ({
     ...util.clone(key),
     v: mapNumbers(key.v, (one, i) => (grows ? one * factor(i) : one + to[i]! - from[i]!)),
+    // `md` is the part of the value that a motion, such as walking, has added.
     ...(key.md !== undefined && { md: mapNumbers(key.md, (one, i) => one * factor(i)) }),
   }));
 }
@@ -77,7 +83,7 @@ function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
  * Gives a layer the role that the replaced layer had as a body part of a character. Motions find body parts through a
  * list in the root layer, so this list is updated.
  */
-function becomePart(layer: Layer, { rig, id }: Layer): void {
+function becomeBodyPart(layer: Layer, { rig, id }: Layer): void {
   if (!rig) return;
   layer.rig = util.clone(rig);
   delete App.findLayer(id)?.rig;
@@ -90,8 +96,8 @@ function becomePart(layer: Layer, { rig, id }: Layer): void {
 }
 
 /**
- * Attaches the layer to the parent or bone that moved the replaced layer. The picture doesn't move at the time of the
- * replacement.
+ * Attaches the new layer to the parent or bone of the replaced layer (`was`). If `moving` is true, the new layer also
+ * gets the replaced layer's own animation.
  */
 export function takePlace(layer: Layer, replaced: ReplacedLayer, { moving = true } = {}): void {
   const { was, t } = replaced;
@@ -99,10 +105,13 @@ export function takePlace(layer: Layer, replaced: ReplacedLayer, { moving = true
     attachInPlace(was, layer, t);
     if (moving && !was.keys["anchor"]?.length) copyMovements(layer, replaced);
   });
-  becomePart(layer, was);
+  becomeBodyPart(layer, was);
 }
 
-/** Removes the layer's own animation and keeps its pose at the time `t`. From now on another layer moves it. */
+/**
+ * Removes the layer's own animation and keeps its pose at the time `t`. Does nothing if the layer's pivot (`anchor`)
+ * is animated.
+ */
 export function removeMovements(layer: Layer, t: number): void {
   for (const prop of layer.keys["anchor"]?.length ? [] : PLACE) {
     if (!layer.keys[prop]?.length) continue;

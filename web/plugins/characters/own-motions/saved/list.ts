@@ -49,8 +49,8 @@ function remove(item: LibraryItem, { id, name }: CharMotion): void {
 const inTurn = takingTurns();
 
 /**
- * Applies the selected motion after the previous one. The previous motion may still be inserting the character that
- * this motion moves.
+ * Applies the animation that is selected in the library to its character. If an earlier animation is still being
+ * applied, waits for it, because the character may not be in the project yet.
  */
 export const applyChosen = (): Promise<void> =>
   inTurn(async () => {
@@ -130,7 +130,8 @@ export function motionList(item: LibraryItem): HTMLElement | null {
       h("p", { class: "hint" }, motions.length ? how : none),
     ],
   );
-  // Stops events that would drag the surrounding card or insert its character.
+  // These events must not reach the library card around the list. The card would be dragged, or insert its animated
+  // character into the project.
   list.addEventListener("dragstart", (event) => event.preventDefault());
   for (const event of ["dblclick", "dragstart", "pointerdown"])
     list.addEventListener(event, (one) => one.stopPropagation());

@@ -85,7 +85,10 @@ function writeTrack(
   return keys.length * loops;
 }
 
-/** Returns the first skeleton of a character that was just inserted. */
+/**
+ * Returns the skeleton layer (`s`) of a character that was just inserted into the project. `cl` is the layer that
+ * shows the character's composition, and `t0` is the time at which the character's animation will begin.
+ */
 function skeletonIn(layer: Layer): MotionInstance | null {
   if (isSkeleton(layer)) return { s: layer, compId: null, t0: App.state.time };
   const skeleton = compIn(layer)?.layers.find(isSkeleton);

@@ -12,7 +12,12 @@ const LEFT_ARM_TRACK = /farArm|farForearm|farHand|ArmL|HandL|_L$/;
 export const hasAliasTracks = (tracks: readonly MotionTrack[]): boolean =>
   tracks.some((track) => Object.hasOwn(App.CharRig?.PART_ALIAS ?? {}, String(track?.[0])));
 
-/** Returns how the motion must be applied, according to its own settings and the arms that it moves. */
+/**
+ * Returns the settings for applying a saved motion, for example whether it is a gesture of one arm (`armAware`), and
+ * with which arm it was recorded (`armSrc`).
+ *
+ * Motions of the style "parametric" are written for any arm and any direction.
+ */
 function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm: string) {
   const parametric = style === "parametric" || Boolean(armAware) || hasAliasTracks(tracks);
   const names = tracks.map((track) => String(track?.[0]));

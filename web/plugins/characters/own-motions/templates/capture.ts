@@ -63,8 +63,8 @@ const axisValue = (value: Keyframe["v"], axis: number, missing = 0): number =>
   Array.isArray(value) ? (value[axis] ?? missing) : missing;
 
 /**
- * Returns how the values of a property are converted to tracks. `turn` is −1 if the body part appears mirrored; the
- * template stores the movement as it is seen.
+ * Returns how the values of an animated property are converted for a motion that fits every character. `turn` is −1
+ * if the recorded body part is mirrored, because the motion must contain the movement as it is seen.
  */
 function readings(prop: string, height: number, turn: number): Reading[] {
   if (prop === "rotation") return [["rotation", 3, (v, rest) => turn * (Number(v) - (Number(rest) || 0))]];

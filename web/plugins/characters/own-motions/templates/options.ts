@@ -5,7 +5,7 @@ const FACING_KEY = "svl_motion_facing_v1";
 const ARM_KEY = "svl_motion_arm_v1";
 
 /**
- * Reads a stored setting. Older versions stored these settings without quotation marks too, so they aren't parsed as
+ * Returns a stored setting as plain text, such as `left`; null if it can't be read. These settings aren't stored as
  * JSON.
  */
 function readSetting(key: string): string | null {

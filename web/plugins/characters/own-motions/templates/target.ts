@@ -5,7 +5,10 @@ import type { CharHandle } from "../../auto-rig-api";
 import type { MotionTarget } from "../../own-motions-api";
 import { isSkeleton } from "../saved/state";
 
-/** Returns the selected character, or the skeleton to which the character's body parts are attached. */
+/**
+ * Returns the selected character (`ch`). If a skeleton moves its body parts, returns the skeleton layer (`s`)
+ * instead, and the layer that shows the skeleton's composition (`cl`).
+ */
 function characterTarget(): MotionTarget | null {
   const found = App.CharRig?.findChar();
   if (!found) return null;
@@ -37,7 +40,10 @@ export function builtinTarget(): MotionTarget | null {
   return skeleton ? { kind: "skel", s: skeleton } : null;
 }
 
-/** Returns the target as a character. The bones of a skeleton take the role of body parts. */
+/**
+ * Converts the selected character or skeleton to the form of a character, in which bones are body parts. `s` is the
+ * skeleton layer, and `cl` is the layer that shows its composition.
+ */
 export function asCharacter(target: MotionTarget): CharHandle {
   if (target.kind === "char") return target.ch;
   const { s: skeleton, compId, cl = null } = target;
