@@ -44,7 +44,7 @@ export class Spares<Kind extends Bitmap | HTMLCanvasElement = Bitmap> {
 
   #take(i: number): Kind {
     const [bitmap] = this.#kept.splice(i, 1) as [Kind];
-    // Resets the transform, colours and pixels left by the previous user.
+    // Remove the transform, colours and pixels that are left from the bitmap's previous use.
     (bitmap as Bitmap).getContext("2d")!.reset();
     return bitmap;
   }

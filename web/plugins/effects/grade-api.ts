@@ -70,7 +70,9 @@ export interface ColorApi {
   adjMode(layer: Layer): AdjScope["mode"];
   /** Whether the adjustment layer covers the composition exactly. */
   isFullFrame(layer: Layer, t: number, comp: Composition): boolean;
-  /** Corrects the colours of everything that has been drawn so far, as the adjustment layer says. */
+  /**
+   * Corrects the colours of everything that has been drawn so far, with the settings of the adjustment layer `layer`.
+   */
   applyAdjustment(ctx: CanvasRenderingContext2D, layer: Layer, t: number, comp: Composition): void;
   keyOrVal(layer: Layer, id: GradeId): EffectValue;
   aeEffects(layer: Layer | null | undefined): AEEffect[];

@@ -4,8 +4,8 @@ import type { Interpolation } from "../../model/layer";
 import type { PackChoice, PackHead } from "../../shell/packs";
 
 /**
- * Value of a keyframe that a quick effect creates. It is computed from the layer's own value: "current" means that
- * value, `mul` multiplies it, and `add` adds to it.
+ * The value of a keyframe that a quick effect (ready-made animation) creates. "current" is the value that the layer
+ * has without the effect. `mul` multiplies this value, and `add` adds to it.
  */
 export type ValueSpec =
   | "current"
@@ -54,7 +54,7 @@ export interface QuickEffect {
   recipe: EffectRecipe;
 }
 
-/** An effect from an imported pack. */
+/** A quick effect (ready-made animation) from a pack that the user has imported. */
 export interface PackedEffect extends QuickEffect {
   packId: string;
   packName: string;
@@ -120,6 +120,9 @@ declare module "../../core/app" {
   }
 }
 
-/** Quick effects: recipes that create keyframes, and the packs that contain them. */
+/**
+ * Quick effects are ready-made animations, which create keyframes with one click. Effect packs contain several of
+ * them.
+ */
 export const QuickFx = {} as QuickFxApi;
 App.QuickFx = QuickFx;

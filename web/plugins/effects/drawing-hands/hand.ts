@@ -84,11 +84,11 @@ function light(): HandPart[] {
   return [
     area(BACK_OF_HAND, warmth),
     area(BACK_OF_HAND, radial([176, 50], 80, [0, "rgba(255,255,255,0.30)"], [1, CLEAR_WHITE])),
-    ...knuckles.map(([k, m, r]) =>
+    ...knuckles.map(([along, across, r]) =>
       area(
         // biome-ignore format: points read better in a row
-        closedCurve([[k - r, m + 2], [k, m - 0.5 * r], [k + r, m + 2], [k, m + 0.7 * r]]),
-        radial([k, m + 2], r, [0, "rgba(255,255,255,0.32)"], [1, CLEAR_WHITE]),
+        closedCurve([[along - r, across + 2], [along, across - 0.5 * r], [along + r, across + 2], [along, across + 0.7 * r]]),
+        radial([along, across + 2], r, [0, "rgba(255,255,255,0.32)"], [1, CLEAR_WHITE]),
       ),
     ),
   ];

@@ -11,8 +11,8 @@ type Ctx = CanvasRenderingContext2D;
 type LookValues = readonly unknown[];
 
 /**
- * Cached pictures of layers that don't change. Without a graphics card, colour correction is slow. Null means that
- * the picture will be cached if the next frame looks the same.
+ * Caches colour-corrected pictures of layers that don't change, because colour correction is slow without a graphics
+ * card. Null means that the layer was drawn only once so far, and its picture isn't cached yet.
  */
 const gradedPictures = new MemoryCache<LayerRuntime, Ctx | null>({
   id: "graded-layers",

@@ -5,7 +5,7 @@ import { reframed } from "../../../model/project/api";
 import { distanceThrough, PLACE } from "../../../model/project/standing";
 import { componentOf, mapComponents } from "./recipe";
 
-/** The values that a property has over time if all quick effects are ignored. */
+/** The values that a property has over time without quick effects (ready-made animations). */
 export interface Course {
   at(t: number): PropValue;
   /** Returns the interpolation after this time, or undefined if no other keyframe follows. */
@@ -25,12 +25,15 @@ const neutral = (prop: string): PropValue =>
 export const isSame = (a: PropValue, b: PropValue): boolean =>
   [a].flat().every((v, i) => Math.abs(v - componentOf(b, i)) < MAX_TIME_ERROR);
 
-/** Whether the keyframe belongs to the user. This includes keyframes whose value is replaced by an effect for now. */
+/**
+ * Whether the user has set this keyframe. This includes keyframes whose value a quick effect (ready-made animation)
+ * has replaced for now.
+ */
 export const isUserKeyframe = ({ fx }: Keyframe): boolean => !fx || Boolean(fx.own);
 
 /**
- * Returns the user's keyframe as it was before an effect replaced its value. `by` is the difference between both
- * values.
+ * Returns the user's keyframe as it was before a quick effect (ready-made animation) replaced its value. `by` is the
+ * difference between both values.
  */
 export function withoutEffect({ fx, ...key }: Keyframe): Keyframe {
   if (!fx?.own) return key;
@@ -83,9 +86,9 @@ export function ownCourse(layer: Layer, prop: string): Course {
 }
 
 /**
- * Removes keyframes of quick effects (ready-made animations) and restores the user's values. Set `isReplaced` if a
- * new effect follows at the same time. No keyframes are then kept to hold the user's values, since the new effect
- * holds them.
+ * Removes the keyframes of quick effects (ready-made animations) for which `isGone` is true, and restores the user's
+ * values. Set `isReplaced` if a new effect is added at the same time. The new effect then holds the user's values
+ * where this is needed.
  */
 export function removeEffectKeys(
   layer: Layer,
@@ -104,8 +107,8 @@ export function removeEffectKeys(
   });
 }
 
-// Effects remember how far they have moved the user's keyframes. When the layer gets another parent, these distances
-// must be converted.
+// A quick effect that replaces a position set by the user stores the distance between both positions. This distance
+// must be converted when the layer gets another parent.
 reframed.add({
   id: "quick-fx",
   run({ keys }, frame) {

@@ -17,8 +17,8 @@ export const blend = (from: PropValue, to: PropValue, share: number): PropValue 
   mapComponents(from, (v, i) => v + (componentOf(to, i) - v) * share);
 
 /**
- * Computes the value of a keyframe from its description `spec`. `cur` is the layer's own value. `amp` is the
- * intensity of the effect: 1 means 100 %.
+ * Computes the value of a keyframe from its description `spec`. `cur` is the value that the layer has without the
+ * effect. `amp` is the intensity of the effect: 1 means 100 %.
  */
 export function valueOfSpec(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
   if (typeof spec === "number") return mapComponents(cur, () => spec);

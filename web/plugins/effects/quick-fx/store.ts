@@ -10,7 +10,7 @@ type Packs = EffectPack<PackedEffect>[];
 
 const STORE = "packs";
 const MIRROR = "svl_effect_packs_v1";
-/** Key in `localStorage`. It is set if the copy of the effect packs in `localStorage` is newer than the database. */
+/** This key in `localStorage` is set while the copy of the effect packs there is newer than the database. */
 const MIRROR_IS_NEWER = "svl_effect_packs_newer";
 const NOT_STORED_TEXT =
   "Không lưu được gói hiệu ứng trên máy này: gói sẽ mất khi đóng ứng dụng. Hãy xuất gói ra tệp.";

@@ -38,8 +38,8 @@ interface Track {
 const MAX_TIME_ERROR = 1e-6;
 
 /**
- * Takes components that are missing in `value` from the layer's own value `cur`, since some properties need all
- * components.
+ * If components of `value` are missing, takes them from `cur`, the value that the layer has without the effect. Some
+ * properties need all components.
  */
 const withAllComponents = (prop: string, value: PropValue, cur: PropValue): PropValue =>
   Array.isArray(value) && Array.isArray(cur) && (Object.hasOwn(DEFORMATIONS, prop) || Anim.PROPS[prop])
@@ -55,8 +55,8 @@ function recipeValue(prop: string, spec: ValueSpec, cur: PropValue, amp: number)
 }
 
 /**
- * Computes the keyframes that a quick effect creates for one property. They start from the layer's own value and
- * return to it. `amp` is the intensity: 1 means 100 %.
+ * Computes the keyframes that a quick effect (ready-made animation) creates for one property. They start from the
+ * value that the layer has without the effect, and return to it. `amp` is the intensity: 1 means 100 %.
  */
 export function planTrack(
   layer: Layer,
@@ -81,9 +81,9 @@ function sideOf(tracks: readonly Track[]): EffectNote["side"] {
 }
 
 /**
- * An effect with which the layer appears or disappears replaces earlier effects of the same kind (`side`) at the same
- * time. If the new effect is at the start or end of the clip (`edge`), it also replaces the earlier one there,
- * wherever that one is now. Returns the ids of the replaced effects.
+ * A quick effect can let the layer appear or disappear (`side`). A new effect replaces earlier ones that do the same
+ * at the same time. At the start or end of the clip (`edge`), it replaces all earlier ones that belong there. Returns
+ * the ids of the replaced effects.
  */
 function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: readonly Track[]): Set<string> {
   const times = tracks.flatMap(({ keys }) => keys.map(({ t }) => t));

@@ -7,7 +7,7 @@ const MARK = "#e53935";
 
 type Tip = [number, number];
 
-/** Shows a picture on which the user clicks to mark the pen's tip. */
+/** Shows a user's own picture of a hand with a pen. The user clicks on the picture to mark the pen's tip. */
 export class TipView {
   readonly el = util.h("canvas", { class: "wb-tip", width: SIDE_PX, height: SIDE_PX });
   picture: HTMLCanvasElement | null = null;
