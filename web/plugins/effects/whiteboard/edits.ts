@@ -25,8 +25,8 @@ const VIDEO_SECONDS = 4;
 const COLOURING_SECONDS = 3;
 
 /**
- * Side in pixels of the small copy in which the background's brightness is measured. From 0 to `MAX_DARK_BRIGHTNESS`,
- * the background counts as dark; 255 is white.
+ * The brightness of the background is measured in a copy whose longer side has this many pixels. An average below
+ * `MAX_DARK_BRIGHTNESS` counts as dark (0 is black, 255 is white).
  */
 const SAMPLE_SIDE_PX = 48;
 const MAX_DARK_BRIGHTNESS = 70;

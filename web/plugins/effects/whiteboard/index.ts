@@ -1,4 +1,4 @@
-/** An effect in which a hand draws the lines of a picture, colours it and leaves. */
+/** An effect in which an animated hand with a pen seems to draw and colour a layer, and then leaves the picture. */
 import { plugins, sections } from "../../../core/registry";
 import "./whiteboard.css";
 import { type CustomHandApi, Whiteboard, type WhiteboardApi } from "../whiteboard-api";

@@ -9,7 +9,7 @@ import { alphaBox, edgesOf, logTrace, shapeLines, sheetOf } from "./sources";
 
 declare module "../../../core/records" {
   interface LayerRuntime {
-    /** The detected lines of the layer's picture, or the running search for them. */
+    /** The detected lines of the layer's picture (`trace`). While they are being detected, `trace` is missing. */
     wbTrace?: { key: string; trace?: WhiteboardTrace; done: Promise<void> };
   }
 }

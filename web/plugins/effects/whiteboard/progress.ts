@@ -17,7 +17,10 @@ import { isOn } from "./settings";
 export const PROP = "wbProg";
 export const PROP_LABEL = "Vẽ tay: tiến độ";
 
-/** Last fraction of the animation, in which the hand has finished drawing and leaves the picture. */
+/**
+ * At the end of the animation, an animated hand has finished drawing and leaves the picture. This is the fraction of the
+ * animation's duration for leaving.
+ */
 export const OUT = 0.06;
 /** Distance by which an animated hand moves away from a finished picture, as a fraction of the picture's size. */
 const LEAVING_DISTANCE = 0.9;
@@ -62,8 +65,8 @@ export function phaseOf(plan: WhiteboardPlan | null, prog: number): RevealState 
 }
 
 /**
- * Returns how much of a pen movement is finished, from 0 to 1, when the fraction `u` of the whole drawing time has
- * passed. `t0` and `w` are the start and duration of the movement, as such fractions.
+ * Returns how much of a pen movement is finished, from 0 to 1. `u` is the fraction of the drawing time that has
+ * passed. `t0` and `w` are the start and duration of the movement, as fractions of this time.
  */
 export const finishedShareOf = ({ t0, w }: PlanOp, u: number): number =>
   util.clamp((u - t0) / Math.max(1e-9, w), 0, 1);

@@ -41,7 +41,7 @@ export function scaled(picture: HTMLImageElement, longest: number): HTMLCanvasEl
   return canvas;
 }
 
-/** Whether the value is a valid entry. The stored list may be damaged. */
+/** Whether the value is a valid entry in the user's list of own hand pictures. The stored list may be damaged. */
 function isEntry(value: Partial<CustomHandEntry> | null): value is CustomHandEntry {
   return [value?.id, value?.name, value?.file, value?.png].every((text) => typeof text === "string");
 }

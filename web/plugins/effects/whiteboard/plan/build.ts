@@ -121,7 +121,10 @@ function drawRegions(pen: Pen, strokes: readonly Stroke[], w: number, h: number)
   }
 }
 
-/** Assigns the start and duration of every pen movement. `share` is the fraction of the time for colouring. */
+/**
+ * Assigns the start and duration of every pen movement. `share` is the fraction of the drawing time in which an
+ * animated hand colours the picture.
+ */
 function assignTimes(ops: readonly PlanOp[], share: number): void {
   const lengthOf = (fills: boolean) =>
     ops.reduce((sum, { k, len }) => sum + ((k === "fill") === fills ? len : 0), 0);

@@ -20,7 +20,7 @@ type Size = readonly [w: number, h: number];
 
 interface Cut {
   sides: [Item[], Item[]];
-  /** Coordinate at which the strokes are divided into two regions. */
+  /** The x or y coordinate at which a region of the picture is divided in two. */
   at: number;
   cost: number;
 }

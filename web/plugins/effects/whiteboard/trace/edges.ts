@@ -82,7 +82,7 @@ function gradientOf(grey: Float32Array, w: number, h: number): Gradient {
   return { strength, direction };
 }
 
-/** Minimum strength of an edge. Smaller changes are noise. */
+/** Minimum change of brightness that counts as an edge. Smaller changes are noise. */
 const MIN_EDGE = 6;
 
 /**

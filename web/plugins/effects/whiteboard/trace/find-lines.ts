@@ -4,7 +4,7 @@ import { blur, edgesOf, greyOf } from "./edges";
 import { link, rdp, smooth } from "./lines";
 import { clearBorder, morph, thin } from "./marks";
 
-/** A downscaled picture in which lines are searched, with the size of the original. */
+/** A downscaled picture in which lines are detected. `fullW` and `fullH` are the size of the original. */
 export interface SmallPicture {
   rgba: Uint8ClampedArray;
   w: number;
@@ -14,8 +14,8 @@ export interface SmallPicture {
 }
 
 /**
- * Maximum number of strokes that a hand draws for a picture. More strokes don't look better and can't be drawn in
- * time.
+ * Maximum number of lines that an animated hand draws for a picture. More lines don't look better, and take too long
+ * to draw.
  */
 const MAX_STROKES = 2500;
 /** If a larger share of the picture is dark, the dark parts are treated as areas and not as lines. */

@@ -1,4 +1,7 @@
-/** Functions on maps of marked pixels, with 1 or 0 per pixel, row by row. The pixels on the border never change. */
+/**
+ * Functions for arrays that mark pixels of a picture with 1 or 0, row by row. The pixels on the picture's border
+ * never change.
+ */
 
 /** Grows or shrinks the marked areas by one pixel on all sides. */
 export function morph(map: Uint8Array, w: number, h: number, grow: boolean): void {
