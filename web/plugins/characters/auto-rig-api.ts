@@ -34,10 +34,7 @@ export interface RigData {
   /** The character's height in composition pixels. `headRatio` is the height of the head divided by this height. */
   height?: number;
   headRatio?: number;
-  /**
-   * Scale of the root layer, multiplied by its parents' scales, when the character's `height` was measured. 1 is 100
-   * %.
-   */
+  /** Horizontal and vertical scale factor of the character's main layer when the character's height was measured. */
   scale?: Pair;
   /** Version of this data format, always 1. */
   v?: number;
@@ -189,7 +186,7 @@ export interface MotionDef {
    */
   armAware?: boolean;
   armGesture?: boolean;
-  /** The arm that moves in `tracks`. If the user chooses the other arm, left and right are exchanged. */
+  /** The arm for which the motion was written. If the user chooses the other arm, left and right are exchanged. */
   armSrc?: ArmSide;
   /** Direction in which the character looked when the motion was recorded. */
   facingSaved?: Facing;

@@ -130,7 +130,10 @@ export interface PanelBox extends Ordered {
 /** Extra data that library files contain besides the items. The data is stored under the section's id. */
 export interface FileSection extends Ordered {
   save(): unknown;
-  /** Imports the section's data from a library file. Returns a description for the user, such as "3 động tác". */
+  /**
+   * Imports the data that `save` has written into a library file. Returns a description for the user, such as "3 động
+   * tác".
+   */
   load(value: unknown): Promise<string | null>;
 }
 

@@ -40,7 +40,8 @@ export interface MotionBlock {
    */
   run?: string;
   /**
-   * True after the clip with the motion was deleted. The next clip that shows the moved character gets the motion.
+   * True if no clip shows the animated character, for example because the clip was deleted. The next clip that shows
+   * the character gets the motion.
    */
   waits?: boolean;
 }
@@ -89,7 +90,7 @@ export interface MotionStrengthApi {
    * edit. Returns the number of changed keyframes.
    */
   set(owner: Layer, percent: number | string): number;
-  /** Runs `run` and groups the keyframes that it writes into a motion block, in the same undo step. */
+  /** Runs `run`, which writes the keyframes of a motion, and groups them as one bar on the timeline. */
   capture<T>(request: CaptureRequest<T>): T;
 }
 

@@ -23,8 +23,8 @@ const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * Minimum distance between the centre of an arm or leg and its joint on the body, as a fraction of the limb's size.
- * If they are nearer, the limb is assumed to hang down from the joint.
+ * Minimum distance between the centre of an arm or leg and its joint on the body, as a multiple of the standard
+ * deviation of the limb's pixels. If the joint is nearer, the limb is assumed to hang straight down.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */

@@ -29,8 +29,8 @@ function estimatedJoint(part: PartName, { y0, y1, w, h, cx: x, cy }: PartBox): P
 }
 
 /**
- * Returns the point of the body where an arm or leg is attached: the end of the limb above, a shoulder, or the lower
- * end of the trunk.
+ * Returns the point to which a part of an arm or leg is attached: the end of the part above it, a shoulder, or the
+ * lower end of the trunk.
  */
 function pointOnBody(
   part: PartName,
@@ -106,7 +106,7 @@ function pivotOf(
 function plannedPartsOf(
   { found, guides }: Sorted,
   t: number,
-  keep: boolean,
+  keepPivots: boolean,
   measure: Measure,
 ): RigPlan["parts"] {
   const parts: RigPlan["parts"] = {};
@@ -120,7 +120,7 @@ function plannedPartsOf(
     const limb = painted && limbOf(painted, body);
     if (limb) limbs.set(part, limb);
     const guessed = limb?.joint ?? estimatedJoint(part, bbox);
-    const pivot = pivotOf(part, layer, guessed, { guide: guides[part], keep, t });
+    const pivot = pivotOf(part, layer, guessed, { guide: guides[part], keep: keepPivots, t });
     const { x, y } = Renderer.toLocal(layer, t, pivot.world.x, pivot.world.y);
     parts[part] = { layer, bbox, ...pivot, anchor: [x, y] };
   }

@@ -35,7 +35,7 @@ interface Part extends Pick<PlannedPart, "layer" | "bbox"> {
  * Returns the body part on which a point of a layer lies: the nearest part below the layer, else the nearest part
  * above. Ears, for example, are drawn behind the head.
  *
- * On hair, the result is the head ("dau") or the face ("mat") if one of them also lies at this point.
+ * If the point lies on hair, the head ("dau") or face ("mat") under the hair is returned.
  */
 function partUnder(place: Point, layer: Layer, parts: readonly Part[]): PartName | undefined {
   const { layers } = App.project;

@@ -19,7 +19,7 @@ import pictureUrl from "../../../../tests/media/picture.png?url";
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
 import { CharLib, type CharPayload } from "../library-api";
-import { databaseShelf } from "./shelf/database";
+import { databaseStorage } from "./shelf/database";
 
 const { Project, Media, UI, Anim } = App;
 
@@ -285,8 +285,8 @@ test("one item that can't be read hides no other, and new ones are stored", asyn
     await CharLib.saveMedia({ file: file("a.png") }),
     await CharLib.saveMedia({ file: file("b.png") }),
   ];
-  const { get } = databaseShelf;
-  const read = vi.spyOn(databaseShelf, "get").mockImplementation((id) => {
+  const { get } = databaseStorage;
+  const read = vi.spyOn(databaseStorage, "get").mockImplementation((id) => {
     if (id === first!.id) return Promise.reject(new SyntaxError("Unexpected end of JSON input"));
     return get(id);
   });

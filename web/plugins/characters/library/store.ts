@@ -4,7 +4,7 @@ import { takingTurns } from "../../../core/turns";
 import { UI } from "../../../ui/api";
 import { CharLib, type CharLibApi, type LibraryItem } from "../library-api";
 import { adoptItem } from "./kinds";
-import { shelf } from "./shelf";
+import { libraryStorage } from "./shelf";
 
 const NOT_PERMANENT =
   "Trình duyệt này không cho lưu thư viện: mọi mục sẽ mất khi đóng trang. Hãy xuất thư viện ra tệp .kivlib để giữ lại.";
@@ -57,7 +57,7 @@ const damaged = new Map<string, string>();
 
 async function readOne(id: string): Promise<void> {
   const before = writes.get(id);
-  const { get, labelOf } = await shelf();
+  const { get, labelOf } = await libraryStorage();
   try {
     const item = adoptItem(await get(id));
     if (writes.get(id) === before) cached.set(id, item);
@@ -80,7 +80,7 @@ function tellDamaged(): void {
 }
 
 async function put(item: LibraryItem): Promise<void> {
-  const { passing, put } = await shelf();
+  const { passing, put } = await libraryStorage();
   await put(item);
   announceWrite(item.id);
   if (!passing || warned) return;
@@ -130,13 +130,13 @@ export async function orSay<T>(work: Promise<T>, failed = "Không lưu được 
 }
 
 export const storing = {
-  _db: async () => (await (await shelf()).database?.()) ?? null,
+  _db: async () => (await (await libraryStorage()).database?.()) ?? null,
   _put: put,
   list,
   get: (id) => items.find((item) => item.id === id) ?? null,
 
   async refresh() {
-    const ids = new Set(await (await shelf()).ids());
+    const ids = new Set(await (await libraryStorage()).ids());
     for (const id of cached.keys()) if (!ids.has(id)) cached.delete(id);
     // Ids contain the time of creation. In reverse order, the newest cards come first.
     const unread = [...ids]
@@ -154,7 +154,7 @@ export const storing = {
 
   remove: (id) =>
     inTurn(async () => {
-      await (await shelf()).remove(id);
+      await (await libraryStorage()).remove(id);
       announceWrite(id);
       await CharLib.refresh();
     }),

@@ -101,7 +101,7 @@ async function swapSource(item: LibraryItem, parts: readonly PartName[]): Promis
 }
 
 /**
- * Whether the selection contains a skeleton. The pictures of such a character can't be replaced with those of another
+ * Whether the selection contains a skeleton. Pictures on a skeleton can't be replaced with those of another
  * character, because the bones determine their position.
  */
 function hasSkeleton(): boolean {

@@ -107,8 +107,8 @@ function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
 }
 
 /**
- * Writes a keyframe wherever the mouth must show another picture. `pictureOfShape` contains the index of the picture for each
- * mouth shape. Returns the number of keyframes.
+ * Writes a keyframe wherever the mouth must show another picture. `pictureOfShape` contains the index of the picture
+ * for each mouth shape. Returns the number of keyframes.
  */
 function writeKeys(
   target: Layer,
@@ -144,7 +144,7 @@ async function sync(
     source.id,
     target.id,
   );
-  // If the user has moved a layer in the meantime, other frames contain the speech. It is then measured again.
+  // If the user has moved a layer in the meantime, the speech is heard in other frames, so it is measured again.
   const moved =
     JSON.stringify(spokenFramesOf(speechLayer, mouthLayer, fps, options)) !== JSON.stringify(spokenFrames);
   if (moved) return sync(speechLayer, mouthLayer, compId, options);

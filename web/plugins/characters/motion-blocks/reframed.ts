@@ -66,8 +66,8 @@ function distanceFromRest(value: PropValue, rest: PropValue, strength: number): 
 }
 
 /**
- * Makes this property of the layer change too when the user makes the motion stronger or weaker. `owner` is the layer
- * that stores the settings for this in `mstr`.
+ * Adds a property of the layer to those that change when the user makes the motion stronger or weaker. The layer
+ * `owner` stores the list of these properties in `mstr`.
  */
 function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
   const keys = inBlock(layer, prop, blk.id);

@@ -53,9 +53,10 @@ function frameAround(sources: readonly Layer[], t: number): Box {
 }
 
 /**
- * Makes all pictures of a new switch layer visible for the whole duration of their composition.
+ * Prepares layers as the pictures of a new switch layer, which shows one of them at a time.
  *
- * This composition covers only a part of the old one. Its corner lies at `x0`, `y0`, so positions are converted.
+ * The layers were moved to a smaller composition, whose corner lies at `x0`, `y0` of the old one. Their positions are
+ * converted accordingly.
  */
 function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   const { comp, layers } = child;
@@ -102,8 +103,8 @@ function toSwitchLayer(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): v
  * Returns the layers whose parent is one of the `sources`. The sources become the pictures of a new switch layer,
  * which replaces them as parent.
  *
- * Children of animated sources are left out, because the switch layer doesn't make the source's movements. It does so
- * only for a character's body part.
+ * Children of animated sources are left out, because they would no longer follow the animation. A character's body
+ * part is an exception: the switch layer gets its animation.
  */
 const attachedTo = (sources: readonly Layer[], bodyPart: Layer | null): Layer[] => {
   const carriers = sources.filter((layer) => layer === bodyPart || !isMovedItself(layer));

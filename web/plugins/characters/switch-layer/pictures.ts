@@ -36,7 +36,7 @@ function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
 export const pictures = {
   // True if the pictures are layers of a hidden composition, not image files.
   isPre: (layer) => Boolean(switchData(layer).compId),
-  // The hidden composition.
+  // The hidden composition with the pictures; null if they are image files.
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),
 
   kids(layer) {

@@ -41,7 +41,7 @@ function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
  * Splits a character whose body parts were cut into clips. Each returned character has at most one clip of every body
  * part, so that a motion can be written to all clips one after another.
  */
-function figuresOf(character: CharHandle, course: Course): CharHandle[] {
+function splitByClips(character: CharHandle, course: Course): CharHandle[] {
   const parts = Object.entries(character.parts).map(
     ([part, one]) => [part, clipsDuring(one, course)] as const,
   );
@@ -98,7 +98,7 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
     const writers = CharRig.withComp(character.compId, () => {
       for (const part of Object.values(character.parts))
         extendClips(clipsDuring(part, course), { ...course, t1 });
-      return figuresOf(character, course).map((figure) => {
+      return splitByClips(character, course).map((figure) => {
         const writer = new MotionWriter(figure, course, stance);
         for (const track of tracks) writer.write(track);
         return writer;

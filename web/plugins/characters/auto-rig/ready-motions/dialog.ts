@@ -70,7 +70,7 @@ export function motionDialog(): void {
     get: (key: string) => choice[key as keyof Choice],
     set: (key: string, value: unknown) => void Object.assign(choice, { [key]: value }),
   };
-  // The text below the duration field explains the duration. It doesn't fit beside the field.
+  // This hint explains the duration. It stands below the duration field, because it is too long to stand beside it.
   UI.buildSchema(form, rows.slice(0, 2), bound);
   form.append(util.h("p", { class: "hint" }, "(lặp chu kỳ trong khoảng này, từ đầu phát)"));
   UI.buildSchema(form, rows.slice(2), bound);

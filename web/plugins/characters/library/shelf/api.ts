@@ -1,7 +1,7 @@
 import type { LibraryItem } from "../../library-api";
 
 /** Storage of the library items: a database of the browser, the desktop host, or memory. */
-export interface Shelf {
+export interface LibraryStorage {
   /** Returns the ids of all stored items. */
   ids(): Promise<string[]>;
   /** Returns an item as it was stored; undefined if it doesn't exist. */

@@ -1,6 +1,6 @@
 import { Database } from "../../../../core/database";
 import { kindOfCategory } from "../kinds";
-import type { Shelf } from "./api";
+import type { LibraryStorage } from "./api";
 
 const STORE = "items";
 
@@ -18,7 +18,7 @@ function fillIn(store: IDBObjectStore): void {
   };
 }
 
-export function databaseAt(name: string): Shelf {
+export function databaseAt(name: string): LibraryStorage {
   const database = new Database(name, 2, (db, from, transaction) => {
     if (!db.objectStoreNames.contains(STORE)) db.createObjectStore(STORE, { keyPath: "id" });
     else if (from < 2) fillIn(transaction.objectStore(STORE));
@@ -33,4 +33,4 @@ export function databaseAt(name: string): Shelf {
 }
 
 /** Stores the user's library of characters and media in the browser's IndexedDB. */
-export const databaseShelf = databaseAt("svl-charlib");
+export const databaseStorage = databaseAt("svl-charlib");

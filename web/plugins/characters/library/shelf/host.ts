@@ -1,5 +1,5 @@
 import type { HostLibrary } from "../../../../../main/bridge-types";
-import type { Shelf } from "./api";
+import type { LibraryStorage } from "./api";
 
 const RECORD = "item.json";
 
@@ -28,7 +28,7 @@ const nameOf = (key: string): string => `file/${key}`;
  * Stores the user's library of characters and media as files, with the help of the desktop program. Files are safer
  * than the browser's storage, which may be deleted when the disk is full.
  */
-export function hostShelf(library: HostLibrary): Shelf {
+export function hostStorage(library: HostLibrary): LibraryStorage {
   /** Storage path of each blob that is already stored. Those blobs needn't be written again. */
   const stored = new WeakMap<Blob, string>();
   return {

@@ -1,13 +1,13 @@
 import type { LibraryItem } from "../../library-api";
-import type { Shelf } from "./api";
-import { databaseShelf } from "./database";
-import { hostShelf } from "./host";
+import type { LibraryStorage } from "./api";
+import { databaseStorage } from "./database";
+import { hostStorage } from "./host";
 
 /**
  * Keeps the user's library in memory until the page closes. This is only used if the browser has no database, for
  * example in a private window.
  */
-function memoryShelf(): Shelf {
+function memoryStorage(): LibraryStorage {
   const items = new Map<string, LibraryItem>();
   return {
     passing: true,
@@ -18,25 +18,25 @@ function memoryShelf(): Shelf {
   };
 }
 
-async function choose(): Promise<Shelf> {
+async function choose(): Promise<LibraryStorage> {
   const host = globalThis.svlNative?.characters;
-  if (host) return hostShelf(host);
+  if (host) return hostStorage(host);
   try {
-    await databaseShelf.ids();
-    return databaseShelf;
+    await databaseStorage.ids();
+    return databaseStorage;
   } catch (error) {
     console.warn("[Thư viện]", error);
-    return memoryShelf();
+    return memoryStorage();
   }
 }
 
-let chosen: Promise<Shelf> | undefined;
+let chosen: Promise<LibraryStorage> | undefined;
 
 /**
  * Returns the storage of the user's library: files of the desktop program, else a database of the browser, else
  * memory. The first call chooses the storage.
  */
-export function shelf(): Promise<Shelf> {
+export function libraryStorage(): Promise<LibraryStorage> {
   chosen ??= choose();
   return chosen;
 }
