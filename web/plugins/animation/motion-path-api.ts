@@ -19,7 +19,7 @@ export interface MotionPathData {
   orient: boolean;
   /** Degrees added to the direction of the path. */
   rotOffset: number;
-  /** Offset in the coordinates of the layer's parent. */
+  /** Distance of the layer from the path: x and y in pixels, in the coordinates of the layer's parent. */
   offset: Pair;
   /** Whether progress beyond 100 % starts again at the beginning. */
   loop: boolean;
@@ -43,11 +43,11 @@ export interface PathSample extends Point {
 }
 
 export interface PathEval {
-  /** Position in the coordinates of the layer's parent, including the offset. */
+  /** Position of the layer that follows the path, in the coordinates of the layer's parent. */
   pos: Pair;
   /** Direction in degrees, in the coordinates of the layer's parent. */
   ang: number;
-  /** Position and direction in the composition. */
+  /** The point on the path and the path's direction there, in coordinates of the composition. */
   comp: PathSample;
 }
 

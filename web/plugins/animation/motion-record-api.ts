@@ -9,7 +9,10 @@ export interface MotionRecOptions {
   speed: number;
   /** Maximum deviation in pixels between keyframes and the drawn movement. 0 creates a keyframe for every frame. */
   tol: number;
-  /** Number of frames on each side that are averaged. */
+  /**
+   * Strength of the smoothing. Each recorded position becomes the average of itself and this number of frames before
+   * and after it. 0 switches smoothing off.
+   */
   smooth: number;
   /** Whether existing keyframes in the recorded time are removed. */
   overwrite: boolean;
@@ -61,7 +64,10 @@ export interface MotionRecApi {
   algo: {
     resample(times: readonly number[], values: readonly Pair[], fps: number): { ts: number[]; vs: Pair[] };
     smooth(values: readonly Pair[], radius: number): Pair[];
-    /** Returns the indexes of the samples to keep, in ascending order. */
+    /**
+     * Simplifies a recorded movement. Returns the indexes of the samples that are needed as keyframes, in ascending
+     * order. The other samples deviate from the simplified movement by at most `tolerance`.
+     */
     rdp(times: readonly number[], values: readonly Pair[], tolerance: number): number[];
   };
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;

@@ -13,7 +13,10 @@ export interface UserPreset extends SavedPreset {
   builtin: false;
   /** Time of creation as a Unix time in milliseconds. */
   created: number;
-  /** How the brush preset was added. Undefined if the user created it here. */
+  /**
+   * Whether the brush preset was imported from a file or comes from a project. Undefined if the user created the
+   * preset in this program.
+   */
   source?: "import" | "project";
 }
 

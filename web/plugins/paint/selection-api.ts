@@ -29,18 +29,14 @@ export interface SelectionSnapshot {
   r: Int32Array;
 }
 
-/**
- * The selected pixels inside a box of a layer. `bx` and `by` are the box's upper left corner, `bw` and `bh` its size,
- * all in pixels.
- */
+/** A rectangular part of a layer, and how much each of its pixels is selected. */
 export interface SelectedPart {
   layer: Layer;
-  /**
-   * How much each pixel is selected, from 0 to 255, row by row. The first value belongs to the upper left corner of
-   * `frame`.
-   */
+  /** How much each pixel is selected, from 0 to 255, row by row. */
   mask: Uint8Array;
+  /** The rows in `mask` are `w` pixels long. The first one begins at the position (x, y) of the layer. */
   frame: { x: number; y: number; w: number };
+  /** Upper left corner (`bx`, `by`) and size (`bw`, `bh`) of the part, in pixels of the layer. */
   bx: number;
   by: number;
   bw: number;
@@ -57,14 +53,15 @@ export interface PixelClipboard {
   /** A drawing that contains the copied pixels in their original place. It belongs to no composition. */
   piece: Layer;
   /**
-   * Moves a pasted layer to where the copied pixels were visible. Needed if a parent, bone or path moved the copied
-   * layer, but doesn't move the pasted one.
+   * Moves a pasted layer so that its pixels appear where they were copied. Needed if a parent, bone or path moved the
+   * copied layer, but doesn't move the pasted one.
    */
   stay(layer: Layer): void;
-  /** Id of the timeline row from which the pixels were copied. */
+  /** Id of the composition from which the pixels were copied. */
   row: string | undefined;
   /** The composition and the project from which the pixels were copied. */
   compId: string;
+  /** Identifies the project from which the pixels were copied. */
   mark: symbol;
 }
 

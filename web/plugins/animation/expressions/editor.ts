@@ -17,8 +17,8 @@ const editorsOf = (key: string): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(".expr-editor")].filter((one) => one.dataset.key === key);
 
 /**
- * Puts the cursor into the editor of an expression. The delay lets the panels build the editor first, and the click
- * that opened it end.
+ * Puts the cursor into an expression's text field. The delay is necessary because the panels create the text field
+ * only after the user's click.
  */
 export function focusEditor(layerId: string, prop: string): void {
   const focus = () => editorsOf(keyOf(layerId, prop))[0]?.querySelector("textarea")?.focus();

@@ -6,10 +6,10 @@ import { History } from "../../../model/history/api";
 import { record } from "./errors";
 import { keyOf } from "./running";
 
-/** The open editors, by layer and property. They stay open after undo and are never saved. */
-const opened = new Set<string>();
+/** The properties whose expression editors are open. The editors stay open after undo. This state is never saved. */
+const openEditors = new Set<string>();
 
-export const isOpen = (layerId: string, prop: string): boolean => opened.has(keyOf(layerId, prop));
+export const isOpen = (layerId: string, prop: string): boolean => openEditors.has(keyOf(layerId, prop));
 
 export const expressionOf = (layerId: string, prop: string): LayerExpression | undefined =>
   App.getLayer(layerId)?.expr?.[prop];
@@ -26,7 +26,7 @@ function put(layer: Layer, prop: string, change: LayerExpression): void {
 }
 
 export function close(layerId: string, prop: string): void {
-  opened.delete(keyOf(layerId, prop));
+  openEditors.delete(keyOf(layerId, prop));
   rebuild();
 }
 
@@ -38,8 +38,8 @@ export function toggle(layerId: string, prop: string): void {
   if (!layer.expr?.[prop]) {
     const change = { structure: true, source: "expr" };
     App.edit("Thêm biểu thức", () => put(layer, prop, { on: true, text: "value" }), { change });
-    opened.add(key);
-  } else if (!opened.delete(key)) opened.add(key);
+    openEditors.add(key);
+  } else if (!openEditors.delete(key)) openEditors.add(key);
   rebuild();
 }
 

@@ -25,8 +25,8 @@ App.on("expr:error", () => {
   isUpdateScheduled = true;
 });
 
-// After undo or after opening another project, the timeline is redrawn without error marks. The errors are found
-// again when the next frame is drawn.
+// Undo and opening another project redraw the timeline without the marks for failed expressions. Drawing the next
+// frame evaluates all expressions again, and the timeline then shows their errors again.
 App.on("project:changed", ({ reset, restored }) => {
   if (reset || restored) shownErrors = new Map();
 });

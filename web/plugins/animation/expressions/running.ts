@@ -16,7 +16,7 @@ export interface Result {
 
 interface Evaluation {
   key: string;
-  /** Keys of this expression and of all expressions that it has read. */
+  /** This expression's property and all properties whose expressions it has read, each as returned by `keyOf`. */
   needs: Set<string>;
   /**
    * Whether the result must not be cached, because the expression has read another one that is still being evaluated
@@ -37,6 +37,10 @@ const cachedResults = new Map<string, Pick<Evaluation, "needs"> & { result: Resu
 /** Returns the number of expressions that are being evaluated. */
 export const runningCount = (): number => running.length;
 
+/**
+ * Whether the expression of this property is being evaluated. If so, reading the property now is a circular
+ * reference. `tied` then prevents caching of the results.
+ */
 export function isRunning(layerId: string, prop: string): boolean {
   const key = keyOf(layerId, prop);
   const index = running.findIndex((one) => one.key === key);

@@ -91,8 +91,8 @@ export const clipboard = {
       let before: number | null = null;
       for (let i = 0; i < count; i++) {
         const t = util.snapTime(start + (length * i) / (count - 1));
-        // Use the path's position for the rounded time `t`. With the position for the exact time, an even movement
-        // would judder.
+        // `t` is rounded to a whole frame. Use the point that the layer reaches at this rounded time. Otherwise, the
+        // layer's speed would vary from keyframe to keyframe.
         const f = length ? (t - start) / length : 1;
         const { x, y, tx, ty } = Motion.sampleAt(line, f);
         addKey(layer, "pos", t, at(inverse, [x, y]));

@@ -97,8 +97,8 @@ command({
   when: () => Motion.clip !== null && App.clipKind === "path",
   run() {
     const layer = positionLayer();
-    // The position row of a layer often stays selected in the timeline. If it belongs to the layer from which the
-    // path was copied, the user wants to paste the layer and not its path.
+    // If the path was copied together with its layer, paste the path only into another layer. If the position row of
+    // the copied layer is still selected, the user rather wants a copy of the whole layer.
     const isAnotherLayer =
       layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
     const pastesPath = layer && (!copiedLayersToo || isAnotherLayer);

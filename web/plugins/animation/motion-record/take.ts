@@ -21,17 +21,22 @@ interface TakeItem {
   rt: LayerRuntime;
   ts: number[];
   vs: Pair[];
-  /** Distance from the pointer to the point where the layer was grabbed. */
+  /**
+   * Distance in x and y from the pointer to the layer's or pin's position when the recording began. It stays the same
+   * during the recording, so that nothing jumps to the pointer.
+   */
   grab: Pair;
 }
 
 /** A running recording of a movement that the user draws with the pointer. */
 export class Take {
-  /** The pointer's position at each sample, in the edited composition. */
+  /** The recorded positions of the pointer, one per drawn frame, in coordinates of the edited composition. */
   readonly trail: Pair[] = [];
   readonly items: TakeItem[];
+  /** Volume of the sound before the recording muted it. Null if the sound isn't muted. */
   readonly #gain: number | null;
   readonly #loop = Engine.loop;
+  /** Functions that remove the event handlers of this recording. */
   readonly #ends: (() => void)[] = [];
 
   constructor(
@@ -70,8 +75,8 @@ export class Take {
   /** Records the pointer's position once per frame, however often the pointer moves. */
   #sample(): void {
     const { time } = App.state;
-    // While a nested composition is edited within its parent composition, it can move under a resting pointer. Its
-    // coordinates under the pointer are then different.
+    // A nested composition that is edited within its parent can move while the pointer rests. The pointer's position
+    // within the nested composition then changes, so it is read again for each frame.
     if (Inplace.active() && Viewer.mouse) this.pointer = pairOf(Viewer.mouse);
     for (const item of this.items) {
       const layer = App.getLayer(item.layerId);

@@ -5,16 +5,17 @@ import { roomBeside } from "../../../layers/drawing/frame";
 export const MARGIN = 64;
 
 export interface WideFrame {
-  /** Position of the old bitmap in the enlarged one, in pixels. */
+  /** Position of the old bitmap within the enlarged bitmap, in pixels. */
   x: number;
   y: number;
+  /** Size of the enlarged bitmap in pixels. */
   w: number;
   h: number;
 }
 
 /**
- * Returns the size of an enlarged bitmap that also contains the given points. They are in pixels of the present
- * bitmap. Returns null if it already contains them.
+ * Calculates an enlarged frame for a bitmap with the given size, so that the frame contains all `points`. The points
+ * are in pixels of the bitmap. Returns null if the bitmap already contains all points.
  */
 export function frameAround(
   { width: w, height: h }: { width: number; height: number },

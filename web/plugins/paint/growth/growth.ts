@@ -144,7 +144,10 @@ export class Growth {
     return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
   }
 
-  /** Gives the layer its original bitmap back, and copies what was painted inside the original area. */
+  /**
+   * Gives the layer its original bitmap back instead of the larger, temporary one. Paint inside the box `painted` is
+   * copied to the original bitmap. Null copies nothing, and undefined copies everything.
+   */
   putBack(layer: Layer, painted?: Box | null): void {
     const { x, y, w, h } = this.frame;
     if (painted !== null) {

@@ -8,8 +8,11 @@ import type { HistoryEntry } from "../../../model/history/api";
 import { Growth, paintableBox, widen } from "./growth";
 
 const running = new WeakMap<object, Growth>();
-/** Creates the undo step of the edit that has just enlarged a drawing. Null if no drawing was enlarged. */
-let makeGrownStep: ((step: HistoryEntry) => HistoryEntry) | null = null;
+/**
+ * Set if a stroke has just enlarged its drawing, otherwise null. Converts the stroke's undo step into one that also
+ * restores the drawing's former size.
+ */
+let addGrowthToStep: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
 function takeGrowth(layer: { rt: object }): Growth | undefined {
   const growth = running.get(layer.rt);
@@ -28,7 +31,7 @@ strokeParts.add({
   order: 10,
 
   begin(layer, options) {
-    makeGrownStep = null;
+    addGrowthToStep = null;
     const growth = options.grow && !canWait(layer, options) ? Growth.begin(layer) : null;
     if (growth) running.set(layer.rt, growth);
   },
@@ -36,12 +39,12 @@ strokeParts.add({
   room: (layer, options) => (options.grow && canWait(layer, options) ? paintableBox(layer) : null),
 
   widen(edit, box) {
-    if (!running.has(edit.layer.rt)) makeGrownStep = widen(edit, box);
+    if (!running.has(edit.layer.rt)) addGrowthToStep = widen(edit, box);
   },
 
   end(edit, step) {
-    const grown = makeGrownStep?.(step);
-    makeGrownStep = null;
+    const grown = addGrowthToStep?.(step);
+    addGrowthToStep = null;
     return grown ?? takeGrowth(edit.layer)?.end(edit, step);
   },
 

@@ -33,7 +33,10 @@ const option = (key: string) => Number(App.state.toolOpts[key]) || 0;
 
 export const refineOpts = (): Refinement => ({ min: option("selMinSize"), smooth: option("selSmooth") });
 
-/** Returns the mean position of a path's vertices. The path selects pixels of the layer at this point. */
+/**
+ * Returns the mean position of a path's vertices. The layer at this position is the one whose pixels the path
+ * selects.
+ */
 export function pathCenter(path: FlatPath): Point {
   const vertices = verts(path);
   const mean = (of: (vertex: Point) => number) =>

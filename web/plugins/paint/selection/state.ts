@@ -11,7 +11,7 @@ export const selectionState: {
   selection: PixelSelection | null;
   /** Increases with each change of the selection. */
   version: number;
-  /** The project that contains the selected layer. Another project may have a layer with the same id. */
+  /** Identifies the project in which the pixels were selected. Another project may have a layer with the same id. */
   mark: symbol | null;
   /** Whether a stroke of a selection tool is changing the selection. */
   stroking: boolean;

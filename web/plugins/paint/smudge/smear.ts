@@ -8,8 +8,8 @@ import { beyond, type Painting, pixelsOf, StrokeView } from "../../../layers/dra
 import { type Cells, PixelBuffer, WetPaint } from "./wet";
 
 /**
- * Strength of smudging by distance from the brush's centre, both from 0 to 1: strong inside, falling off towards the
- * edge.
+ * Smudging is strongest in the brush's centre, with a strength of 1. The strength falls to `INNER_PRESSURE` at the
+ * distance `INNER_RADIUS` from the centre, and to 0 at the edge. The unit of distance is the brush's radius.
  */
 const INNER_RADIUS = 0.55;
 const INNER_PRESSURE = 0.65;
@@ -107,7 +107,10 @@ export class Finger implements Painting, LiveStroke {
     for (let i = 1; i <= count; i++) this.#step(places[i - 1]!, places[i]!, strength);
   }
 
-  /** Returns null, because smudged pixels are computed in `result` and can't be drawn by a canvas. */
+  /**
+   * Other brushes return their paint here, so that a canvas can blend it with the picture. A canvas can't smudge, so
+   * the pixels are computed in `result` instead.
+   */
   coat(): null {
     return null;
   }

@@ -20,10 +20,10 @@ const called =
     new ScriptFunction("", (args) => run(place, args));
 
 /**
- * Registers a script function that works in the same way for every property, so that all scripts share one function
- * object.
+ * Wraps a function that scripts can call and whose result doesn't depend on the animated property. All scripts then
+ * share one function object.
  */
-const sharedFunction = (run: Run): Names[string] => {
+const sameForAllProperties = (run: Run): Names[string] => {
   const func = new ScriptFunction("", run);
   return () => func;
 };
@@ -115,19 +115,19 @@ const NAMES: Names = {
   ...Object.fromEntries(
     Object.entries(numbers.SHAPES).map(([name, shape]) => [
       name,
-      sharedFunction((args) => numbers.interpolate(shape, args)),
+      sameForAllProperties((args) => numbers.interpolate(shape, args)),
     ]),
   ),
-  clamp: sharedFunction(([x, low, high]) => numbers.clamp(x, low, high)),
-  add: sharedFunction(([a, b]) => numbers.add(a, b)),
-  sub: sharedFunction(([a, b]) => numbers.sub(a, b)),
-  mul: sharedFunction(([a, b]) => numbers.mul(a, b)),
-  div: sharedFunction(([a, b]) => numbers.div(a, b)),
-  dot: sharedFunction(([a, b]) => numbers.dot(a, b)),
-  length: sharedFunction(([a, b]) => numbers.length(b === undefined ? a : numbers.sub(a, b))),
-  normalize: sharedFunction(([a]) => numbers.normalize(a)),
-  degreesToRadians: sharedFunction(([degrees]) => (numberOf(degrees) * Math.PI) / 180),
-  radiansToDegrees: sharedFunction(([radians]) => (numberOf(radians) * 180) / Math.PI),
+  clamp: sameForAllProperties(([x, low, high]) => numbers.clamp(x, low, high)),
+  add: sameForAllProperties(([a, b]) => numbers.add(a, b)),
+  sub: sameForAllProperties(([a, b]) => numbers.sub(a, b)),
+  mul: sameForAllProperties(([a, b]) => numbers.mul(a, b)),
+  div: sameForAllProperties(([a, b]) => numbers.div(a, b)),
+  dot: sameForAllProperties(([a, b]) => numbers.dot(a, b)),
+  length: sameForAllProperties(([a, b]) => numbers.length(b === undefined ? a : numbers.sub(a, b))),
+  normalize: sameForAllProperties(([a]) => numbers.normalize(a)),
+  degreesToRadians: sameForAllProperties(([degrees]) => (numberOf(degrees) * Math.PI) / 180),
+  radiansToDegrees: sameForAllProperties(([radians]) => (numberOf(radians) * 180) / Math.PI),
   PI: () => Math.PI,
 };
 

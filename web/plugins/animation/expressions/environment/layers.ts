@@ -19,9 +19,15 @@ const layerOfObject = new WeakMap<object, Layer>();
 
 type Members<T> = Record<string, (of: T) => Value>;
 
-/** Creates an object whose members are computed when a script reads them. */
-export function readOnlyObject<T>(members: Members<T>, of: T, inner?: number): ReadOnlyObject {
-  return new ReadOnlyObject((name) => (Object.hasOwn(members, name) ? members[name]!(of) : undefined), inner);
+/**
+ * Creates an object for scripts. When a script reads a member, the function in `members` with this name computes it
+ * from `source`. If `numericValue` is given, scripts can also calculate with the object like with a number.
+ */
+export function readOnlyObject<T>(members: Members<T>, source: T, numericValue?: number): ReadOnlyObject {
+  return new ReadOnlyObject(
+    (name) => (Object.hasOwn(members, name) ? members[name]!(source) : undefined),
+    numericValue,
+  );
 }
 
 interface LayerAt {

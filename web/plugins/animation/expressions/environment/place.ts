@@ -16,8 +16,9 @@ export interface EvaluatedProperty {
   home: CompositionScope;
   layer: Layer;
   prop: string;
-  /** The requested time in seconds. `time` is the value of the variable `time` in the script. */
+  /** Time in seconds for which the property's value is calculated. */
   t: number;
+  /** Value of the variable `time` in the script. Only differs from `t` after a call of `posterizeTime`. */
   time: number;
   /** The value from the keyframes. `value` is a copy that the script may change. */
   keyed: PropValue;

@@ -29,6 +29,10 @@ function lastSemicolon(text: string): number {
   return last;
 }
 
+/**
+ * Returns a function body that returns `value`. The line break keeps a comment at the end of `value` from hiding the
+ * closing bracket.
+ */
 const returning = (before: string, value: string): string => `${before}return (${value}\n);`;
 
 /**
@@ -59,10 +63,8 @@ function splitAtLine(text: string): string | undefined {
 }
 
 /**
- * Returns possible function bodies for the text of an expression, the most likely first. Users write a value, or some
- * statements followed by a value, and rarely `return`.
- *
- * The returned value gets a line of its own, so that a comment after it ends there.
+ * Returns possible function bodies for the text of an expression, the most likely first. The text is usually a value,
+ * or some statements followed by a value. `return` is added before this value.
  */
 export function bodiesOf(text: string): string[] {
   const all = [returning("", text), splitAtSemicolon(text), splitAtLine(text), text];

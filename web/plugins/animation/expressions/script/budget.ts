@@ -6,7 +6,10 @@ const MAX_STEPS = 200_000;
 /** Maximum length of a string in characters, and of an array in elements. */
 export const MAX_LENGTH = 100_000;
 const MAX_CALLS = 200;
-/** Maximum depth of syntax trees that are running at the same time. Each level uses the browser's stack. */
+/**
+ * Maximum nesting depth of all functions that are running, added up. One function counts as many levels as its syntax
+ * tree has. Deeper nesting would overflow the browser's stack.
+ */
 const MAX_LEVELS = 4000;
 
 /** Thrown when a script exceeds one of its limits. The script can't catch this error. */

@@ -50,7 +50,10 @@ export function textOf(value: Value): string {
   return typeof value === "string" ? value : String(primitive(value, "string"));
 }
 
-/** Converts a value to a number. Long strings take time, so their length is charged. */
+/**
+ * Converts a value to a number. Converting a long string takes time, so its length counts towards the script's step
+ * limit.
+ */
 export function numberFrom(value: Primitive): number {
   if (typeof value === "string") chargeLength(value.length);
   return Number(value);
@@ -60,7 +63,9 @@ export function numberOf(value: Value): number {
   return typeof value === "number" ? value : numberFrom(primitive(value));
 }
 
-/** Strict equality (`===`). Comparing long strings takes time, so their length is charged. */
+/**
+ * Strict equality (`===`). Comparing long strings takes time, so their length counts towards the script's step limit.
+ */
 export function strictlyEqual(a: Value, b: Value): boolean {
   if (typeof a === "string" && typeof b === "string") chargeLength(Math.min(a.length, b.length));
   return a === b;

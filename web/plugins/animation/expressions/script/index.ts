@@ -62,7 +62,10 @@ export function compile(text: string): Script {
   return script;
 }
 
-/** Runs `work` as one evaluation with its own limit of steps. */
+/**
+ * Runs a function that evaluates one expression. Each expression has its own step limit, even if another expression
+ * reads its value.
+ */
 export const evaluate = withOwnBudget;
 
 /** Returns the message that the user sees for an error in an expression. */

@@ -16,9 +16,10 @@ import {
 } from "./things";
 
 /** Returns the array index that a key stands for, or −1. */
-function listIndexOf(of: Value): number {
-  // Numbers that a script reads from other layers are objects with members, not plain numbers.
-  const key = isObject(of) ? textOf(of) : of;
+function listIndexOf(value: Value): number {
+  // A script may use a value from another layer as an index, as in `list[layer.value]`. This value is an object, so
+  // it is converted to text first, for example to "2".
+  const key = isObject(value) ? textOf(value) : value;
   const index = typeof key === "string" && /^(0|[1-9]\d*)$/.test(key) ? Number(key) : key;
   return typeof index === "number" && index >= 0 && Number.isInteger(index) ? index : -1;
 }
@@ -111,8 +112,8 @@ export function remove(of: Value, key: Value): boolean {
 }
 
 /**
- * Reading the names of an object is charged like a string with this number of characters per name. Each name is a new
- * string, and scripts usually read the member as well.
+ * Listing the names of an object's members takes time, so it counts towards the script's step limit. Each name counts
+ * as much as a string with this number of characters.
  */
 const CHARS_PER_NAME = 4;
 

@@ -49,16 +49,16 @@ interface TreeSize {
 }
 
 /**
- * Sizes of the syntax trees of functions and loops. Each run of a function and each iteration of a loop is charged
- * according to this size.
+ * Sizes of the syntax trees of functions and loops. The larger the tree, the more steps one run of the function or
+ * loop counts towards the script's step limit.
  */
 const treeSizes = new WeakMap<AnyNode, TreeSize>();
 
 export const levelsOf = (node: AnyNode): number => treeSizes.get(node)?.levels ?? MAX_TREE_DEPTH;
 
 /**
- * Returns the steps charged for running a function or an iteration of a loop. They depend on the number of syntax
- * nodes, because a malicious file may contain an extremely long function.
+ * Returns how many steps one run of a function or loop body counts towards the script's step limit. Large syntax
+ * trees count more, because a malicious file may contain an extremely long function.
  */
 export const stepsOf = (node: AnyNode): number =>
   1 + Math.floor((treeSizes.get(node)?.nodes ?? 0) / NODES_PER_STEP);

@@ -12,7 +12,10 @@ export const EMPTY = Symbol("empty") as unknown as undefined;
 
 /** What a script can access outside itself. */
 export interface World {
-  /** Returns the value of a name, or undefined if it doesn't exist. */
+  /**
+   * Returns the value of a variable or function that the program provides for scripts, such as `time`. Returns
+   * undefined if there is none with this name.
+   */
   read(name: string): Value;
   /** Returns a number from 0 to 1 for `Math.random`. */
   random(): number;

@@ -211,7 +211,7 @@ const newPattern = ([source, flags]: Value[]): Value => {
   );
 };
 
-/** The built-in names of the language that scripts may use. */
+/** The built-in objects, functions and constants of JavaScript that scripts may use, by name. */
 export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
   ["Math", MATH],
   ["Number", NUMBER],

@@ -33,13 +33,13 @@ const ask = (order: MaskOrder, transfer: Transferable[] = []): Promise<Uint8Arra
   });
 
 /** The file of the photo that the worker has already decoded. */
-let photo: Blob | null = null;
+let decodedFile: Blob | null = null;
 
 App.on("project:changed", ({ reset }) => {
   if (!reset || !worker) return;
   void runInOrder(async () => {
     worker?.terminate();
-    worker = photo = null;
+    worker = decodedFile = null;
   });
 });
 
@@ -47,14 +47,15 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
   const shown = pictureOf(layer);
   const file = layer.type === "image" && Media.get(layer.data.mediaId)?.file;
   if (shown && file) {
-    // Let the worker decode the photo. Decoding it here would block the page.
-    const picture = file === photo ? null : file;
-    photo = file;
+    // Let the worker decode the photo. Decoding it here would block the page. If the worker has already decoded this
+    // photo for the previous click, send null instead of the file.
+    const picture = file === decodedFile ? null : file;
+    decodedFile = file;
     try {
       return await ask({ picture, ...size, ...order });
     } catch {
       // The worker can't decode vector pictures, so it gets the decoded pixels.
-      photo = null;
+      decodedFile = null;
     }
   }
   const picture = shown && (await createImageBitmap(file ? pixelsOf(layer, size)! : (shown as ImageBitmap)));

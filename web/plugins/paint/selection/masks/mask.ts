@@ -3,8 +3,10 @@ import type { SelectionOp } from "../../selection-api";
 
 /** Functions for the masks of selections, which have one byte per pixel, row by row. */
 
-/** A mask in which each pixel is either selected (1) or not (0). */
-export interface Area {
+/**
+ * A mask without partly selected pixels. `bits` contains 1 for each selected pixel and 0 for all others, row by row.
+ */
+export interface BitMask {
   bits: Uint8Array;
   w: number;
   h: number;

@@ -1,5 +1,5 @@
 import type { Box } from "../../../../core/box";
-import { type Area, boxIn } from "./mask";
+import { type BitMask, boxIn } from "./mask";
 import { smoothEdge } from "./smooth";
 
 /** Minimum mask value (0 to 255) of a pixel that counts as selected. */
@@ -22,7 +22,7 @@ class Islands {
   #mark = MAYBE;
 
   constructor(
-    readonly area: Area,
+    readonly area: BitMask,
     readonly value: 0 | 1,
     readonly maxSize: number,
   ) {}
@@ -113,7 +113,11 @@ export function refineMask(
   const box = areaBox(mask, w, h, 1 + (strength ? Math.ceil(strength) * 2 + 2 : 0));
   if (!box) return mask;
   const { x0, y0 } = box;
-  const area: Area = { w: box.x1 - x0, h: box.y1 - y0, bits: new Uint8Array((box.x1 - x0) * (box.y1 - y0)) };
+  const area: BitMask = {
+    w: box.x1 - x0,
+    h: box.y1 - y0,
+    bits: new Uint8Array((box.x1 - x0) * (box.y1 - y0)),
+  };
   const rows = (use: (inMask: number, inArea: number) => void) => {
     for (let y = 0; y < area.h; y++) use((y0 + y) * w + x0, y * area.w);
   };

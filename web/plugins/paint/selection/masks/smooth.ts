@@ -1,6 +1,6 @@
 import { type Box, wholePixels } from "../../../../core/box";
 import { blurColumns, blurRows } from "../../../../core/util/blur";
-import type { Area } from "./mask";
+import type { BitMask } from "./mask";
 
 /**
  * Side in pixels of the tiles in which a selection's mask is smoothed. Tiles without an edge of the selection can be
@@ -14,7 +14,7 @@ interface Radii {
   soft: number;
 }
 
-function isPlain({ bits, w }: Area, { x0, y0, x1, y1 }: Box): boolean {
+function isPlain({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box): boolean {
   const first = bits[y0 * w + x0];
   for (let row = y0 * w; row < y1 * w; row += w) {
     for (let i = row + x0; i < row + x1; i++) if (bits[i] !== first) return false;
@@ -22,7 +22,7 @@ function isPlain({ bits, w }: Area, { x0, y0, x1, y1 }: Box): boolean {
   return true;
 }
 
-function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Radii): Float32Array {
+function smoothed({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box, { gap, soft }: Radii): Float32Array {
   const [across, down] = [x1 - x0, y1 - y0];
   const grey = new Float32Array(across * down);
   for (let y = 0; y < down; y++) {
@@ -51,7 +51,7 @@ function smoothed({ bits, w }: Area, { x0, y0, x1, y1 }: Box, { gap, soft }: Rad
 }
 
 /** Closes narrow gaps and rounds the edge of a selection. */
-export function smoothEdge(area: Area, strength: number): void {
+export function smoothEdge(area: BitMask, strength: number): void {
   const { w, h } = area;
   const radii = { gap: Math.max(1, Math.round(strength / 2)), soft: Math.max(1, Math.round(strength / 3)) };
   const reach = 2 * (radii.gap + radii.soft);

@@ -16,7 +16,10 @@ type TaskPicture = ImageBitmap | Blob | null;
 export type MaskOrder =
   (Size & WandOrder & { picture: TaskPicture }) | (Size & Refinement & { mask: Uint8Array });
 
-/** The decoded photo. It is kept, because users often click several times on the same photo. */
+/**
+ * The photo on which the user last clicked with the magic wand, decoded. The bitmap is kept because the next click is
+ * usually on the same photo.
+ */
 let photo: ImageBitmap | null = null;
 
 async function bitmapOf(picture: TaskPicture): Promise<ImageBitmap> {

@@ -62,7 +62,10 @@ function currentOutline(): Outline {
   return outline;
 }
 
-/** Adds points along the straight parts of an outline, so that they can bend with a deformed picture. */
+/**
+ * Adds points along the straight edges of the selection's outline, so that the edges can bend with a deformed
+ * picture. Also moves all points by `temporaryShift`, which isn't 0 while a stroke enlarges the drawing.
+ */
 function withMorePoints(loop: readonly number[]): number[] {
   const points: number[] = [];
   for (let i = 0; i < loop.length; i += 2) {

@@ -22,8 +22,8 @@ import { isFromOpenComp, place, toClipboardPiece } from "./piece";
 
 let clipboard: PixelClipboard | null = null;
 
-function setClip(held: PixelClipboard): void {
-  clipboard = held;
+function setClip(copiedPixels: PixelClipboard): void {
+  clipboard = copiedPixels;
   App.clipKind = "pixels";
 }
 
@@ -65,15 +65,15 @@ function takeOut(part: SelectedPart, label: string): void {
 }
 
 /**
- * Removes the selected pixels from their layer. If `held` is given, the pixels copied in it become a new layer.
+ * Removes the selected pixels from their layer. If `copiedPixels` is given, they become a new layer.
  * Everything is one undo step.
  */
-function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
-  const label = held ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
+function cutOut(part: SelectedPart, copiedPixels: PixelClipboard | null): Layer | null {
+  const label = copiedPixels ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
   const { name, type } = part.layer;
   const since = History.undoStack.at(-1);
   takeOut(part, label);
-  const made = held && App.edit(label, () => place(held));
+  const made = copiedPixels && App.edit(label, () => place(copiedPixels));
   History.mergeTop(since, label);
   if (type === "image") {
     UI.toast(`Lớp ảnh "${name}" đã chuyển thành lớp vẽ để khoét vùng cắt (Ctrl+Z để hoàn tác)`);
@@ -81,11 +81,11 @@ function cutOut(part: SelectedPart, held: PixelClipboard | null): Layer | null {
   return made;
 }
 
-function separate(extraction: PixelExtraction, held: PixelClipboard, cut: boolean): Layer | null {
+function separate(extraction: PixelExtraction, copiedPixels: PixelClipboard, cut: boolean): Layer | null {
   const film = isFilm(extraction.layer);
-  if (cut && !film) return isProtected(extraction.layer, "cắt") ? null : cutOut(extraction, held);
+  if (cut && !film) return isProtected(extraction.layer, "cắt") ? null : cutOut(extraction, copiedPixels);
   if (cut) warn("Lớp video chỉ SAO CHÉP được (Ctrl+J / Ctrl+C), không cắt được — đã tạo bản sao");
-  return App.edit("Sao chép vùng chọn sang lớp mới", () => place(held));
+  return App.edit("Sao chép vùng chọn sang lớp mới", () => place(copiedPixels));
 }
 
 /** Copies, cuts and pastes selected pixels as layers. */
@@ -99,13 +99,14 @@ export const pieces = {
     }
     const extraction = extract();
     if (!extraction) return null;
-    const held = toClipboardPiece(extraction);
-    // Put the pixels on the clipboard first, because removing them from the layer may fail.
-    if (toClipboard) setClip(held);
+    const copiedPixels = toClipboardPiece(extraction);
+    // Fill the clipboard before the pixels are cut out of their layer. If cutting fails, for example because the
+    // layer is locked, the user can still paste the pixels.
+    if (toClipboard) setClip(copiedPixels);
     return step("Vùng chọn", () => {
-      const made = separate(extraction, held, cut);
-      if (made) select(null);
-      return made;
+      const createdLayer = separate(extraction, copiedPixels, cut);
+      if (createdLayer) select(null);
+      return createdLayer;
     });
   },
 

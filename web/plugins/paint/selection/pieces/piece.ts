@@ -15,8 +15,11 @@ import { Tracks } from "../../../../model/tracks/api";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
 
-/** Properties that are copied from the source layer. Masks, effects and fades are not copied. */
-const PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
+/**
+ * When selected pixels are copied into a new layer, the new layer gets these properties of the original layer. Masks,
+ * effects and fades are not copied.
+ */
+const COPIED_PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
 
 function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
   if (!flipH && !flipV) return canvas;
@@ -58,8 +61,8 @@ function deformLikeSource(piece: Layer, { layer, canvas, bx, by }: PixelExtracti
 /**
  * Reduces the new layer's bitmap to the copied pixels.
  *
- * If the source is flipped around its anchor, the copied picture is already flipped, so the anchor must be on the
- * other side.
+ * If the original layer is flipped, the copied pixels are flipped instead of the new layer. The new layer's anchor
+ * must then be mirrored too.
  */
 function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -79,7 +82,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
   const { layer } = extraction;
   // The drawing temporarily gets the id of its source, so that references to the source are copied correctly.
   const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
-  for (const prop of PROPS) {
+  for (const prop of COPIED_PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
     piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
   }

@@ -15,14 +15,13 @@ import { MIN_AREA_VERTICES } from "./pen";
 
 const LABEL = "Bút → vùng chọn";
 
-/**
- * The path that the user is editing with the pen tool. `flat` is the path in coordinates of the composition at the
- * playhead.
- */
+/** The path that the user is editing with the pen tool. */
 interface PenToolPath {
   layer: Layer;
   path: EditablePath;
+  /** The shape of the path at the playhead, in coordinates of the composition. */
   flat: FlatPath;
+  /** Whether the path belongs to a shape layer. Otherwise, it is a mask. */
   shape: boolean;
 }
 

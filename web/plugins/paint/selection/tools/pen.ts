@@ -16,7 +16,7 @@ const HIT_REACH_PX = 7;
 const MIN_PULL_PX = 2;
 /** Minimum number of vertices of a path that encloses an area. */
 export const MIN_AREA_VERTICES = 3;
-const FIRST = "#ffd45c";
+const FIRST_VERTEX_COLOR = "#ffd45c";
 
 interface Pull {
   vertex: PathVertex;
@@ -130,7 +130,7 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ctx.strokeStyle = DARK;
   ctx.lineWidth = 1;
   for (const [i, { x, y }] of vertices.entries()) {
-    ctx.fillStyle = i === 0 && !path.closed ? FIRST : "#fff";
+    ctx.fillStyle = i === 0 && !path.closed ? FIRST_VERTEX_COLOR : "#fff";
     ctx.fillRect(x - 3.5, y - 3.5, 7, 7);
     ctx.strokeRect(x - 3.5, y - 3.5, 7, 7);
   }

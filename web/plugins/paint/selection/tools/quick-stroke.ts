@@ -17,12 +17,15 @@ import { opLabel, record, restore, takeSnapshot } from "../steps";
 import { needTarget, sizeOf } from "../target";
 
 /**
- * Limits for the distance between two points of a stroke at which pixels are selected, in radii of the brush. Points
- * closer than `MIN_DAB_DISTANCE` are skipped. Between points further apart than `MAX_DAB_DISTANCE`, additional ones
- * are inserted.
+ * The pointer must move at least this far before the quick selection tool selects more pixels. The unit is the
+ * brush's radius.
  */
-const MIN_DAB_DISTANCE = 0.4;
-const MAX_DAB_DISTANCE = 0.5;
+const MIN_MOVEMENT_RADII = 0.4;
+/**
+ * Long pointer movements are divided into steps of at least this length, and pixels are selected at each step. The
+ * unit is the brush's radius.
+ */
+const STEP_RADII = 0.5;
 const MIN_TOLERANCE = 4;
 const DEFAULT_TOLERANCE = 32;
 
@@ -62,8 +65,8 @@ export class QuickStroke {
     const to = Draw.toLocal(this.layer, x, y);
     const from = this.#last ?? to;
     const way = Math.hypot(to.x - from.x, to.y - from.y);
-    if (this.#last && way < MIN_DAB_DISTANCE * this.#radius) return;
-    const count = Math.max(1, Math.floor(way / (MAX_DAB_DISTANCE * this.#radius)));
+    if (this.#last && way < MIN_MOVEMENT_RADII * this.#radius) return;
+    const count = Math.max(1, Math.floor(way / (STEP_RADII * this.#radius)));
     let changed: Box | null = null;
     for (let i = 1; i <= count; i++) {
       const u = i / count;

@@ -15,9 +15,9 @@ function readGlobal(name: string) {
 export function reader(name: string, scope: Scope): Code {
   const place = scope.find(name);
   if (!place) {
-    const own = scope.free.indexOf(name);
+    const globalIndex = scope.free.indexOf(name);
     return () => {
-      const value = running.own[own];
+      const value = running.own[globalIndex];
       return value === EMPTY ? readGlobal(name) : value;
     };
   }
@@ -28,20 +28,24 @@ export function reader(name: string, scope: Scope): Code {
   };
 }
 
-/** Compiles an assignment to a variable. `first` marks the declaration itself, which may also set a constant. */
-export function writer(name: string, scope: Scope, first = false): Assign {
+/**
+ * Compiles an assignment to a variable. `isDeclaration` is true for the value in the variable's declaration, as in
+ * `const a = 1`. All later assignments to a constant are errors.
+ */
+export function writer(name: string, scope: Scope, isDeclaration = false): Assign {
   const place = scope.find(name);
   if (!place) {
-    const own = scope.free.indexOf(name);
+    const globalIndex = scope.free.indexOf(name);
     return (_, value) => {
-      running.own[own] = value;
+      running.own[globalIndex] = value;
     };
   }
   const { hops, index, constant } = place;
   return (frame, value) => {
     const { values } = hops ? frameAt(frame, hops) : frame;
-    if (!first && values[index] === EMPTY) fail(`"${name}" được dùng trước khi khai báo`, "ReferenceError");
-    if (!first && constant) fail(`"${name}" là hằng, không gán lại được`, "TypeError");
+    if (!isDeclaration && values[index] === EMPTY)
+      fail(`"${name}" được dùng trước khi khai báo`, "ReferenceError");
+    if (!isDeclaration && constant) fail(`"${name}" là hằng, không gán lại được`, "TypeError");
     values[index] = value;
   };
 }

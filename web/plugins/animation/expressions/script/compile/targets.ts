@@ -15,9 +15,9 @@ export function keyCode(computed: boolean, key: AnyNode, scope: Scope): Code {
   return () => name;
 }
 
-function toList(elements: readonly (Pattern | null)[], scope: Scope, first: boolean): Assign {
+function toList(elements: readonly (Pattern | null)[], scope: Scope, isDeclaration: boolean): Assign {
   const rest = elements.findIndex((one) => one?.type === "RestElement");
-  const targets = elements.map((one) => one && targetOf(one, scope, first));
+  const targets = elements.map((one) => one && targetOf(one, scope, isDeclaration));
   return (frame, value) => {
     const items = itemsOf(value);
     if (rest >= 0) chargeLength(items.length);
@@ -28,12 +28,12 @@ function toList(elements: readonly (Pattern | null)[], scope: Scope, first: bool
 function toThing(
   properties: readonly (AssignmentProperty | RestElement)[],
   scope: Scope,
-  first: boolean,
+  isDeclaration: boolean,
 ): Assign {
   const parts = properties.map((one) =>
     one.type === "RestElement"
-      ? { assign: targetOf(one.argument, scope, first) }
-      : { key: keyCode(one.computed, one.key, scope), assign: targetOf(one.value, scope, first) },
+      ? { assign: targetOf(one.argument, scope, isDeclaration) }
+      : { key: keyCode(one.computed, one.key, scope), assign: targetOf(one.value, scope, isDeclaration) },
   );
   return (frame, value) => {
     if (value === undefined || value === null) failType(`Không tách được ${value}`);
@@ -52,24 +52,27 @@ function toThing(
   };
 }
 
-/** Compiles anything that can be assigned to: a variable, a member, or a destructuring pattern. */
-export function targetOf(node: Pattern | AnyNode, scope: Scope, first = false): Assign {
+/**
+ * Compiles the left side of an assignment: a variable, a member such as `a.b`, or a destructuring pattern.
+ * `isDeclaration` is true if the assignment also declares the variables, as in `let [a, b] = c`.
+ */
+export function targetOf(node: Pattern | AnyNode, scope: Scope, isDeclaration = false): Assign {
   switch (node.type) {
     case "Identifier":
-      return writer(node.name, scope, first);
+      return writer(node.name, scope, isDeclaration);
     case "MemberExpression": {
       const of = codeOf(node.object, scope);
       const key = keyCode(node.computed, node.property, scope);
       return (frame, value) => set(of(frame), key(frame), value);
     }
     case "ArrayPattern":
-      return toList(node.elements, scope, first);
+      return toList(node.elements, scope, isDeclaration);
     case "ObjectPattern":
-      return toThing(node.properties, scope, first);
+      return toThing(node.properties, scope, isDeclaration);
     case "RestElement":
-      return targetOf(node.argument, scope, first);
+      return targetOf(node.argument, scope, isDeclaration);
     case "AssignmentPattern": {
-      const assign = targetOf(node.left, scope, first);
+      const assign = targetOf(node.left, scope, isDeclaration);
       const missing = codeOf(node.right, scope);
       return (frame, value) => assign(frame, value === undefined ? missing(frame) : value);
     }

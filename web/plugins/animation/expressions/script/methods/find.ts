@@ -40,8 +40,8 @@ const MAX_CACHED_PATTERNS = 200;
 const cachedPatterns = new Map<string, RE2JS>();
 
 /**
- * Compiles a regular expression. The same steps are charged whether it is cached or not, so that a script ends at the
- * same point on every computer.
+ * Compiles a regular expression, or returns it from the cache. Both count towards the script's step limit in the same
+ * way. Otherwise, a script could exceed its limit on one computer but not on another.
  */
 function compiled(source: string, flags: string): RE2JS {
   chargeLength(source.length * 16);

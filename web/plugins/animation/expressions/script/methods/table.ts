@@ -6,8 +6,8 @@ export type Methods = ReadonlyMap<string, ScriptFunction>;
 type Method<T> = (self: T, args: Value[]) => Value;
 
 /**
- * Creates the methods of a type of script values. `own` converts the value on which a method is called, and charges
- * for its size.
+ * Creates the methods that scripts can call on one type of value, such as strings. `convertSelf` converts the value
+ * on which a method is called to this type.
  */
 export function methods<T extends Value>(
   table: Record<string, Method<T>> & {
@@ -15,12 +15,12 @@ export function methods<T extends Value>(
     toLocaleString?: Method<T>;
     valueOf?: Method<T>;
   },
-  own: (self: Value) => T,
+  convertSelf: (self: Value) => T,
 ): Methods {
   const run =
     (method: Method<T>): Run =>
     (args, self) =>
-      method(own(self), args);
+      method(convertSelf(self), args);
   return new Map(
     Object.entries(table).map(([name, method]) => [name, new ScriptFunction(name, run(method), 1)]),
   );
