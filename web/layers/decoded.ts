@@ -22,7 +22,7 @@ interface Entry {
 const MB = 1_048_576;
 /** Bytes of decoded pictures that browsers reliably cache. */
 const MAX_BROWSER_BYTES = 256 * MB;
-/** Bytes that the browser can decode in one frame without a noticeable delay. */
+/** Number of frames after which a picture that is no longer shown is removed from the cache. */
 const MAX_BYTES_PER_FRAME = 64 * MB;
 /**
  * Decoded pictures by file. Layers and their image elements can't be the keys, because undo and loading replace them.
@@ -31,14 +31,17 @@ const MAX_HIDDEN_FRAMES = 600;
 /** Number of pictures decoded at the same time. Each one uses a processor core. */
 const DECODERS = 4;
 
-/** Keyed by file, because undo and loading replace layers and their image elements. */
+/**
+ * Cache of decoded pictures, by file. Layers and their image elements can't be the keys, because undo and loading
+ * replace them.
+ */
 const entries = new MemoryCache<Blob, Entry>({
   id: "decoded-pictures",
   kind: "media",
   bytes: ({ bytes }) => bytes,
   free: ({ bitmap }) => bitmap?.close(),
   until: untilReset,
-  // Not added to the memory overview, which already counts every medium in use.
+  // The memory overview already counts the files of all images, so it must not count these pictures again.
   isCountedElsewhere: true,
 });
 

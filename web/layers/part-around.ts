@@ -3,11 +3,14 @@ import { type Box, wholePixels } from "../core/box";
 /** Number of transparent pixels to keep around the copied part of a picture, so that its edges stay smooth. */
 const TRANSPARENT_RIM = 2;
 /**
- * The largest factor by which copies are shrunk. The part's edges are multiples of it, so a shrunk part has the same
- * pixels as the whole shrunk picture.
+ * Maximum factor by which the copied part of a picture is downscaled. The edges of the part lie at multiples of this
+ * factor, so that its pixels match those of the whole downscaled picture.
  */
 export const MAX_REDUCTION = 16;
-/** If the painted part covers more than this fraction of the picture, a copy of it isn't worthwhile. */
+/**
+ * If the painted part covers more than this share of a picture, drawing the whole picture is as fast as drawing a
+ * copy of the part.
+ */
 const MAX_COPIED_SHARE = 0.7;
 
 /** Returns the part of a picture to copy for faster drawing; null if drawing the whole picture is as fast. */

@@ -17,7 +17,10 @@ export interface PaintedPart {
   picture?: ImageBitmap;
 }
 
-/** Answer of the worker. `part` is missing if the whole picture must be drawn or the file can't be read. */
+/**
+ * Answer to a request to find the painted part of a picture. `part` is missing if the picture has hardly any
+ * transparent areas, or if the file can't be read.
+ */
 export interface PaintedPartAnswer {
   id: number;
   part?: PaintedPart;

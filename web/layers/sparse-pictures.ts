@@ -14,18 +14,18 @@ import SparsePictureWorker from "./sparse-picture-worker?worker&inline";
  * one such picture for each body part. A worker does the search; until it has finished, the whole picture is drawn.
  */
 
-/** Smaller pictures (in bytes) are drawn quickly enough as a whole. */
-const MIN_PICTURE_BYTES = 1 << 20;
-/** Pictures with more bytes than this need too much memory to be decoded a second time. */
-const MAX_PICTURE_BYTES = 1 << 28;
 /**
- * Minimum duration in seconds of a layer to be examined. The pictures of an animation are replaced before the search
- * would end.
+ * Only pictures that need at least this much memory are searched for transparent areas. Smaller ones are drawn
+ * quickly anyway.
  */
+const MIN_PICTURE_BYTES = 1 << 20;
+/** Larger pictures aren't searched for transparent areas, because the search needs this much memory once more. */
+const MAX_PICTURE_BYTES = 1 << 28;
+/** Pictures of shorter layers aren't searched for transparent areas. The layer would end before the search does. */
 const MIN_LAYER_SECONDS = 1;
-/** Formats without transparency or without a fixed size. */
-const UNSUITABLE_FORMATS = /jpe?g|bmp|svg/;
-/** Number of pictures examined at the same time. Each one uses a processor core. */
+/** File types that aren't searched for transparent areas, because they have none or have no fixed size. */
+const UNSEARCHED_TYPES = /jpe?g|bmp|svg/;
+/** Number of pictures that are searched for transparent areas at the same time. Each search uses a processor core. */
 const MAX_PARALLEL = 2;
 /** Milliseconds after which an idle worker is stopped to free its memory. */
 const WORKER_IDLE_MS = 5000;
@@ -85,7 +85,7 @@ const copies = new MemoryCache<SparsePicture, ImageBitmap>({
 class SparsePicture {
   /** Undefined until the painted part was found, or if the whole picture must be drawn. */
   part?: PaintedPart;
-  /** Resolves when the worker has examined the picture. */
+  /** Resolves when the search for the picture's painted part has ended. */
   seen: Promise<void>;
   /**
    * The picture's file. The reference is weak: after a save, the file may belong to an outdated project file, which
@@ -105,7 +105,10 @@ class SparsePicture {
     copies.forget(this);
   }
 
-  /** Whether the file contains this picture. Saving a project moves media to other files without changing them. */
+  /**
+   * Whether this picture was read from `file`. Saving a project may replace the picture's file by another one with
+   * the same content; returns true for the new file too.
+   */
   isOf(file: Blob): boolean {
     const own = this.#file.deref();
     if (own === file) return true;
@@ -114,7 +117,10 @@ class SparsePicture {
     return true;
   }
 
-  /** Call this when the picture is shown. If its copy was deleted to free memory, the copy is made again. */
+  /**
+   * Call this when the picture is shown. The copy of its painted part may have been deleted to free memory. If so,
+   * creates the copy again.
+   */
   use(): void {
     const file = this.#file.deref();
     if (!copies.markVisible(this) && this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
@@ -137,7 +143,7 @@ class SparsePicture {
 }
 
 /**
- * What is known about each examined picture, by media id. Layers can't be the keys, because undo and loading replace
+ * Large pictures and their painted parts, by media id. Layers can't be the keys, because undo and loading replace
  * them.
  */
 const sparsePictures = new Map<string, SparsePicture>();
@@ -148,7 +154,7 @@ function maybeSparse({ kind, width, height }: MediaItem, file: Blob): boolean {
     kind === "image" &&
     bytes >= MIN_PICTURE_BYTES &&
     bytes <= MAX_PICTURE_BYTES &&
-    !UNSUITABLE_FORMATS.test(file.type)
+    !UNSEARCHED_TYPES.test(file.type)
   );
 }
 
@@ -178,8 +184,8 @@ function usedSparsePicture(layer: Layer): SparsePicture | undefined {
 export const knownPart = (layer: Layer): PaintedPart | undefined => sparsePictureOf(layer)?.part;
 
 /**
- * Returns the part of an image layer's picture to draw, and marks it as used in this frame. Undefined if the whole
- * picture must be drawn, for example while the copy of the part isn't ready.
+ * Returns the painted part of an image layer's picture, if only this part needs to be drawn. Returns undefined if the
+ * whole picture must be drawn, for example while the part is still being searched.
  */
 export function shownPart(layer: Layer): PaintedPart | undefined {
   const part = usedSparsePicture(layer)?.part;

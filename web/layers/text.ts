@@ -80,7 +80,7 @@ function widest(data: TextData): number {
   return Math.max(...linesOf(data).map((line) => measure!.measureText(line || " ").width));
 }
 
-/** Returns the x position at which lines are aligned, measured from the centre of the box. */
+/** Returns the x position at which lines are aligned, measured from the centre of the text layer. */
 function anchorX({ align }: TextData, inner: number): number {
   if (align === "left") return -inner / 2;
   return align === "right" ? inner / 2 : 0;
@@ -89,7 +89,7 @@ function anchorX({ align }: TextData, inner: number): number {
 const lineY = ({ size, lineHeight }: TextData, i: number, count: number) =>
   (i - (count - 1) / 2) * size * lineHeight;
 
-/** Returns the centre of the visible letters, measured from the centre of the box. */
+/** Returns the centre of the visible letters, measured from the centre of the text layer. */
 export function middleOfLetters(layer: Layer): [x: number, y: number] {
   const data = layer.data as TextData;
   const lines = linesOf(data);

@@ -10,10 +10,13 @@ export interface AudioSource {
    * time + `off`.
    */
   off: number;
-  /** Start and end in seconds of the film, limited by all surrounding compositions. */
+  /** Time in which the clip can be heard: `a` is its start and `b` its end, in seconds of the film. */
   a: number;
   b: number;
-  /** The surrounding composition layers from the outside in, each with its own offset. */
+  /**
+   * The composition layers that contain the clip, the outermost first. `off`: seconds to add to a time of the
+   * composition that contains `l`, to get the time in the film.
+   */
   chain: { l: Layer; off: number }[];
 }
 
@@ -40,8 +43,9 @@ export interface SoundStepApi {
   probeAudioTracks(signal?: AbortSignal | null): Promise<void>;
   /** Returns all sounds that can be heard in the open composition, in the order of the layers. */
   audioSources(duration: number): AudioSource[];
-  /** Returns the volume factor of a source at a time of the film. */
+  /** Returns the volume of a clip at the film time `t` (in seconds), as a factor. */
   gainAt(source: AudioSource, t: number): number;
+  /** Decodes the sound of a file. Rejects if this takes more than `limit` milliseconds. */
   decode(
     context: BaseAudioContext,
     url: string,

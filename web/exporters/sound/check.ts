@@ -7,11 +7,13 @@ import type { SoundCodec } from "../video/sound-codecs";
 import type { MixResult } from "./api";
 import type { AudioEncodeStats } from "./packets";
 
-/** Maximum level of a mix that is too quiet to be checked. */
+/** Maximum level (0 to 1) of sound that counts as silent. Silent films aren't checked for damaged sound. */
 const MAX_QUIET_PEAK = 0.003;
-/** The sound counts as lost if its level is below this share of the mix. */
+/** If the exported film is quieter than this share of the original sound, the encoder has damaged the sound. */
 const MAX_LOST_SHARE = 0.05;
-/** Longer or larger films are checked only at their beginning: limits in seconds and in bytes. */
+/**
+ * In films that are longer or larger than these limits, only the first seconds of the sound are checked for damage.
+ */
 const MAX_CHECKED_SECONDS = 240;
 const MAX_CHECKED_BYTES = 512 * 1024 * 1024;
 const CHECKED_START_SECONDS = 30;

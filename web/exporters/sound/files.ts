@@ -38,13 +38,16 @@ export class SoundFiles {
     private readonly signal: AbortSignal | null,
   ) {}
 
-  /** Returns the decoded sound, or null if it can't be read. Rejects only if the export is cancelled. */
-  async of(layer: Layer, slow: (text: string) => void): Promise<AudioBuffer | null> {
+  /**
+   * Returns the decoded sound, or null if it can't be read. Rejects only if the export is cancelled. If decoding
+   * takes too long, calls `showProgress` with a text for the user, and tries another decoder.
+   */
+  async of(layer: Layer, showProgress: (text: string) => void): Promise<AudioBuffer | null> {
     const item = Media.get(layer.data.mediaId);
     if (!item?.url) return null;
     const known = this.#known.get(item.id);
     if (known !== undefined) return known;
-    const buffer = await this.#read(layer, item, item.url, slow);
+    const buffer = await this.#read(layer, item, item.url, showProgress);
     this.#known.set(item.id, buffer);
     return buffer;
   }
@@ -58,7 +61,7 @@ export class SoundFiles {
     layer: Layer,
     item: MediaItem,
     url: string,
-    slow: (text: string) => void,
+    showProgress: (text: string) => void,
   ): Promise<AudioBuffer | null> {
     const limit = FrameStep.TIMEOUT.decode;
     let late = false;
@@ -69,7 +72,7 @@ export class SoundFiles {
     const first = FrameStep.decode(this.context, url, limit, this.signal);
     const buffer = await first.catch(note);
     if (buffer) return buffer;
-    if (late) slow(`lớp ${labelOf(layer)} giải mã quá ${seconds(limit)} giây — thử cách đọc khác...`);
+    if (late) showProgress(`lớp ${labelOf(layer)} giải mã quá ${seconds(limit)} giây — thử cách đọc khác...`);
     const second = VideoDecodeSource.decodeAudio(url, this.context);
     const result = await FrameStep.guard(second, limit, "đọc rãnh tiếng", this.signal).catch(
       (error): DecodedSound => {

@@ -43,8 +43,8 @@ interface Place {
 function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   const speed = App.clipSpeed(l);
   let from = Math.round(a * rate);
-  // If a clip was cut, its parts get exactly matching positions in the media file, so that no gap is heard between
-  // them.
+  // Calculate the position in the media file for the rounded sample `from`, not for the exact start `a`. Two parts of
+  // a clip that was cut then continue each other without a gap.
   let fileStartSeconds = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
   if (fileStartSeconds < 0) {
     from += Math.round((-fileStartSeconds / speed) * rate);

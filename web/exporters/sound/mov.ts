@@ -85,7 +85,8 @@ function setHeader(view: DataView<ArrayBuffer>, seconds: number, lastId: number)
   const long = view.getUint8(header.body) === 1;
   const scaleAt = header.body + (long ? 20 : 12);
   const duration = Math.round(seconds * view.getUint32(scaleAt));
-  // In the 64-bit form, only the lower half of the duration is used: no film is long enough to need the upper half.
+  // The header stores the duration with 32 or 64 bits. Of 64 bits, only the lower half is written: no film is long
+  // enough to need the upper half.
   const durationAt = scaleAt + (long ? 8 : 4);
   if (duration > view.getUint32(durationAt)) view.setUint32(durationAt, duration);
   view.setUint32(header.end - 4, lastId + 2);

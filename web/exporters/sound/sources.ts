@@ -14,7 +14,10 @@ import type { AudioSource, SoundStepApi } from "./api";
 /** Minimum duration in seconds of a sound. Shorter sounds are left out of the mix. */
 export const MIN_SECONDS = 0.0001;
 
-/** The time in which a composition can be heard, measured in the outermost composition. */
+/**
+ * When a composition can be heard: from `a` to `b`, in seconds of the film. `chain`: the layers that contain the
+ * composition, the outermost first.
+ */
 type Heard = Pick<AudioSource, "a" | "b" | "chain">;
 
 const itemOf = (layer: Layer) => Media.get(layer.data.mediaId);

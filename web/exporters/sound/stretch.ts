@@ -116,8 +116,8 @@ export async function stretchSound(
   // Align the centres of corresponding pieces in the source and in the result. If their beginnings were aligned, the
   // sound would be late at high speeds and early at low ones.
   const ideal = (at: number) => Math.round(start + (at + half) * speed) - half;
-  // Begin with pieces that start before the result does. The first samples are then covered by as many overlapping
-  // pieces as all others, and the sound doesn't fade in.
+  // The stretched sound consists of overlapping pieces of the original. The first piece begins before the stretched
+  // sound, so that its first samples are covered by as many pieces as all others and aren't too quiet.
   const first = hop - size;
   const searchMargin = 2 * reach + size;
   const matcher = new Matcher(

@@ -59,8 +59,12 @@ export interface VideoExportMimeApi {
 
 /** The exporter "video". Its `run` decides whether the film is encoded frame by frame or recorded in real time. */
 export interface VideoExporterDef extends ExporterDef {
+  /** Called by `run` when it is known whether the film has sound. Encodes the film, or records it with `_runMR`. */
   _run2(context: ExportContext, format: string, hasAudio: boolean): Promise<ExportResult>;
-  /** Plays the composition once and records it. Implemented in `exporters/recorder/`. */
+  /**
+   * Plays the composition once and records it with the browser's `MediaRecorder`. Implemented in
+   * `exporters/recorder/`.
+   */
   _runMR(context: ExportContext): Promise<ExportResult>;
 }
 
@@ -119,6 +123,7 @@ export interface AudioFinish {
   mode: SoundCodec | "pcm" | "none";
   /** Why the sound is uncompressed or missing. */
   reason: string | null;
+  /** Result of checking the encoded sound, for the export's summary. "skip" if it wasn't checked. */
   verify: string | null;
   blob: Blob;
   /** Whether the encoded sound was replaced by uncompressed sound. */
@@ -181,11 +186,15 @@ export interface VideoExportResult extends ExportResult, SoundFields {
   mode: "frames";
   frames: number;
   fps: number;
-  /** Number of frames whose videos may not show exactly the right picture. */
+  /** Number of frames in which a video may show a wrong picture, because the right one wasn't ready in time. */
   seekTimeouts: number;
+  /** Whether the graphics card has encoded the film. */
   encHw: boolean;
+  /** Number of video pictures that were decoded one after the other. */
   decFrames: number;
+  /** Number of video pictures for which a video element had to seek. */
   seekFrames: number;
+  /** Whether the graphics card has decoded the videos; null if no video was decoded. */
   decHw: boolean | null;
   seconds: number;
   bitrate: number;
@@ -213,6 +222,7 @@ declare module "../../core/app" {
     /** Returns the bit rate for a composition at the chosen quality, in bits per second. */
     VideoExportBitrate(options: Record<string, unknown>, comp: Composition): number;
     VideoExportMime: VideoExportMimeApi;
+    /** Encodes films frame by frame with the browser's encoders (WebCodecs). */
     VideoExportWC: VideoExportWCApi;
     ExportKeepAlive: ExportKeepAliveApi;
   }

@@ -62,8 +62,9 @@ async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | n
 export class FilmContents {
   readonly #hasFilms = Project.allLayers().some(isFilm);
   #currentHint = CAMERA_HINT;
-  /** Index of the next frame at which the film's content is checked. */
+  /** Index of the next frame for which the content hint (camera pictures or drawings) is determined again. */
   #nextCheck = 0;
+  /** Whether the encoder accepts another content hint during the film; undefined until this was tested. */
   #canChange?: boolean;
 
   constructor(
@@ -90,8 +91,8 @@ export class FilmContents {
   }
 
   /**
-   * Returns the index of the next frame to check. If the content changes before the next regular check, returns the
-   * exact frame of the change, because cuts happen at a single frame.
+   * Returns the index of the next frame for which the content hint must be determined. `hint` is the content hint of
+   * frame `i`. If the hint changes before the next regular check, returns the exact frame of the change.
    */
   #changeAfter(i: number, hint: string): number {
     let next = i + Math.max(1, Math.round(CHECK_INTERVAL_SECONDS * this.fps));

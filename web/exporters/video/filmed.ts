@@ -10,7 +10,7 @@ type Ctx = CanvasRenderingContext2D;
 
 /** Side in pixels of the small picture in which the areas covered by videos are drawn. */
 const SMALL_SIDE_PX = 32;
-/** If videos cover more than this share of the visible picture, it counts as a camera picture. */
+/** If videos cover at least this share of a frame, the frame is encoded with the settings for camera pictures. */
 const MIN_FILMED_SHARE = 0.5;
 
 /** Determines which areas of the picture are covered by videos at one point in time. */
@@ -46,18 +46,21 @@ class FilmedPlaces {
     else cover(ctx);
   }
 
-  /** Returns a function that draws the areas of videos inside the layer, or null if there can't be any. */
+  /**
+   * Returns a function that fills the area in which the layer shows a video, or clears the area in which the layer
+   * hides videos below it. Returns null if the layer does neither.
+   */
   #contentOf(layer: Layer, t: number) {
     const child = compIn(layer);
     if (child) return (to: Ctx, size: LayerSize) => this.#inside(to, size, layer, child, t);
-    const filmed = isFilm(layer);
-    if (filmed) this.#hasFilm = true;
+    const isVideo = isFilm(layer);
+    if (isVideo) this.#hasFilm = true;
     else this.isDrawn = true;
     const hides =
       App.layerType(layer)?.isOpaque && this.#hasFilm && Renderer.isPlain(layer, t) && !layer.matte?.src;
-    if (!filmed && !hides) return null;
+    if (!isVideo && !hides) return null;
     return (to: Ctx, { w, h }: LayerSize) => {
-      to.globalCompositeOperation = filmed ? "source-over" : "destination-out";
+      to.globalCompositeOperation = isVideo ? "source-over" : "destination-out";
       to.fillRect(-w / 2, -h / 2, w, h);
     };
   }

@@ -27,7 +27,8 @@ function startTicker(): void {
       for (const tick of due) tick();
     };
   } catch {
-    // Without the worker, `yieldUI` still resolves by a timer or a message.
+    // If the browser can't start the worker, the export uses the page's own timers. They are slower while the page is
+    // hidden.
   }
 }
 
@@ -123,14 +124,14 @@ function announce(message: string): void {
 
 function hold(): KeepAliveHandle {
   const ended = new AbortController();
-  let silence: Release | null = null;
+  let stopTone: Release | null = null;
   startTicker();
   holdLock(ended.signal);
   if (!ExportKeepAlive.noAudio) {
     try {
-      silence = playTone();
+      stopTone = playTone();
     } catch {
-      // If the inaudible tone can't be played, the export is only slower while the window is hidden.
+      // If the browser can't play the tone, the export still works, but takes longer while the window is hidden.
     }
   }
   keepScreenOn(ended.signal).catch(() => {});
@@ -138,7 +139,7 @@ function hold(): KeepAliveHandle {
     progress: (fraction) => setTitlePrefix(`(${Math.round(fraction * 100)}%) Đang xuất video — `),
     stop(doneMessage) {
       ended.abort();
-      silence?.();
+      stopTone?.();
       stopTicker();
       setTitlePrefix("");
       if (doneMessage && document.hidden) announce(doneMessage);

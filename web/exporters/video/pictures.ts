@@ -10,7 +10,10 @@ const RESUME_AT_QUEUED = 3;
  */
 const MAX_HELD = 100;
 const MAX_WAIT_MS = 1000;
-/** Maximum number of canvases. Encoders hold more pictures than those in their queue. */
+/**
+ * Maximum number of canvases on which frames are drawn for the encoder. A canvas is used again after its frame was
+ * encoded.
+ */
 const MAX_CANVASES = 2 * MAX_QUEUED + 4;
 
 /** The browser's encoder has failed or no longer answers. Another encoder may be able to encode the same film. */

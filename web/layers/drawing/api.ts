@@ -19,7 +19,7 @@ export interface LiveStroke {
   preview(ctx: CanvasRenderingContext2D, ox: number, oy: number): void;
 }
 
-/** A finished brush stroke, in pixels of the edit's bitmap. */
+/** A finished brush stroke, in pixels of the bitmap on which it was painted. */
 export interface PaintedStroke {
   erase: boolean;
   color: string;
@@ -36,7 +36,7 @@ export interface StrokeRecord {
   /** `e`: 1 for an eraser stroke, 0 for paint. `c`: the stroke's colour. */
   readonly e: 0 | 1;
   readonly c: string;
-  /** `w`: width in bitmap pixels; `a`: opacity from 0 to 1. */
+  /** `w`: width of the stroke in bitmap pixels; `a`: opacity of the stroke from 0 to 1. */
   readonly w: number;
   readonly a: number;
   /** Coordinates of all points (x, y, x, y, …) in bitmap pixels. */
@@ -62,14 +62,11 @@ export interface PaintEdit {
   ctx: Pen;
   /** Copy of the bitmap before the edit. Null for a tool that changes the bitmap only at the end (option `late`). */
   snap: Bitmap | null;
-  /**
-   * The old pixels, stored for undo. A tool that paints only at the end (`late`) can store the pixels of an area
-   * before it paints there, which makes `end` faster.
-   */
+  /** The old pixels, stored for undo. */
   under: OldPixels;
   /**
-   * Area in which a tool may paint that changes the bitmap only at the end (`late`). If it paints outside the bitmap,
-   * the bitmap is enlarged.
+   * Area in which the tool may paint, in bitmap pixels. It may be larger than the bitmap, which is enlarged when a
+   * stroke ends outside it.
    */
   room: Box;
   /** Box around all changed pixels. Tools extend it with `grow`. */
@@ -80,7 +77,10 @@ export interface PaintEdit {
   stroke?: PaintedStroke;
   /** Whether the edit clears the drawing and its stroke log. */
   clear?: boolean;
-  /** Position of the layer's final bitmap inside the edit's bitmap, if they differ. */
+  /**
+   * Set if the edit has changed the bitmap's size: position of the new bitmap's top left corner, in pixels of the
+   * bitmap with which the edit began.
+   */
   shift?: Point;
 }
 
@@ -96,15 +96,16 @@ export interface PaintOptions {
 
 /** Lets another module take part in every paint edit. */
 export interface PaintPart extends Ordered {
-  /** Called before the bitmap is copied for undo. The module may replace the layer's bitmap during the edit. */
+  /** Called before the bitmap is copied for undo. May give the layer another bitmap until the edit ends. */
   begin?(layer: Layer, options: PaintOptions): void;
   /**
-   * Returns the area, in bitmap pixels, in which a tool may paint that changes the bitmap only at the end (`late`).
+   * Returns the area in which the tool may paint, in bitmap pixels; null for the area of the bitmap. Called only for
+   * tools with the option `late`, which change the bitmap when the stroke ends.
    */
   room?(layer: Layer, options: PaintOptions): Box | null;
   /**
-   * Called when a tool that paints only at the end (`late`) is about to paint in `box`. The module may enlarge the
-   * bitmap and set the edit's `shift`.
+   * Called when a finished stroke is about to be painted into the bitmap. `box` contains the stroke, in bitmap
+   * pixels. If the stroke extends beyond the bitmap, enlarges the bitmap and sets `edit.shift`.
    */
   widen?(edit: PaintEdit, box: Box): void;
   /**
@@ -112,7 +113,10 @@ export interface PaintPart extends Ordered {
    * step (`History.chain`), change the area that the step restores (`rect`), or return another step to use instead.
    */
   end?(edit: PaintEdit, step: HistoryEntry): HistoryEntry | void;
-  /** Called when the edit ends without an undo step. Restores what `begin` has replaced. */
+  /**
+   * Called when the edit ends without an undo step. If `begin` has given the layer another bitmap, restores the old
+   * one.
+   */
   cancel?(layer: Layer): void;
 }
 
@@ -127,23 +131,24 @@ export interface FrameMove {
 }
 
 /**
- * Moves data that is stored in bitmap pixels or layer coordinates (such as the anchor point) when the size of a
- * drawing's bitmap changes.
+ * Corrects positions that are stored for a drawing, such as its anchor point, when the drawing's bitmap gets another
+ * size. Such positions are measured from the bitmap's corner or centre.
  */
 export interface FrameFollower extends Ordered {
   /**
-   * Whether the data is part of the document, so that undo restores it. All other data is moved back by calling
-   * `move`.
+   * Whether the positions that `move` corrects are saved in the project. Undo then restores them by itself. All other
+   * positions are corrected by calling `move` again.
    */
   saved?: boolean;
   move?(layer: Layer, by: FrameMove): void;
   /**
-   * Returns true if the data is relative to the bitmap's size and can't be moved, so that the size must not change.
+   * Returns true if the bitmap must keep its size, because the layer has settings that depend on the size, such as a
+   * distortion.
    */
   holds?(layer: Layer): boolean;
   /**
-   * Returns true if the data needs a bitmap that fits closely around the picture. A photo then keeps its size when it
-   * becomes a drawing.
+   * Returns true if the drawing's bitmap should have no empty space around the picture, for example because the layer
+   * is deformed by pins.
    */
   closes?(layer: Layer): boolean;
 }
@@ -154,12 +159,13 @@ export interface FrameFollower extends Ordered {
  */
 export interface PointStep extends Ordered {
   /**
-   * Returns the point's place in the layer without deformation; null or undefined if this step doesn't change points.
+   * Converts a point of the deformed layer to the point of the undeformed layer that is shown there. Returns null or
+   * undefined if the point doesn't change.
    */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
   /**
-   * Converts points (x, y, x, y, …) of the layer without deformation to their places in the deformed layer.
-   * Overwrites `points`. Returns false if this step doesn't change points.
+   * Converts points (x, y, x, y, …) of the undeformed layer to the places where the deformed layer shows them.
+   * Overwrites `points`. Returns false if the points don't change.
    */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;
   /** Copies the deformation to another layer of the same size. */
@@ -186,15 +192,15 @@ export interface DrawApi {
   /** Whether the layer is being painted on. Its pixels then change without events. */
   isOpen(layer: Layer): boolean;
   /**
-   * Writes new pixels into the bitmap for a tool that paints only at the end (`late`). The rectangles in `pieces`
-   * must not overlap, and `box` must contain all of them.
+   * Paints a finished stroke into the bitmap, for edits with the option `late`. The rectangles in `pieces` contain
+   * the new pixels and must not overlap. `box` must contain all rectangles.
    */
   paint(edit: PaintEdit, box: Box, pieces: Iterable<PaintPiece>): void;
   /** Extends the edit's box of changed pixels by a square around the pixel (x, y). `r`: half the square's side. */
   grow(edit: PaintEdit, x: number, y: number, r: number): void;
   /** Restores the bitmap as it was before the edit. */
   reset(edit: PaintEdit): void;
-  /** Ends the edit and adds it to the history. If nothing has changed, returns null and restores everything. */
+  /** Ends the edit and adds an undo step to the history. Returns the step, or null if no pixels have changed. */
   end(edit: PaintEdit, label: string): HistoryEntry | null;
   /**
    * Ends an edit without an undo step. If the edit has enlarged the bitmap, the layer gets its old, smaller bitmap
@@ -220,14 +226,17 @@ export interface DrawApi {
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
   /** Whether another module's data requires that the layer's bitmap keeps its size. */
   keepsFrame(layer: Layer): boolean;
-  /** Whether the layer should have no empty space around its picture, even though it could grow. */
+  /** Whether the drawing's bitmap should have no empty space around the picture. */
   wantsClose(layer: Layer): boolean;
   /**
    * Lets all modules move their data after the bitmap has got a new size or position. `restored`: undo has already
    * restored the data that is part of the document.
    */
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
-  /** Moves only data in layer coordinates, so that the picture stays at its place on screen. */
+  /**
+   * Adds a distance to all positions that are measured from the layer's centre, such as the anchor point. Call this
+   * after the centre has moved inside the picture.
+   */
   _shiftLocal(layer: Layer, dx: number, dy: number): void;
   /**
    * Fills the connected area of similar colour around a pixel. Returns the changed box, or null if the pixel is
@@ -285,10 +294,13 @@ declare module "../../core/records" {
   }
 }
 
-/** Modules with data in bitmap pixels or layer coordinates, which must move when the size of a bitmap changes. */
+/** Objects that correct stored positions, such as the anchor point, when a drawing's bitmap gets another size. */
 export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ");
 
-/** Steps that convert a point of the displayed layer to a point of its bitmap, the outermost step first. */
+/**
+ * Conversions between points of a deformed layer and points of the undeformed layer. They are applied in this order
+ * to find the bitmap pixel below the pointer.
+ */
 export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
 
 /** Modules that take part in painting, for example to extend the undo step. */

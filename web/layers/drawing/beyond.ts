@@ -16,7 +16,8 @@ export const limits = {
     const isSeen = x >= 0 && y >= 0 && x <= width && y <= height;
     const { x0, y0, x1, y1 } = edit.room;
     const isInside = at.x >= x0 && at.y >= y0 && at.x <= x1 && at.y <= y1;
-    // No warning for an eraser or with alpha lock: nobody expects new paint there.
+    // Erasing, or painting with alpha lock, never adds paint outside the drawing. Nothing is lost then, so don't
+    // warn.
     if (!isSeen || isInside || edit.erase || edit.layer.alphaLock || told.has(edit)) return;
     told.add(edit);
     UI.toast(`${reasonFor(edit)}: nét ở ngoài khung không hiện. Hãy vẽ phần đó lên một lớp mới.`, "warn");

@@ -8,14 +8,14 @@ import { Draw, type DrawApi, type DrawingData } from "./api";
 import { frameMove, roomBeside } from "./frame";
 
 /**
- * Corners farther away than this many pixels are ignored. A layer that is scaled to almost zero would otherwise need
- * an enormous bitmap to cover the composition.
+ * When a photo becomes a drawing, its bitmap is enlarged to cover the composition. Corners of the composition that
+ * are farther away than this many pixels are ignored, because the bitmap would become enormous.
  */
-const MAX_CORNER = 1e6;
+const MAX_CORNER_DISTANCE_PX = 1e6;
 
 /** Returns, for one axis, the number of pixels to add before the picture, and the length of the new bitmap. */
 function extentOnAxis(size: number, corners: readonly number[]): { before: number; length: number } {
-  const seen = corners.filter((v) => Math.abs(v) < MAX_CORNER);
+  const seen = corners.filter((v) => Math.abs(v) < MAX_CORNER_DISTANCE_PX);
   const [before, after] = roomBeside(size, Math.min(0, ...seen), Math.max(size, ...seen), Draw.MAX_SIDE);
   let length = before + size + after;
   // Add an even number of pixels. Otherwise the centre would move by half a pixel and blur the picture.
@@ -48,8 +48,8 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
   if (layer.data.mediaId) data.fromMedia = layer.data.mediaId;
   layer.type = "drawing";
   layer.data = data;
-  // Create a new `rt` object, because older undo steps still use the one with the photo. The fields copied here say
-  // which extra lines the timeline shows below the layer.
+  // `rt` contains the layer's data that isn't saved, such as its bitmap. Older undo steps still use the old object,
+  // so create a new one. The copied fields say which extra lines the timeline shows below the layer.
   const { show, reveal, lastRow } = layer.rt;
   layer.rt = { canvas, show, reveal, lastRow };
   Project.ensureRt(layer);

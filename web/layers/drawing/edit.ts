@@ -115,11 +115,12 @@ export const edits = {
       step = part.end?.(edit, step) ?? step;
     });
     History.push(step);
-    // If the bitmap was enlarged, the changed box refers to the new bitmap.
-    const where = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
-    // A tool that paints only at the end has already shown its stroke, so no new frame is needed.
-    if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: where });
-    else pixelsChanged(layer, where);
+    // Box around the changed pixels in the layer's present bitmap; undefined if unknown.
+    const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
+    // Without `snap`, the tool has already shown the finished stroke. If the bitmap has kept its size, the viewer
+    // needs no new frame.
+    if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: changedBox });
+    else pixelsChanged(layer, changedBox);
     return step;
   },
 
@@ -138,12 +139,14 @@ export const edits = {
   pixelsChanged,
 } satisfies Partial<DrawApi>;
 
-// A saved picture has finished loading during a stroke, so the remembered old pixels are outdated.
+// A drawing's saved picture may finish loading during a stroke. The old pixels that were stored for undo lack this
+// picture, so discard them.
 App.on("layer:pixels", ({ id }) => {
   if (id === currentEdit?.layer.id) currentEdit.under.forget();
 });
 
-// Another edit must not start during a stroke: its undo step would contain half of the stroke.
+// End an unfinished brush stroke before another edit begins. The undo step of that edit would otherwise contain half
+// of the stroke.
 commitWorks.add({
   id: "drawing",
   finish: () => Draw.finish(),

@@ -43,10 +43,10 @@ function* filled(bitmap: Bitmap, region: Region, room: Box, box: Box, color: str
 }
 
 /**
- * Fills an area, which may extend beyond the bitmap. Returns false if the point is outside the area where the edit
- * can paint.
+ * Fills the area of similar colour around the pixel `at`. The area may extend beyond the bitmap, which is then
+ * enlarged. Returns false if the pixel is outside `edit.room`, where painting isn't possible.
  */
-export function fillLate(
+export function fillAndEnlarge(
   edit: PaintEdit,
   at: Point,
   color: string,

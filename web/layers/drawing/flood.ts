@@ -38,7 +38,7 @@ export interface Region {
  */
 type Marker = (data: Uint8ClampedArray, matches: Uint8Array, start: number) => void;
 
-/** Returns a marker for pixels whose colour is similar to the given one. */
+/** Returns a function that marks all pixels whose colour is similar to the given one. */
 export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
   // Looking up each channel in a table takes a third of the time of comparisons.
   const table = (fits: (v: number) => boolean) =>
@@ -100,15 +100,15 @@ export function connected(matches: Uint8Array, width: number, seed: number, fram
 }
 
 /**
- * Adds matching pixels outside the frame if the nearest pixel inside the frame belongs to the area. This way, lines
- * that touch the frame's edge close an area, although the picture continues behind that edge.
+ * Continues a filled area outside the visible part of the picture, which is given as a box. A pixel outside is filled
+ * if it has the right colour and the nearest visible pixel is filled.
  */
 function addOutside(region: Region, width: number, height: number, { x0, y0, x1, y1 }: Box): void {
   const { cells } = region;
   for (let y = 0; y < height; y++) {
     const row = util.clamp(y, y0, y1 - 1) * width;
     for (let x = 0; x < width; x++) {
-      // Skip the pixels inside the frame, which are done already.
+      // Skip the visible part (x0 to x1, y0 to y1), which is filled already.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
       if (x >= width || cells[i] !== MATCHING || cells[row + util.clamp(x, x0, x1 - 1)] !== FOUND) continue;
@@ -165,8 +165,8 @@ export function regionOf(
 }
 
 /**
- * Paints the area with an opaque colour. The image's top left corner is at (left, top) of the picture in which the
- * area was found.
+ * Paints a filled area into an image with an opaque colour. The image shows a part of the picture in which the area
+ * was found; `left` and `top` are the position of this part.
  */
 export function paintRegion(
   { data, width, height }: Picture,

@@ -89,8 +89,8 @@ const isChanging = (layer: Layer): boolean =>
 export function shownPart(layer: Layer): Part | null | undefined {
   const { canvas } = layer.rt;
   if (!canvas?.width || !canvas.height || isChanging(layer)) return undefined;
-  // Find the exact edges for playback and export. Otherwise a drawing that was cleared and painted again would be
-  // drawn slowly forever.
+  // For playback and export, find the exact bounding box of the painted pixels. An unnecessarily large box would make
+  // every frame slower.
   const paint = paintOn(canvas, Engine.playing || Engine.exporting);
   if (!wholePixels(paint.box, canvas.width, canvas.height)) return null;
   paint.part ??= new Part(canvas, paint.box!);
@@ -98,7 +98,8 @@ export function shownPart(layer: Layer): Part | null | undefined {
 }
 
 /**
- * Updates the cached position of the paint after pixels have changed. Without `box`, they may have changed anywhere.
+ * Updates the cached bounding box of a bitmap's painted pixels after a change. `box` contains the changed pixels;
+ * omit it if any pixel may have changed. `close: false` means that the bounding box may be larger than necessary.
  */
 export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   const paint = bitmap && paintByBitmap.get(bitmap);
@@ -109,8 +110,8 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
 }
 
 /**
- * Copies the cached position of the paint when a bitmap is copied. The original's top left corner is at (x, y) in the
- * copy.
+ * Copies the cached bounding box of the painted pixels from a bitmap to its copy. (x, y): place of the original's top
+ * left corner in the copy. `close`: whether the box is exact.
  */
 export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = paintByBitmap.get(from);
@@ -122,7 +123,10 @@ export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   });
 }
 
-/** Stores the box in which an empty bitmap has been painted. This spares a search through all pixels. */
+/**
+ * Stores that all painted pixels of a bitmap are inside `box`, so that no search is needed. `close: false` means that
+ * the box may be larger than necessary.
+ */
 export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
   void paintByBitmap.set(bitmap, { box, close: false });
 

@@ -67,7 +67,8 @@ function nextArrival(): Arrival | undefined {
 
 async function arrive(): Promise<void> {
   arriving++;
-  // Wait until the document with these drawings has been opened.
+  // First let the code that opens the project finish. Only then is it known which drawings are visible and must be
+  // loaded first.
   await Promise.resolve();
   for (let next = nextArrival(); next; next = nextArrival()) await next.work();
   arriving--;
@@ -115,16 +116,17 @@ function forgetFile(layerId: string): void {
 
 App.on("layer:pixels", ({ id }) => forgetFile(id));
 App.on("history:changed", () => {
-  // An undoable edit of pixels may not have emitted "layer:pixels", so discard the drawing's cached PNG file here
+  // Some edits change a drawing without emitting "layer:pixels". The drawing's cached PNG file is outdated after them
   // too.
   const painted = History.undoStack.at(-1)?.pixLayer;
   if (painted) forgetFile(painted);
 });
 
-let unread: string[] = [];
-const tellUnread = util.debounce(() => {
-  const names = unread.map((name) => `"${name}"`).join(", ");
-  unread = [];
+/** Names of drawings whose saved pictures couldn't be read. The user is told about all of them at once. */
+let unreadableDrawings: string[] = [];
+const tellUnreadable = util.debounce(() => {
+  const names = unreadableDrawings.map((name) => `"${name}"`).join(", ");
+  unreadableDrawings = [];
   UI.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
 }, 200);
 
@@ -151,22 +153,23 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     pen.globalCompositeOperation = "destination-over";
     pen.drawImage(picture, 0, 0);
     pen.restore();
-    // Make the browser draw the picture now. Otherwise it would keep both the picture and the bitmap in memory.
+    // Make the browser draw the loaded picture into the layer's bitmap now. Otherwise it would keep both in memory.
     settle(rt.canvas!);
     picture.close();
     rt.savedPicture = undefined;
     rt.loading = null;
-    const unchanged = blank && rt.encoded === reading && file.type === "image/png";
+    // The loaded file can be saved again if the bitmap contains nothing else.
+    const isFileReusable = blank && rt.encoded === reading && file.type === "image/png";
     redrawIfNeeded(rt);
     App.emit("layer:pixels", { id });
     findPaint(rt.canvas!);
-    rt.encoded = unchanged ? reading : undefined;
+    rt.encoded = isFileReusable ? reading : undefined;
   };
   const failed = () => {
     rt.savedPicture = asDataAddress(address);
     rt.loading = null;
-    unread.push(name);
-    tellUnread();
+    unreadableDrawings.push(name);
+    tellUnreadable();
   };
   rt.loading = inTurn(rt, () => paint().catch(failed));
 }

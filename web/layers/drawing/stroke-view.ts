@@ -10,7 +10,7 @@ type Ctx = CanvasRenderingContext2D;
 export interface BlendedPaint {
   opacity: number;
   mode: GlobalCompositeOperation;
-  /** Draws the paint into an empty bitmap, which may be larger than needed. Returns false if there is no paint. */
+  /** Draws only the stroke, into the empty bitmap of `pen`. Returns false if there is nothing to draw. */
   lay(pen: Pen): boolean;
 }
 
@@ -21,9 +21,15 @@ export interface Painting {
   readonly room: Box;
   /** Everything that the stroke has touched. */
   readonly touched: Region;
-  /** Returns the paint inside `part`; null if the canvas can't blend it correctly and `result` must be used. */
+  /**
+   * Returns the stroke inside `part`, to be blended with the bitmap by the browser. Returns null if the browser's
+   * result would be wrong; use `result` then.
+   */
   coat(part: Box): BlendedPaint | null;
-  /** Returns the final pixels inside `part`. The caller may change them. */
+  /**
+   * Returns the pixels inside `part` as they will be when the stroke is painted into the bitmap. The caller may
+   * change them.
+   */
   result(part: Box): ImageData;
 }
 
@@ -75,11 +81,17 @@ function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
 
 /** Shows a bitmap together with an unfinished stroke. */
 export class StrokeView {
-  /** The whole picture with the stroke, created when a frame shows most of it, and its position. */
+  /**
+   * Cached picture of the bitmap with the unfinished stroke, used while more than half of the picture is visible.
+   * `at`: the area that it covers.
+   */
   #whole: { canvas: Bitmap; at: Box } | null = null;
-  /** Parts of `#whole` that are outdated. */
+  /** Areas in which the cached picture is outdated. */
   readonly #stale = new Region();
-  /** Box that has changed since the last frame; undefined before the first frame. */
+  /**
+   * Box around the pixels that have changed since the last frame; null if none have changed, undefined before the
+   * first frame.
+   */
   #fresh: Box | null | undefined;
 
   constructor(readonly painting: Painting) {}
@@ -98,7 +110,8 @@ export class StrokeView {
     const extent = this.#extent;
     const seen = seenOf(ctx, extent, x, y);
     if (!seen) return;
-    // If most of the picture changes with each frame, as for a long straight line, caching is useless.
+    // While the user drags the end of a long line, large parts of the picture change in each frame. A cached picture
+    // would always be outdated.
     const isMostlyChanged = Boolean(this.#fresh) && 4 * areaOf(this.#fresh!) > areaOf(extent);
     this.#fresh = null;
     if (isMostlyChanged) this.release();
@@ -106,7 +119,10 @@ export class StrokeView {
     else this.#drawPiece(ctx, seen, x, y);
   }
 
-  /** Draws only the visible piece. While the user paints on a large picture, that is often a small part. */
+  /**
+   * Draws only the visible part of the picture with the stroke. While the user paints on a large picture, the visible
+   * part is often small.
+   */
   #drawPiece(ctx: Ctx, seen: Box, x: number, y: number): void {
     const { target, touched, room } = this.painting;
     const { x0, y0, x1, y1 } = seen;
@@ -127,21 +143,21 @@ export class StrokeView {
   }
 
   /**
-   * Adds the stroke by blending on the canvas. Faint colours may differ slightly from the final result, but reading
-   * back pixels for each frame would take many times longer.
+   * Draws the stroke over the picture by blending on the canvas. Faint colours may differ slightly from the final
+   * pixels, but calculating those for each frame would take many times longer.
    */
   #lay(pen: Pen, part: Box, x: number, y: number): void {
     const { painting } = this;
-    const coat = painting.coat(part);
-    if (!coat) {
+    const strokeAlone = painting.coat(part);
+    if (!strokeAlone) {
       this.#put(pen, part, x, y);
       return;
     }
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
     const own = penOf(spares.lend(...reusableSize(w, h, painting.target)));
-    if (coat.lay(own)) {
-      pen.globalAlpha = coat.opacity;
-      pen.globalCompositeOperation = coat.mode;
+    if (strokeAlone.lay(own)) {
+      pen.globalAlpha = strokeAlone.opacity;
+      pen.globalCompositeOperation = strokeAlone.mode;
       pen.drawImage(own.canvas, 0, 0, w, h, x, y, w, h);
       settle(pen.canvas);
     }

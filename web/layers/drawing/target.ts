@@ -16,8 +16,8 @@ function reasonNotToPaint(latestFirst: readonly Layer[]): string | null {
 }
 
 /**
- * Returns whether the drawing's picture has been loaded; if not, tells the user. The stroke would otherwise replace
- * the whole picture.
+ * Returns whether the drawing's saved picture has been loaded; if not, tells the user. A stroke on the still empty
+ * bitmap would replace the whole saved picture.
  */
 export function isPictureLoaded({ name, rt }: Layer): boolean {
   if (rt.loading) UI.toast(`Hình của lớp vẽ "${name}" đang tải — thử lại sau giây lát`, "warn");

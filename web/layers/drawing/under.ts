@@ -80,7 +80,7 @@ export class OldPixels {
     }
   }
 
-  /** Discards the stored pixels, because the bitmap was changed by something else. */
+  /** Discards the stored pixels. Call this when something other than the current stroke has changed the bitmap. */
   forget(): void {
     this.#tiles.clear();
   }

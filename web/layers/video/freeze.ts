@@ -41,7 +41,7 @@ export function initFreeze({ rt, data, name }: Layer, url: string): void {
   });
 }
 
-/** Resolves when the picture was captured, or after some seconds without one. */
+/** Resolves when the picture of a freeze frame has been read from its video, or after some seconds if that fails. */
 export async function whenFrozen({ rt }: Layer): Promise<void> {
   for (let i = 0; i < MAX_POLLS && !rt.freezeReady?.(); i++) {
     await new Promise((resolve) => setTimeout(resolve, POLL_MS));

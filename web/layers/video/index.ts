@@ -47,15 +47,20 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
   return last && isOpenFrame(last) ? last : null;
 }
 
-/** Returns a small stored picture for a quickly moving playhead, or for a film whose file is missing. */
+/**
+ * Returns a small preview picture if the video's file is missing, or while the video is still seeking to the
+ * playhead. Returns null if the video itself can be shown.
+ */
 function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   const { video } = layer.rt;
   if (!video || !isForViewer()) return null;
-  const isGone = taintsCanvas(video);
-  if (!isGone && !notAtPlayhead.has(video)) return null;
+  // If the file is missing, drawing the video element would make the canvas unreadable.
+  const isFileMissing = taintsCanvas(video);
+  if (!isFileMissing && !notAtPlayhead.has(video)) return null;
   const picture = previewAt(fileUrlOf(video), previewTime(layer, App.mediaTimeAt(layer, t)));
-  // If the film's file is missing, no better picture will arrive.
-  if (picture) Renderer.reportMissing(isGone ? "detail" : "part");
+  // While the video is seeking, report "part": the frame must be drawn again when the real picture is ready. If the
+  // file is missing, there is nothing to wait for, so report "detail".
+  if (picture) Renderer.reportMissing(isFileMissing ? "detail" : "part");
   return picture || null;
 }
 

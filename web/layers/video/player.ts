@@ -21,10 +21,10 @@ declare module "../../core/records" {
 }
 
 /**
- * Milliseconds between two checks whether a video element that failed at a damaged place can be opened again at
- * another place.
+ * A video that failed at a damaged place is opened again when the playhead has moved away. Milliseconds between two
+ * checks of the playhead.
  */
-const REOPEN_MS = 300;
+const REOPEN_CHECK_MS = 300;
 
 /** Decodes the picture at the element's current time and shows it instead of the element. */
 async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
@@ -67,8 +67,8 @@ function redrawPaused(rt: LayerRuntime): void {
 }
 
 /**
- * Draws a new frame for each new picture of the element, and shows the element again as soon as it has reached its
- * target time.
+ * Draws a new frame whenever the video element has a new picture. Until the element has reached its target time, a
+ * preview is shown instead of it.
  */
 function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   let isNew = false;
@@ -95,13 +95,14 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
 }
 
 function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: unknown): void {
-  let worked = false;
+  let hasLoaded = false;
   video.addEventListener("loadeddata", () => {
-    worked = true;
+    hasLoaded = true;
   });
   video.addEventListener("error", () => {
-    // If the element has never worked, the file itself can't be played.
-    if (!worked) return;
+    // If the element has never shown a picture, the browser can't play the file at all. Opening it again would be
+    // useless.
+    if (!hasLoaded) return;
     tellDamaged(Media.get(mediaId as string));
     showDecoded(rt, video).catch(() => {});
     const { time } = App.state;
@@ -110,7 +111,7 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
       if (inUse && App.state.time === time) return;
       clearInterval(timer);
       if (inUse) video.load();
-    }, REOPEN_MS);
+    }, REOPEN_CHECK_MS);
   });
 }
 
@@ -145,7 +146,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   // Soon after clips were added, let the engine load the files near the playhead.
   clearTimeout(added);
   added = setTimeout(sync);
-  // Look up the layer each time: undo replaces the layer object but keeps `rt`.
+  // Undo replaces the layer object but keeps its runtime data (`rt`). So find the present layer by its id.
   rt.revReady = () => {
     const layer = App.findLayer(id);
     return Boolean(layer?.reverse) && VideoReverse.ready(layer!);

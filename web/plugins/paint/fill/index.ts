@@ -5,7 +5,7 @@ import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
-import { fillLate } from "../../../layers/drawing/fill";
+import { fillAndEnlarge } from "../../../layers/drawing/fill";
 
 /**
  * Returns the part of the layer's bitmap that is inside the composition. Returns null if the layer is rotated,
@@ -29,7 +29,14 @@ function fill({ button, x, y }: ToolEvent): void {
   const at = Draw.toLocal(layer, x, y);
   Draw.tellBeyond(edit, { x, y }, at);
   const { fillTol, fillGrow } = App.state.toolOpts;
-  fillLate(edit, at, App.state.fg, Number(fillTol) || 0, Number(fillGrow) || 0, compositionBoxOn(layer));
+  fillAndEnlarge(
+    edit,
+    at,
+    App.state.fg,
+    Number(fillTol) || 0,
+    Number(fillGrow) || 0,
+    compositionBoxOn(layer),
+  );
   Draw.end(edit, "Đổ màu");
   Renderer.request();
 }
