@@ -14,7 +14,8 @@ export interface IKData {
   end: string | null;
   target: string | null;
   /**
-   * Used if the chain has no end layer, such as a hand: the tip of the lower segment, in this segment's coordinates.
+   * Position of the limb's end, in the coordinates of the lower segment. Null if a layer of its own, such as a hand,
+   * forms the end.
    */
   tip: [number, number] | null;
   /** Whether the elbow or knee bends to the opposite side. */

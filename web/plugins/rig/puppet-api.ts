@@ -23,9 +23,14 @@ export interface PuppetData {
   showMesh: boolean;
   nextN: number;
   jointSoft?: number;
-  /** False switches inverse kinematics of the pins off. If the field is missing, it is on. */
+  /**
+   * Whether moving a pin also bends the joint next to the pin, like an elbow. If the field is missing, this is
+   * switched on.
+   */
   ik?: boolean;
+  /** Whether the picture bends only close to the joints, like a jointed doll. */
   hardJoint?: boolean;
+  /** Size of the bent zone around a joint, as a fraction of the shorter neighbouring bone. */
   hardZone?: number;
   /**
    * Size and position of the original picture, if the bitmap was enlarged after the pins were set. The original
@@ -37,8 +42,8 @@ export interface PuppetData {
 /** A feature that can move the pins of a deformed picture, such as the bones of a skeleton. */
 export interface PinSource extends Ordered {
   /**
-   * Returns the pin's position in the picture, or nothing if this feature doesn't move the pin. `value` returns the
-   * position according to the keyframes.
+   * Returns the position to which a bone or another feature has moved the pin, in coordinates of the picture. Returns
+   * null or undefined if the pin isn't moved in this way. `value` returns the position from the pin's keyframes.
    */
   at(layer: Layer, pin: PuppetPin, t: number, value: () => Pair): Pair | null | undefined;
 }
@@ -100,14 +105,17 @@ export interface PuppetApi {
   pinSources: OrderedList<PinSource>;
   glAvailable(): boolean;
   supported(layer: Layer): boolean;
-  /** Returns the layer's pins and their settings. Creates this record if the layer has none. */
+  /** Removes pins with their keyframes, expressions and links. */
   ensure(layer: Layer): PuppetData;
   findPin(layer: Layer, id: string): PuppetPin | null;
   /** Removes pins with their keyframes, expressions and links. Call this inside an edit. */
   removePins(layer: Layer, gone: readonly PuppetPin[]): void;
   hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
+  /** Whether any pin is a joint, such as an elbow. */
   hasJoint(data: PuppetData): boolean;
+  /** Returns the size of the bent zone around a joint, or the default size if none is stored. */
   hardZone(data: PuppetData): number;
+  /** Returns the position to which keyframes, bones and other features have moved the pin. */
   pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;
   /**
    * Returns the mesh of the deformed picture, with the present positions of its vertices (x and y) in `out`. The
@@ -131,7 +139,10 @@ export interface PuppetApi {
   fromRest(layer: Layer, t: number, points: Float64Array): boolean;
   /** Returns the original position of a point that the deformation has moved to (qx, qy). */
   restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
-  /** Moves a pin together with the joint before it. Returns false if the pin has no joint to move. */
+  /**
+   * Moves a pin towards `target`, and bends the joint between this pin and the others, like an elbow. Returns false
+   * if there is no such joint.
+   */
   pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
   skin(mesh: Points, pins: Pins, pinCount: number, softness: number, out: Output): Output;
   skinHard(mesh: Points, pins: Pins, pinCount: number, zone: number, out: Output): Output;

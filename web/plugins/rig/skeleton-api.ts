@@ -31,17 +31,25 @@ export interface SkeletonData {
   view: ViewId;
   /** The side of the body that is farther from the viewer. In the front view, neither side is farther. */
   far: "L" | "R";
-  /** Factor that converts the preset joint positions to coordinates of the layer. */
+  /** Rotations in degrees of the bones that have no keyframes, by bone id. */
   k: number;
   /** Joint positions that the user has edited, by view. Each entry contains all joints. */
   jv: Partial<Record<ViewId, Joints>>;
-  /** Rotations in degrees of the bones that have no keyframes, by bone id. */
+  /**
+   * Ids of the bones that the user has drawn. Only set if the user draws the skeleton bone by bone instead of using a
+   * preset.
+   */
   rot: Record<string, number>;
+  /** Whether the bones on the far side of the body are hidden. */
   hideFar: boolean;
+  /** Whether the bones on the far side of the body can't be selected. */
   lockFar: boolean;
   /** Ids of the bones that the user has drawn so far. Missing if the user hasn't drawn the skeleton. */
   drawn?: Record<string, 1>;
-  /** Joint positions of a drawn skeleton. They are the same in every view. */
+  /**
+   * Joint positions of a skeleton that the user has drawn bone by bone. The front, side and three-quarter views all
+   * use them.
+   */
   cj?: Joints;
 }
 
@@ -57,14 +65,13 @@ export interface SkeletonPose {
 
 /** Connects a layer with the bone that moves it, or with a chain of bones that bends its picture. */
 export interface BoneBinding {
-  /**
-   * Id of the skeleton layer. `b` is the id of the bone that moves the layer; it is missing if several bones bend the
-   * picture.
-   */
+  /** Id of the skeleton layer. */
   s: string;
+  /** Id of the bone that moves the layer. Missing if several bones bend the layer's picture. */
   b?: string;
   /** Ids of the bones that bend the picture, from parent to child. */
   chain?: string[];
+  /** "puppet" if several bones bend the picture. Missing if one bone moves the layer. */
   m?: "puppet";
   /** World matrix of the skeleton layer at the time when the picture was attached. */
   sw0?: Matrix;
@@ -89,35 +96,43 @@ export interface PinBone {
 export interface GroupBoneBinding {
   s: string;
   b: string;
-  /** Matrix from the coordinate system that contains the group to that of the bone. */
+  /** Converts the coordinates in which the shape group's position is stored to coordinates of the bone. */
   k: Matrix;
 }
 
 export interface BoneSelection {
+  /** Id of the skeleton layer to which the selected bones belong. */
   s: string | null;
   /** Ids of the selected bones, in the order of selection. New drawings are attached to the first one. */
   bones: string[];
 }
 
 /**
- * Positions of everything that is attached to a skeleton. They are restored after joints were edited, so that the
- * pictures don't move.
- *
- * `l` is the id of the layer, `b` that of the bone and `gid` that of the group. `W` is a matrix to the composition,
- * and `w` a pin's position in the composition. `wr` is the position of the joint at which the pin's bone chain
- * begins.
+ * Remembers where everything that is attached to a skeleton appears in the composition. After the user has edited the
+ * joints, the pictures are moved back to these places.
  */
 export interface FrozenBindings {
+  /** The time in seconds at which the places were remembered. */
   t: number;
+  /** Layers that are moved by one bone: ids of the layer (`l`) and bone (`b`), and the layer's world matrix (`W`). */
   rigid: { l: string; b: string; W: Matrix }[];
+  /**
+   * Layers that are bent by several bones: the layer's id (`l`), and the positions in the composition of each pin
+   * (`w`) and of the first joint of the pin's bone chain (`wr`).
+   */
   puppet: { l: string; pins: { id: string; w: Pair; wr: Pair | null }[] }[];
+  /** Groups of shape layers that are moved by one bone. `gid` is the id of the group, and `W` its world matrix. */
   groups: { l: string; gid: string; b: string; W: Matrix }[];
 }
 
+/**
+ * How a bone affects a picture: "rigid" moves the whole picture, "puppet" bends it softly, and "hard" bends it only
+ * near the joints.
+ */
 export type BindingMark = "rigid" | "puppet" | "hard";
 
 export interface AttachOptions {
-  /** If true, the picture is first moved and turned so that it lies along the bones. */
+  /** Whether attaching a picture first moves and rotates it, so that it lies along its bones. */
   snap?: boolean;
 }
 
@@ -143,19 +158,21 @@ export interface RestBox {
 export interface BoxHandle {
   i: number;
   /**
-   * Position of the scaling handle on the skeleton's bounding box: (0, 0) is the top left corner, (1, 1) the bottom
-   * right.
+   * Position of this handle on the skeleton's bounding box: (0, 0) is the top left corner, (1, 1) the bottom right.
    */
   u: number;
   w: number;
+  /** Position of the handle in the viewer, in pixels. */
   x: number;
   y: number;
 }
 
 export interface SkeletonApi {
-  /** The bones that the user has selected. Neither the selection nor the three modes below are ever saved. */
+  /** The bones that the user has selected. The selection is never saved. */
   sel: BoneSelection;
+  /** Whether the user is moving the joints to fit the skeleton to a picture. */
   editJoints: boolean;
+  /** Whether the user is drawing the bones of a new skeleton. */
   drawMode: boolean;
   /** Id of the bone that the user's next drag draws. */
   drawTarget: string | null;
@@ -163,6 +180,7 @@ export interface SkeletonApi {
   // Structure and pose of the skeleton.
   isSkeleton(layer: Pick<Layer, "type"> | null | undefined): boolean;
   BONES: readonly BoneDef[];
+  /** The definition of each bone, by bone id. */
   BY: Readonly<Record<string, BoneDef>>;
   VIEWS: readonly ViewDef[];
   PRESETS: Readonly<Record<ViewId, Joints>>;
@@ -173,7 +191,10 @@ export interface SkeletonApi {
   setJointRest(skeleton: Layer, joint: string, place: Pair): void;
   isOn(skeleton: Layer, bone: string): boolean;
   onBones(skeleton: Layer): BoneDef[];
-  /** Returns the nearest ancestor of the bone that the skeleton uses; null if there is none. */
+  /**
+   * Returns the id of the bone's parent. If the skeleton doesn't contain the parent, its parent is returned instead,
+   * and so on. Null if there is none.
+   */
   effParent(skeleton: Layer, bone: string): string | null;
   solve(skeleton: Layer, t?: number): SkeletonPose;
   boneWorld(skeleton: Layer | null, bone: string, t?: number): Matrix | null;
@@ -186,8 +207,13 @@ export interface SkeletonApi {
   /** Returns the skeleton that the skeleton tools change: the selected one, else the first visible one. */
   activeSkel(): Layer | null;
 
-  // Attaching pictures to bones. These methods must be called within an edit.
+  // Attaching pictures to bones. Call these functions inside `App.edit`, which makes an undo step.
+  /** Attaches a layer to one bone, which moves the whole layer. */
   attachRigid(layer: Layer, skeleton: Layer | null, bone: string, options?: AttachOptions): boolean;
+  /**
+   * Attaches a layer to several connected bones, which bend the layer's picture. With `hard`, they bend it only near
+   * the joints.
+   */
   attachPuppet(
     layer: Layer,
     skeleton: Layer | null,
@@ -197,9 +223,11 @@ export interface SkeletonApi {
   attachGroup(layer: Layer, group: string, skeleton: Layer | null, bone: string): boolean;
   detachLayer(layer: Layer | null, t?: number): void;
   detachGroup(layer: Layer | null, group: string, t?: number): void;
-  /** Sorts connected bones from parent to child. Returns null if the bones don't form a single chain. */
+  /** Sorts the ids of connected bones from parent to child. Returns null if the bones branch or aren't connected. */
   chainOf(bones: readonly string[], skeleton?: Layer | null): string[] | null;
+  /** Whether bones bend the layer's picture only near the joints. */
   isHard(layer: Layer): boolean;
+  /** Returns the position to which a bone has moved the pin, or null if no bone moves the pin. */
   pinNow(layer: Layer, pin: { bone?: PinBone }, t: number): Pair | null;
   captureBindings(skeleton: Layer | null, t?: number): FrozenBindings;
   rebindAttached(skeleton: Layer | null, frozen: FrozenBindings | null, t?: number): void;
@@ -221,15 +249,17 @@ export interface SkeletonApi {
   hardMode(on?: boolean): boolean;
   menuItems(): PopupMenuItem[];
 
-  // Tools in the viewer. Positions are pixels of the viewer.
+  // Selecting, drawing and scaling bones in the viewer.
   setBones(skeleton: Layer | null, bones: readonly string[], options?: { keepLayers?: boolean }): void;
   setDrawMode(on: boolean, bone?: string): void;
   attachSelectedTo(layer: Layer, skeleton: Layer | null, group: string | null): boolean;
+  /** Moves the joints of a bone to two positions in the composition. */
   placeBone(skeleton: Layer, bone: string, root: Pair, tip: Pair): boolean;
   /** Scales the whole skeleton. Its root joint stays at the position `fixed` of the composition. */
   setRigScale(skeleton: Layer, scale: Pair, fixed: Pair | null, t?: number): void;
   MOVE_R: number;
   screenBones(skeleton: Layer, viewer: ViewerApi): { pose: SkeletonPose; bones: ScreenBone[] };
+  /** Returns the ids of the bones near a point of the viewer, in pixels. */
   bonesAt(skeleton: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string[];
   jointAt(skeleton: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string | null;
   moveHandle(skeleton: Layer, viewer: ViewerApi): { x: number; y: number; r: number } | null;

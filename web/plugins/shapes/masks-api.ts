@@ -35,7 +35,7 @@ declare module "../../core/records" {
   }
 }
 
-/** The animated fields of a path. `prop(path, field)` returns the name of the property. */
+/** The properties of a mask that can have keyframes. "path" is the mask's shape. */
 export type MaskField = "path" | "feather" | "opacity" | "expansion";
 
 export interface MaskValues {
@@ -65,8 +65,9 @@ export interface MasksApi {
   editables(layer: Layer): readonly EditablePath[];
   isShapePath(layer: Layer, path: EditablePath): boolean;
   find(layer: Layer, id: string | null): EditablePath | null;
+  /** Returns the name of the animated property, such as "mask:ID:opacity". */
   prop(path: Pick<EditablePath, "id">, field: MaskField): string;
-  /** Whether a mask hides a part of the layer. Only the path without keyframes is considered. */
+  /** Whether any mask of the layer can hide a part of it. */
   active(layer: Layer): boolean;
   values(layer: Layer, mask: Pick<Mask, "id">, t: number): MaskValues;
   /** Returns the transform from the path to the composition. */

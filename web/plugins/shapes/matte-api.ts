@@ -13,7 +13,7 @@ export interface MatteApi {
   quick(targets: readonly Layer[], options?: { mode?: string }): number;
   release(targets: readonly Layer[]): number;
   setProp(targets: readonly Layer[], key: "mode", value: string, label?: string): number;
-  /** Returns the clip that `quick` would use for the layer. */
+  /** Returns the clip on the timeline row below the layer's row. `quick` makes this clip the layer's matte. */
   below(layer: Layer): Layer | null;
   srcOf(layer: Layer): Layer | null;
   users(layer: Layer): Layer[];

@@ -20,7 +20,7 @@ export interface ShapeStroke {
   join: CanvasLineJoin;
   /** Length of the dashes. 0 draws a solid line. */
   dash: number;
-  /** Distance between dashes. 0 means the length of the dashes. */
+  /** Length of the gaps between dashes. If it is 0, the gaps are as long as the dashes. */
   gap: number;
 }
 
@@ -100,7 +100,7 @@ export interface ShapeGroupEntry {
   prop(field: string): string;
 }
 
-/** The look of a group at a certain time. Opacities are from 0 to 1. */
+/** Fill, stroke and trimming of a group of a shape layer at a certain time. Opacities (`op`) are from 0 to 1. */
 export interface ShapeStyle {
   fill: { on: boolean; color: string; op: number };
   stroke: {
@@ -138,20 +138,29 @@ export type GroupHook = (
   t: number,
 ) => Matrix | null | undefined | false;
 
-/** Shape layers. Functions that change a layer must be called inside an edit. */
+/**
+ * Shape layers and the groups in them. Call functions that change a layer inside `App.edit`, which makes an undo
+ * step.
+ */
 export interface ShapeApi {
+  /** The transform of a new group. */
   TF_DEF: Readonly<GroupTransform>;
-  /** The names of a group's animated fields. */
+  /** The names of all values of a group that can be animated, such as "posX". */
   GFIELDS: readonly string[];
   isShape(layer: Layer | null | undefined): boolean;
   defaults(): ShapeData;
   ensure(layer: Layer): ShapeData;
-  /** Returns the groups from the lowest to the topmost, and none for layers of other types. */
+  /**
+   * Returns the groups of a shape layer from the lowest to the topmost. Returns an empty array if the layer isn't a
+   * shape layer.
+   */
   groupList(layer: Layer): ShapeGroupEntry[];
   groupOfPath(layer: Layer, path: EditablePath): ShapeGroupEntry | null;
-  /** Returns the transform from the group's paths to the layer. */
+  /** Returns the complete transform from coordinates of the group's paths to coordinates of the layer. */
   groupMatrix(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
+  /** Returns the part of this transform that a bone adds, or null if no bone moves the group. */
   groupPre(layer: Layer, group: ShapeGroupEntry, t: number): Matrix | null;
+  /** Calculates the result of `groupPre`. Null if no feature moves groups. */
   groupHook: GroupHook | null;
   /** Returns the transform from the path to the composition. */
   pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix;

@@ -7,7 +7,8 @@ import type { PathBox } from "../../model/path/polyline";
 import type { ShapeGroupEntry } from "./shape-layer-api";
 
 /**
- * Position of the selected group at the playhead. It is computed for each event. Points are in pixels of the viewer.
+ * The selected group of a shape layer, and its position in the viewer at the playhead. Points are in pixels of the
+ * viewer, unless their comment says otherwise.
  */
 export interface GroupBox {
   layer: Layer;

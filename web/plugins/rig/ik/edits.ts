@@ -56,10 +56,10 @@ function farTip(layer: Layer, t: number): [number, number] {
 }
 
 /**
- * Adds an invisible layer that the end of the chain follows from now on. It lies at the chain's present end, directly
- * above the chain's layers in the z-order.
+ * Adds an invisible layer at the end of a limb, such as an arm. When the user moves this layer, the end of the limb
+ * follows. `limbEnd` is the position of this end in the composition.
  */
-function addTarget({ a: upper, b: lower, c: end }: Segments, hand: Point): Layer {
+function addTarget({ a: upper, b: lower, c: end }: Segments, limbEnd: Point): Layer {
   const { layers } = App.project;
   const index = Math.min(
     ...[upper, lower, end].filter((one) => one !== null).map((one) => layers.indexOf(one)),
@@ -71,7 +71,7 @@ function addTarget({ a: upper, b: lower, c: end }: Segments, hand: Point): Layer
   const parent = parentOf(upper);
   target.parent = parent?.id ?? null;
   const outside = parent && Renderer.childMatrix(parent, App.state.time);
-  const { x, y } = outside ? pointAt(invMat(outside), hand.x, hand.y) : hand;
+  const { x, y } = outside ? pointAt(invMat(outside), limbEnd.x, limbEnd.y) : limbEnd;
   target.pos = [x, y];
   return target;
 }

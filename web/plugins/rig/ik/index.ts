@@ -11,7 +11,7 @@ import { leaders } from "../../../tools/edited-layers";
 import { IK } from "../ik-api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
-import { bend, isBent, solving, updateChainReferences } from "./solve";
+import { bend, solving, updateChainReferences, usesInverseKinematics } from "./solve";
 
 Object.assign(IK, solving, edits);
 
@@ -19,7 +19,7 @@ stateModifiers.add({
   id: "ik",
   order: 20,
   run: bend,
-  changes: (layer) => (isBent(layer) ? ["rot"] : []),
+  changes: (layer) => (usesInverseKinematics(layer) ? ["rot"] : []),
   label: () => "IK 2 khúc",
 });
 

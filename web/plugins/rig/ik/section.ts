@@ -10,7 +10,7 @@ const { h } = util;
 const lowerOf = (layer: Layer | null): Layer | null =>
   layer?.ik ? layer : (App.getLayer(layer?.ikLower) ?? null);
 
-function offer(container: HTMLElement, { field, getLayer }: SectionPort): void {
+function addCreateButton(container: HTMLElement, { field, getLayer }: SectionPort): void {
   container.append(
     h("p", { class: "hint" }, "Chọn bàn tay (cha: cẳng tay → bắp tay) rồi bấm. Kéo đích để gập khuỷu."),
     field.button({
@@ -24,13 +24,14 @@ function offer(container: HTMLElement, { field, getLayer }: SectionPort): void {
 }
 
 /**
- * Builds the section of the properties panel for inverse kinematics. The layer may be the upper or the lower segment.
+ * Builds the section for inverse kinematics in the properties panel of a layer. The layer may be the upper or the
+ * lower part of a limb, such as an upper arm or a forearm.
  */
 export function buildSection(container: HTMLElement, layer: Layer, port: SectionPort): void {
   const lower = () => lowerOf(port.getLayer());
   const found = lowerOf(layer);
   if (!found?.ik) {
-    offer(container, port);
+    addCreateButton(container, port);
     return;
   }
   const { ik } = found;

@@ -12,10 +12,10 @@ import { solveTwoBones } from "./two-bones";
 const DEGREES = 180 / Math.PI;
 
 /**
- * Ids of the lower segments whose chains are being calculated. Meanwhile, the layers of these chains must report
- * their pose without inverse kinematics.
+ * Limbs whose rotations are being calculated, each with the id of its lower part, such as the forearm. The
+ * calculation needs the positions of the limb's layers without inverse kinematics.
  */
-const chainsBeingSolved = new Set<string>();
+const limbsBeingSolved = new Set<string>();
 
 function rotationsOfChain({ a: upperLayer, b: lowerLayer, c: end, k }: IKChain, target: Layer, t: number) {
   const upper = Renderer.layerState(upperLayer, t);
@@ -32,7 +32,8 @@ function rotationsOfChain({ a: upperLayer, b: lowerLayer, c: end, k }: IKChain, 
     flip: k.flip,
   });
   if (!solved) return null;
-  // The lower segment rotates in the coordinates of the upper one, which may be mirrored.
+  // The lower part of a limb rotates in the coordinates of the upper part. If these are mirrored, the lower part must
+  // rotate the other way round. `da` is the upper part's rotation in degrees, `db` the lower part's.
   const mirrored = outer[0] * outer[3] - outer[1] * outer[2] < 0;
   return { da: solved[0] * DEGREES, db: solved[1] * DEGREES * (mirrored ? -1 : 1) };
 }
@@ -41,11 +42,10 @@ const find = (id: string | null | undefined): Layer | null =>
   Renderer.curLayers().find((layer) => layer.id === id) ?? null;
 
 /**
- * Returns the layers that can stand for the layer `id` of an inverse kinematics chain at the time `t`. If the layer
- * was cut into several clips or shares its timeline row with others, the clip shown at this time comes first. The
- * layer itself follows.
+ * Finds a layer of a limb by its id. After the layer was cut, its id belongs to only one of the clips. Therefore, the
+ * list begins with the clip that is shown at the time `t`. The layer with this id is the last entry.
  */
-function layersStandingFor(id: string | null | undefined, t: number): Layer[] {
+function shownClipAndLayer(id: string | null | undefined, t: number): Layer[] {
   const named = find(id);
   if (!named) return [];
   const layers = Renderer.curLayers();
@@ -58,21 +58,21 @@ export const solving = {
   chainOf(lower, t = App.state.time) {
     const { ik: k } = lower;
     const a = k && Renderer.parentOf(lower, t);
-    if (!a || !(layersStandingFor(k.upper, t).includes(a) || a.ikLower === lower.id)) return null;
-    const ends = k.end && !find(k.end) ? Renderer.curLayers() : layersStandingFor(k.end, t);
+    if (!a || !(shownClipAndLayer(k.upper, t).includes(a) || a.ikLower === lower.id)) return null;
+    const ends = k.end && !find(k.end) ? Renderer.curLayers() : shownClipAndLayer(k.end, t);
     const end = ends.find((one) => Renderer.parentOf(one, t) === lower) ?? null;
-    return { a, b: lower, c: end, target: layersStandingFor(k.target, t)[0] ?? null, k };
+    return { a, b: lower, c: end, target: shownClipAndLayer(k.target, t)[0] ?? null, k };
   },
 
   solve(lower, t = App.state.time) {
     const chain =
-      lower.ik && !chainsBeingSolved.has(lower.id) && lower.ik.on !== false ? IK.chainOf(lower, t) : null;
+      lower.ik && !limbsBeingSolved.has(lower.id) && lower.ik.on !== false ? IK.chainOf(lower, t) : null;
     if (!chain?.target) return null;
-    chainsBeingSolved.add(lower.id);
+    limbsBeingSolved.add(lower.id);
     try {
       return rotationsOfChain(chain, chain.target, t);
     } finally {
-      chainsBeingSolved.delete(lower.id);
+      limbsBeingSolved.delete(lower.id);
     }
   },
 
@@ -88,8 +88,8 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
- * After a cut, makes each inverse kinematics chain refer to the clips that are shown at the same time. Clips on the
- * other side of the cut can then be deleted.
+ * A limb with inverse kinematics consists of several layers. If they were cut into clips, this function connects the
+ * clips that are visible together. The user can then delete the other clips.
  */
 export function updateChainReferences(): void {
   for (const lower of App.project.layers) {
@@ -105,20 +105,23 @@ export function updateChainReferences(): void {
 }
 
 /**
- * Adds the rotation that inverse kinematics needs to the state of a segment, such as a forearm. The keyframes of the
- * segment don't change.
+ * Adds the rotation that inverse kinematics has calculated to a part of a limb: `da` to the upper part, such as the
+ * upper arm, and `db` to the lower part. The keyframes of the layer don't change.
  */
 export function bend(layer: Layer, t: number, state: { rot: number }): void {
   if (layer.ik) {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
-    const lower = layersStandingFor(layer.ikLower, t).find((one) => IK.chainOf(one, t)?.a === layer);
+    const lower = shownClipAndLayer(layer.ikLower, t).find((one) => IK.chainOf(one, t)?.a === layer);
     if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;
   }
 }
 
-/** Whether inverse kinematics is switched on for the layer. */
-export function isBent(layer: Layer): boolean {
+/**
+ * Whether the layer is part of a limb whose inverse kinematics is switched on. The lower part of the limb, such as
+ * the forearm, stores this setting.
+ */
+export function usesInverseKinematics(layer: Layer): boolean {
   const lower = layer.ik ? layer : find(layer.ikLower);
   return Boolean(lower?.ik?.target && lower.ik.on !== false);
 }

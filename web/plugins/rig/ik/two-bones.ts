@@ -3,10 +3,10 @@ import type { Point } from "../../../core/geometry";
 const TINY = 1e-9;
 const MIN_LENGTH = 1e-6;
 /**
- * Minimum distance of the chain from being fully stretched or folded. In these two poses, the side to which the chain
- * bends would be undefined.
+ * A limb, such as an arm, always stays slightly bent: this is the minimum difference in length from a fully stretched
+ * or folded limb. Otherwise, the limb could suddenly bend to the other side.
  */
-const MARGIN = 1e-4;
+const MIN_BEND_PX = 1e-4;
 
 const minus = (a: Point, b: Point): Point => ({ x: a.x - b.x, y: a.y - b.y });
 const plus = (a: Point, b: Point): Point => ({ x: a.x + b.x, y: a.y + b.y });
@@ -28,7 +28,7 @@ export interface TwoBones {
   elbow: Point;
   wrist: Point;
   target: Point;
-  /** Whether the elbow bends to the opposite side. */
+  /** Whether the elbow bends to the other side than in the given positions. */
   flip?: boolean;
 }
 
@@ -44,8 +44,8 @@ export function solveTwoBones({ shoulder, elbow, wrist, target, flip }: TwoBones
   const l2 = lengthOf(minus(wrist, elbow));
   if (!(l1 >= MIN_LENGTH && l2 >= MIN_LENGTH)) return null;
 
-  const least = Math.abs(l1 - l2) + MARGIN;
-  const distance = Math.max(least, Math.min(lengthOf(aim), l1 + l2 - MARGIN));
+  const least = Math.abs(l1 - l2) + MIN_BEND_PX;
+  const distance = Math.max(least, Math.min(lengthOf(aim), l1 + l2 - MIN_BEND_PX));
   const cross = reach.x * upper.y - reach.y * upper.x;
   const side = cross < -TINY !== Boolean(flip) ? -1 : 1;
   const cosine = (l1 ** 2 + distance ** 2 - l2 ** 2) / (2 * l1 * distance);

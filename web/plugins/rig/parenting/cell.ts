@@ -59,7 +59,7 @@ export const controls = {
       full = true;
       fill(list, child, offered(child));
     };
-    // The list needs these events itself. Otherwise, the row below would start a drag.
+    // The list of parent layers lies in a row of the timeline. Pressing the list must not start a drag of this row.
     for (const type of ["pointerdown", "mousedown", "focus", "keydown"]) {
       list.addEventListener(type, (event) => {
         if (type !== "focus") event.stopPropagation();

@@ -31,8 +31,8 @@ const ownPins: Pins = new Float64Array(4 * MAX_PINS);
 let out = new Float32Array(0);
 
 /**
- * Whether the layer's picture changes from frame to frame, as in a video. The mesh then covers the whole picture, not
- * only its visible part.
+ * Whether the layer's picture changes from frame to frame, as in a video. To deform such a picture, the program uses
+ * a mesh that covers all of it. For still pictures, the mesh covers only the visible part.
  */
 export const hasChangingPicture = (layer: Layer) => isFilm(layer) || hostedComp(layer) !== null;
 
@@ -95,7 +95,8 @@ export const bending = {
     const size = layer.puppet?.pins.length ? Renderer.layerSize(layer, t) : null;
     const picture = size?.w && size.h ? pictureOf(layer, t) : null;
     if (!picture) return null;
-    // A point outside the painted area can still be converted by the mesh that covers the whole picture.
+    // First, use the mesh that covers only the visible part of the picture. If the point lies outside this mesh, use
+    // the mesh that covers the whole picture.
     for (const source of [picture, null]) {
       const bent = Puppet.computeDeform(layer, t, source, size!);
       if (!bent?.mesh) return null;

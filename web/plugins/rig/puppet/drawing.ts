@@ -32,7 +32,8 @@ const isBeingPainted = ({ rt }: Layer) => Boolean(rt.stroke && !rt.stroke.done);
 function draw(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
   const { w, h } = size;
   if (!w || !h) return false;
-  // Get the picture first. Drawing a nested composition may deform other layers and overwrite the shared buffers.
+  // Call `pictureOf` before `computeDeform`. If the picture is a nested composition, its layers are drawn now and may
+  // be deformed too. Each call of `computeDeform` overwrites the result of the previous one.
   const picture = pictureOf(layer, t);
   const painted = isBeingPainted(layer);
   const bent = picture ? Puppet.computeDeform(layer, t, painted ? null : picture, size) : null;

@@ -26,8 +26,8 @@ export function movePin(layer: Layer, pin: PuppetPin, to: Pair, t: number): void
 }
 
 /**
- * Moves a pin and the joint before it, so that the pin comes as close to the target as possible. The distances
- * between the pins stay the same.
+ * Moves a pin as close to the target as possible, for example the hand of a drawn arm. The joint next to the pin,
+ * such as the elbow, moves too. The distances between the pins stay the same.
  */
 export function pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean {
   const data = layer.puppet;

@@ -44,7 +44,10 @@ export const pinRecords = {
   },
 } satisfies Partial<PuppetApi>;
 
-/** Returns the pins in the order of the chain of joints. */
+/**
+ * Returns the pins in the order in which they form a limb, for example shoulder, elbow and hand. `n` is the number of
+ * a pin.
+ */
 export const chainOrder = ({ pins }: PuppetData) => pins.toSorted((a, b) => a.n - b.n);
 
 /** Writes the positions of the pins into an array. `moved` tells whether any pin has left its original position. */

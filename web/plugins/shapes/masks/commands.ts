@@ -8,7 +8,10 @@ import { hasSize } from "../../../tools/edited-layers";
 import { Masks } from "../masks-api";
 import { removePath } from "./edit/paths";
 
-/** If the shortcut is pressed twice within this number of milliseconds, the timeline shows all rows of the masks. */
+/**
+ * The key M shows the masks' paths in the timeline. Pressing M twice within this number of milliseconds shows all
+ * properties of the masks.
+ */
 const DOUBLE_PRESS_MS = 450;
 
 let lastRevealTime = Number.NEGATIVE_INFINITY;

@@ -11,13 +11,14 @@ type Ctx = CanvasRenderingContext2D;
 /** Maximum side of a canvas in pixels. */
 const MAX_SIDE_PX = 16_000;
 const MIN_LENGTH = 0.01;
-/**
- * Blurred masks are drawn smaller by one of these factors, which is faster. The largest factor is used at which the
- * blur is still wide enough to hide the difference.
- */
+/** Blurred masks are drawn smaller by one of these factors, which is faster. */
 const DOWNSCALE_FACTORS = [8, 4, 2];
-const MIN_SIGMA_PX = 3;
-const MIN_LIGHT_SIGMA_PX = 1.25;
+/**
+ * Minimum radius of the blur in pixels after a mask was drawn smaller. The light preview allows a lower quality, so
+ * its minimum is lower.
+ */
+const MIN_BLUR_PX = 3;
+const MIN_PREVIEW_BLUR_PX = 1.25;
 
 /** The part of the temporary canvases in which the masks of a layer are drawn. The canvases may be larger. */
 interface Area extends Box {
@@ -81,7 +82,7 @@ function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation
     return;
   }
   const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
-  const least = Renderer.purpose === "light" ? MIN_LIGHT_SIGMA_PX : MIN_SIGMA_PX;
+  const least = Renderer.purpose === "light" ? MIN_PREVIEW_BLUR_PX : MIN_BLUR_PX;
   const k = DOWNSCALE_FACTORS.find((one) => sigma / one >= least) ?? 1;
   const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
   if (!(w! > 0 && h! > 0)) return;

@@ -41,8 +41,8 @@ const openSection = () => UI.collapse.set("sec:plugin:matte", false);
 const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
 
 /**
- * Hides the layers that serve as mattes if a record from an older version requires it (`hide`), and deletes this old
- * field. Returns the number of layers that were visible before.
+ * Converts the matte record of an older file. In such a file, `hide` tells whether the layers that serve as the matte
+ * are invisible. Now, this is stored in these layers themselves. Returns the number of layers that became invisible.
  */
 function applyOldHideField(
   matte: (TrackMatte | RowMatte) & { hide?: unknown },

@@ -33,8 +33,8 @@ let cachedUses: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: M
 };
 
 /**
- * Returns for the id of each clip how many other clips use it as their matte. The clips are counted once for all rows
- * that a timeline draws.
+ * Counts how many clips use each clip as their matte. Returns the counts by clip id. All rows of the timeline need
+ * them, so they are cached until the timeline is drawn again.
  */
 function usesIn(tl: TimelineView): ReadonlyMap<string, number> {
   const { renders } = tl;

@@ -45,8 +45,9 @@ interface Named {
 const parsed = new Map<string, Named>();
 
 /**
- * Parses a property: "shape:" and a field for the root group or the layer, or "shape:g:", a group id and a field for
- * other groups. The results are cached, because this runs in every frame.
+ * Splits the name of an animated property into a group id and a field. For example, the horizontal position is
+ * "shape:posX" in the root group, and "shape:g:ID:posX" in other groups. The results are cached, because this runs in
+ * every frame.
  */
 function parse(prop: string): Named {
   let found = parsed.get(prop);

@@ -2,8 +2,9 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type AttributePaste, attributes, type Marked } from "../../../model/attributes";
 
-/** The parts of a shape layer's data that can be copied. */
+/** The data that the user can copy from one shape layer to another. */
 interface ShapeParts {
+  /** The paths. `g` is the id of the group to which a path belongs. */
   paths: (Marked & { g?: string })[];
   fill?: object;
   stroke?: object;
@@ -22,7 +23,7 @@ declare module "../../../model/attributes" {
 }
 
 const TRANSFORM = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot", "opacity"];
-const OTHERS = ["masks", "pos", "scale", "rotation", "opacity", "anchor"];
+const OTHER_ATTRIBUTES = ["masks", "pos", "scale", "rotation", "opacity", "anchor"];
 
 const shapeOf = (layer: Layer) =>
   layer.type === "shape" ? (layer.data as unknown as ShapeParts | undefined) : undefined;
@@ -56,8 +57,9 @@ interface ShapeGroupDef {
   label: string;
   order: number;
   fields: readonly (keyof ShapeParts)[];
-  /** Properties of the shape layer's root group whose keyframes are copied together with the fields. */
+  /** Names of animated properties, such as "fillOpacity", whose keyframes are copied too. */
   props: readonly string[];
+  /** Writes the copied data to another shape layer. */
   put: Put;
 }
 
@@ -74,9 +76,9 @@ function add({ id, label, order, fields, props, put }: ShapeGroupDef): void {
     },
     put(job) {
       const to = shapeOf(job.layer);
-      // `to` is undefined if the clip isn't a shape layer. If the user copied only shapes, the clip's name is
-      // returned, so that the user is told about it.
-      if (!to) return !OTHERS.some(job.wants) && job.layer.name;
+      // `to` is undefined if the user pastes onto a layer that isn't a shape layer. If the user copied only shapes,
+      // return the layer's name. A message then tells the user that this layer was skipped.
+      if (!to) return !OTHER_ATTRIBUTES.some(job.wants) && job.layer.name;
       put(job, to, job.clip.shape ?? {});
       for (const prop of props) job.transferKeys(`shape:${prop}`);
       return true;

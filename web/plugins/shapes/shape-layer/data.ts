@@ -73,8 +73,8 @@ function rootEntry(data: ShapeData, paths: ShapePath[]): ShapeGroupEntry {
   return {
     id: ROOT,
     root: true,
-    // The root group has this default name at every position. A number computed from the position could repeat the
-    // name of another group.
+    // Unnamed groups are numbered by their position from the lowest to the topmost. The root group is called "Hình 1"
+    // wherever it is.
     name: data.rootName || "Hình 1",
     hidden: Boolean(data.rootHidden),
     fill: data.fill,
@@ -101,7 +101,6 @@ function entryOf(group: ShapeGroup, paths: ShapePath[], place: number): ShapeGro
   };
 }
 
-/** Reads the records of a shape layer and its groups. */
 export const data = {
   TF_DEF,
 

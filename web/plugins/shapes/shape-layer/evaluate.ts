@@ -59,8 +59,8 @@ function evaluate(layer: Layer, t: number): GroupNow[] {
 const cachedGroups = new WeakMap<CompPlan, Map<Layer, { t: number; groups: GroupNow[] }>>();
 
 /**
- * Returns the visible groups, the lowest first. While a frame is drawn, each layer is evaluated only once for its
- * size and its picture.
+ * Returns the current state of the layer's visible groups, the lowest first. Drawing a frame needs it several times,
+ * for example for the layer's size and its picture. Therefore, it is cached until the frame is finished.
  */
 export function groupsNow(layer: Layer, t: number): GroupNow[] {
   const { plan } = Renderer;

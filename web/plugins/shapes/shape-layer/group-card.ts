@@ -56,14 +56,17 @@ class GroupCard {
     return layer ? Shape.groupList(layer).find(({ id }) => id === this.id) : undefined;
   }
 
-  /** Creates a field for the group's fill or stroke. */
+  /**
+   * Creates an input field for the group's fill or stroke. `undoLabel` is the name of the undo step. With
+   * `mergesSteps`, quick successive changes become one undo step.
+   */
   style<P extends "fill" | "stroke", K extends keyof (ShapeFill & ShapeStroke)>(
     part: P,
     key: K & keyof ShapeGroupEntry[P],
     label: string,
     def: SchemaItem & { type: "checkbox" | "color" | "select" | "number" },
-    step: string,
-    merges = false,
+    undoLabel: string,
+    mergesSteps = false,
   ): HTMLElement {
     const { port, id } = this;
     const put = (value: unknown) => {
@@ -74,8 +77,8 @@ class GroupCard {
       ...def,
       get: () => this.group?.[part][key],
       set(value) {
-        if (merges) port.edit(step, `${part}${String(key)}${id}`, () => put(value));
-        else port.restructure(step, () => put(value));
+        if (mergesSteps) port.edit(undoLabel, `${part}${String(key)}${id}`, () => put(value));
+        else port.restructure(undoLabel, () => put(value));
       },
     });
     return port.UI.row(label, port.add(field).el);

@@ -20,17 +20,20 @@ const LABELS: Record<GroupDragKind, string> = {
 };
 
 type Field = "posX" | "posY" | "anchorX" | "anchorY" | "scaleX" | "scaleY" | "rot";
-/** Returns the new values of the group for a position of the pointer. */
-type Motion = (event: ToolEvent) => Partial<Record<Field, number>>;
+/**
+ * Called while the user drags a group of a shape layer. Returns the group's new values for the current position of
+ * the pointer.
+ */
+type DragFunction = (event: ToolEvent) => Partial<Record<Field, number>>;
 
-/** The group's state when the drag began. */
-interface Start {
+/** State of the dragged shape group when the drag began. `field` returns one of its values, such as "posX". */
+interface DragStart {
   press: ToolEvent;
   box: GroupBox;
   field(name: Field): number;
 }
 
-function moving({ press, box, field }: Start): Motion {
+function moving({ press, box, field }: DragStart): DragFunction {
   const inverse = invMat(ShapeXf.parentMat(box.layer, box.group, box.t));
   const [x, y] = [field("posX"), field("posY")];
   return (event) => {
@@ -44,7 +47,7 @@ function moving({ press, box, field }: Start): Motion {
   };
 }
 
-function turning({ press, box, field }: Start): Motion {
+function turning({ press, box, field }: DragStart): DragFunction {
   const [a, b, c, d] = ShapeXf.parentMat(box.layer, box.group, box.t);
   const sign = a * d - b * c < 0 ? -1 : 1;
   const meter = new TurnMeter(box.anchorComp, press);
@@ -55,7 +58,7 @@ function turning({ press, box, field }: Start): Motion {
   };
 }
 
-function scaling({ press, box: { anchorComp: at }, field }: Start): Motion {
+function scaling({ press, box: { anchorComp: at }, field }: DragStart): DragFunction {
   const [x, y] = [field("scaleX"), field("scaleY")];
   const distance = (event: Point) => Math.hypot(event.x - at.x, event.y - at.y);
   const start = Math.max(1e-6, distance(press));
@@ -65,8 +68,11 @@ function scaling({ press, box: { anchorComp: at }, field }: Start): Motion {
   };
 }
 
-/** Scales the group along one of its own axes, whatever the group's rotation is. */
-function stretching({ press, box: { E, anchorComp: at }, field }: Start, axis: "x" | "y"): Motion {
+/**
+ * Scales the shape group in the direction of its own x or y axis, even if the group is rotated. `E` is the transform
+ * from the group to the composition.
+ */
+function stretching({ press, box: { E, anchorComp: at }, field }: DragStart, axis: "x" | "y"): DragFunction {
   const [dx, dy] = axis === "x" ? [E[0], E[1]] : [E[2], E[3]];
   const along = (event: Point) => (event.x - at.x) * dx + (event.y - at.y) * dy;
   const start = along(press) / (Math.hypot(dx, dy) || 1);
@@ -75,8 +81,11 @@ function stretching({ press, box: { E, anchorComp: at }, field }: Start, axis: "
   return (event) => (Math.abs(start) <= 1e-6 ? {} : { [name]: (scale * along(event)) / along(press) });
 }
 
-/** Moves the anchor with the pointer while the group stays where it is. */
-function anchoring({ box, field }: Start): Motion {
+/**
+ * Moves the anchor of the shape group with the pointer, while the group's picture stays where it is. `box.E` is the
+ * transform from the group to the composition.
+ */
+function anchoring({ box, field }: DragStart): DragFunction {
   const inverse = invMat(box.E);
   const angle = (field("rot") * Math.PI) / 180;
   const [sx, sy] = [field("scaleX") / 100, field("scaleY") / 100];
@@ -113,7 +122,7 @@ function motionOf(
     const value = Anim.valueRaw(box.layer, box.group.prop(name), box.t);
     return typeof value === "number" ? value : App.Shape!.TF_DEF[name];
   };
-  const start: Start = { press, box, field };
+  const start: DragStart = { press, box, field };
   if (kind === "scale1") return stretching(start, axis ?? "x");
   return { move: moving, rot: turning, scale: scaling, anchor: anchoring }[kind](start);
 }
@@ -126,7 +135,7 @@ export function dragGroup(
   tap?: () => void,
 ): PressOwner {
   const { layer, group } = box;
-  let drag: { tx: HistoryTx; motion: Motion } | null = null;
+  let drag: { tx: HistoryTx; motion: DragFunction } | null = null;
   const begin = () => {
     const tx = History.begin(`${LABELS[handle.kind]} (${group.name})`);
     centreAnchor(box);

@@ -21,7 +21,8 @@ const members: ShapeXfApi = {
   select(lid, gid) {
     Object.assign(ShapeXf.state, { lid, gid, vtx: false });
     App.setSelection([lid]);
-    // Selecting the layer has chosen one of its paths for editing. Undo this.
+    // Selecting a layer also selects one of its paths for editing. Deselect this path, because the user has selected
+    // a whole group of paths.
     App.Masks?.setActive(lid, null, []);
     changed({ lid, gid });
   },

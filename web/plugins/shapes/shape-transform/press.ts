@@ -34,7 +34,10 @@ function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
   return box ? dragGroup(event, box, { kind: "move" }, enter) : { up: enter };
 }
 
-/** Whether this is the second press of a double click on a group, which opens its vertices. */
+/**
+ * Whether this press completes a double click on a group of a shape layer. After a double click, the user can edit
+ * the vertices of the group.
+ */
 const isDouble = (layer: Layer, group: string, { sx, sy }: ToolEvent) =>
   util.isDouble(`sxf${layer.id}${group}`, sx, sy);
 
@@ -79,7 +82,8 @@ presses.add({
     if (event.button > 0) return null;
     const layer = chosenLayer();
     const { vtx } = ShapeXf.state;
-    // With Ctrl, the press changes the selection of layers. This may also deselect the group.
+    // With Ctrl, a press selects or deselects whole layers, which isn't done here. `vtx` tells whether the user is
+    // editing the vertices of a shape group.
     if (event.ctrl && layer && !vtx) return null;
     const owner = layer && (vtx ? pressVertices(layer, event) : pressChosen(layer, event));
     if (owner) return owner;

@@ -15,8 +15,8 @@ function weightOf(square: number, stiffness: number): number {
 }
 
 /**
- * Deforms with free pins. Each point is moved and rotated like the pins around it, and near pins have more weight.
- * Nothing is scaled.
+ * Calculates the new positions of the points of a picture after the user has moved pins. Each point is moved and
+ * rotated like the pins around it, and near pins have more weight.
  *
  * The weights are normalised, because for pictures of normal size they would be too small to compute with.
  */
@@ -90,7 +90,10 @@ function bonesOf(pins: Pins, pinCount: number): Bone[] {
   });
 }
 
-/** Returns the new position of the point (x, y) if it moves with the bone. */
+/**
+ * Returns the new position of the point (x, y) if it moves with the bone. The start of the bone has moved from (ax,
+ * ay) to (cx, cy). `cos` and `sin` belong to the bone's rotation.
+ */
 function movedWithBone(
   { ax, ay, cx, cy }: Bone,
   cos: number,
@@ -101,7 +104,10 @@ function movedWithBone(
   return [cx + cos * (x - ax) - sin * (y - ay), cy + sin * (x - ax) + cos * (y - ay)];
 }
 
-/** Deforms with soft joints. Each point follows the nearest bone, or several bones near a joint. */
+/**
+ * Calculates the new positions of the points of a picture that bends softly at its joints. Each point follows the
+ * nearest bone. Near a joint, it follows both bones.
+ */
 export function skin(
   { n, rx, ry }: Points,
   pins: Pins,
@@ -145,7 +151,7 @@ interface Border {
   nx: number;
   ny: number;
   half: number;
-  /** Rotation in radians of the bone after the line, relative to the bone before the line. */
+  /** Angle in radians by which the second bone has rotated more than the first one. */
   turn: number;
 }
 
@@ -171,7 +177,8 @@ function bordersOf(bones: Bone[], zone: number): Border[] {
 }
 
 /**
- * Deforms with hard joints. Each point belongs to exactly one bone, and only a narrow zone around the joints is bent.
+ * Calculates the new positions of the points of a picture that bends sharply at its joints, like a jointed doll. Each
+ * point follows one bone. Only points close to a joint follow two.
  */
 export function skinHard(
   { n, rx, ry }: Points,

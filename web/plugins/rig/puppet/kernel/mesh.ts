@@ -20,8 +20,9 @@ function cellSize(w: number, h: number, density: number): number {
 }
 
 /**
- * Returns the positions of the mesh's grid lines along one side of the picture. The area around the original picture
- * gets its own cells, so that the original picture is deformed as before.
+ * Returns the positions of the mesh's grid lines along one side of the picture. The picture has the length `size`.
+ * Its original part, before painting enlarged it, lies between `from` and `to`. This part keeps its grid lines, and
+ * the new area gets cells of the size `outer`.
  */
 function gridLines(size: number, from: number, to: number, cell: number, outer: number): number[] {
   const lines: number[] = [];

@@ -21,8 +21,8 @@ function defineForwardedField<T extends object, K extends keyof T>(
 }
 
 /**
- * Returns a bone in the form of a body part. Changes of the part's rotation, its time and, for the hip, its position
- * are written to the skeleton layer.
+ * Makes a bone look like a body part of a character, so that ready-made movements for characters also work on
+ * skeletons. Changes of the part's values and keyframes are written to the skeleton layer.
  */
 function partOf(skeleton: Layer, part: string, bone: string): CharPart {
   const prop = propOf(bone);

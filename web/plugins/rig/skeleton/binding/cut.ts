@@ -15,11 +15,12 @@ function haveSamePose(one: Layer, other: Layer, t: number): boolean {
 }
 
 /**
- * If the skeleton was cut into several clips, returns the clip that is shown when the attached layer begins. Returns
- * null if the layer needn't be attached to another clip, or if this would move its picture.
+ * The layer is attached to the skeleton with the given id. If the skeleton was cut into several clips, returns the
+ * clip that is shown when the layer begins. Returns null if nothing was cut, or if the bones have different poses in
+ * the two clips.
  */
-function laterClip(layer: Layer, id: string): Layer | null {
-  const skeleton = App.getLayer(id);
+function laterClip(layer: Layer, skeletonId: string): Layer | null {
+  const skeleton = App.getLayer(skeletonId);
   const shown = skeleton && pieceAt(skeleton, layer.start);
   return skeleton && shown !== skeleton && haveSamePose(skeleton, shown!, layer.start) ? shown : null;
 }

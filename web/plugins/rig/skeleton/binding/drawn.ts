@@ -24,7 +24,10 @@ function existingIds(): ExistingIds {
 
 const drawsOnBone = (): boolean => Boolean(toolKind() && Skeleton.sel.bones.length && chosenSkel());
 
-/** Attaches the layers and groups that an edit has created to a bone. Returns whether anything was attached. */
+/**
+ * Attaches a layer to a bone if the layer is new, that is, not listed in `before`. Of an older layer, only new shape
+ * groups are attached. Returns whether anything was attached.
+ */
 function bindNew(layer: Layer, before: ExistingIds, skeleton: Layer, boneId: string): boolean {
   if (!before.layers.has(layer.id)) {
     const isDrawn = layer.type === "drawing" || App.Shape?.isShape(layer) === true;
@@ -40,7 +43,10 @@ function bindNew(layer: Layer, before: ExistingIds, skeleton: Layer, boneId: str
 
 let running = false;
 
-/** Attaches what the user draws while a bone is selected to that bone. Both belong to the same undo step. */
+/**
+ * If a bone is selected while the user draws, the new drawing is attached to this bone. Drawing and attaching are one
+ * undo step.
+ */
 commitWorks.add({
   id: "skeleton",
   order: 10,

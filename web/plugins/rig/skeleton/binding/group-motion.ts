@@ -56,15 +56,19 @@ function keyField(values: GroupValues, field: Field, times: readonly number[], c
 }
 
 /**
- * Writes keyframes to a shape group that cancel the movement of the group's new coordinate system. `frameAt` returns
- * the matrix of this system at a time.
+ * Writes keyframes that move a shape group by the matrix `matrixAt(t)` at each time `t`, in addition to its present
+ * movement. `changeTimes` contains the times at which this matrix changes.
  */
-function cancelMovement(values: GroupValues, moved: readonly number[], frameAt: (t: number) => Matrix): void {
+function addMovement(
+  values: GroupValues,
+  changeTimes: readonly number[],
+  matrixAt: (t: number) => Matrix,
+): void {
   const keyTimes = FIELDS.flatMap((field) => values.keys(field).map((key) => key.t));
-  const times = keyTimes.length ? framesAmong([...moved, ...keyTimes]) : moved;
+  const times = keyTimes.length ? framesAmong([...changeTimes, ...keyTimes]) : changeTimes;
   let turned: number | undefined;
   const places = times.map((time) => {
-    const place = placeThrough(frameAt(time), placeOf(values, time));
+    const place = placeThrough(matrixAt(time), placeOf(values, time));
     // Angles continue beyond 360°, because the layer may turn several times.
     const angle = place.rotation[0]!;
     turned = angle + 360 * Math.round(((turned ?? angle) - angle) / 360);
@@ -96,14 +100,14 @@ function movement(layer: Layer, skeleton: Layer, t: number) {
 }
 
 /**
- * Copies the layer's movement to a group that is going to be attached to a bone. On the bone, the group no longer
- * moves with its layer.
+ * Copies the movement of a layer to the keyframes of one of its shape groups. Needed when the group is attached to a
+ * bone, because the group then no longer moves with its layer.
  */
 export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, skeleton: Layer, t: number): void {
   const moves = movement(layer, skeleton, t);
   if (!moves) return;
   const back = invMat(moves.still);
-  cancelMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(back, moves.at(time)));
+  addMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(back, moves.at(time)));
 }
 
 /**
@@ -122,6 +126,6 @@ export function removeLayerMotion(
   const moves = movement(layer, skeleton, t);
   if (!moves) return false;
   const there = mulMat(moves.still, before);
-  cancelMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(invMat(moves.at(time)), there));
+  addMovement(new GroupValues(layer, group), moves.times, (time) => mulMat(invMat(moves.at(time)), there));
   return true;
 }

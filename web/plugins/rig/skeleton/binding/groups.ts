@@ -15,7 +15,7 @@ import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import type { ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { findSkel } from "../figure/find";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { addLayerMotion, removeLayerMotion } from "./group-motion";
 import { GroupValues } from "./group-values";
 
@@ -26,7 +26,10 @@ export const groupsOf = (layer: Layer): ShapeGroupEntry[] => App.Shape?.groupLis
 export const groupItem = (layer: Layer | null, id: string | null): ShapeGroupEntry | null =>
   (layer && groupsOf(layer).find((group) => group.id === id)) ?? null;
 
-/** Returns the matrix from the coordinate system in which the shape group is placed to the composition. */
+/**
+ * Returns the matrix that converts coordinates of the shape group's parent to the composition. The parent is the
+ * layer, or the bone that moves the group.
+ */
 export function groupFrame(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
   const before = App.Shape!.groupPre(layer, group, t);
   return mulMat(Renderer.worldMatrix(layer, t), before ?? IDENTITY);
@@ -45,7 +48,7 @@ function anchorOnBone(
 ): void {
   const values = new GroupValues(layer, group);
   if (values.turnsItself) return;
-  const joint = Skeleton.jointWorld(Skeleton.solve(skeleton, t), BY[boneId]!.root)!;
+  const joint = Skeleton.jointWorld(Skeleton.solve(skeleton, t), BONE_BY_ID[boneId]!.root)!;
   const groupWorld = mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t));
   const anchor = at(invMat(groupWorld), joint);
   const movement = minus(anchor, [values.at("anchorX", t), values.at("anchorY", t)]);
@@ -76,15 +79,16 @@ export function bindGroup(
   anchorOnBone(layer, group, skeleton, boneId, t);
 }
 
-/** Attaches single groups of shape layers to bones. The rest of the layer doesn't change. */
+/** Attaches single groups of a shape layer to bones. The layer's other groups stay as they are. */
 export const groupBindings = {
   attachGroup(layer, id, skeleton, boneId) {
     const group = groupItem(layer, id);
-    if (!group || !skeleton || !BY[boneId] || layer.locked) return false;
+    if (!group || !skeleton || !BONE_BY_ID[boneId] || layer.locked) return false;
     const t = App.state.time;
     withoutAutoKey(() => {
       const frame = groupFrame(layer, group, t);
-      // On a bone, the group no longer moves with its layer. Keyframes of its own replace the layer's movement.
+      // Once attached to a bone, the group no longer moves with its layer. To keep this movement, copy it to the
+      // group's keyframes.
       if (!group.store.bone) addLayerMotion(layer, group, skeleton, t);
       bindGroup(layer, group, skeleton, boneId, frame, t);
     });
@@ -108,8 +112,8 @@ export const groupBindings = {
 } satisfies Partial<SkeletonApi>;
 
 /**
- * Returns the matrix that makes a shape group follow its bone. The matrix is relative to the layer, and cancels the
- * layer's own movement.
+ * Returns the matrix that makes a shape group follow its bone, in coordinates of the group's layer. `bone` contains
+ * the ids of the skeleton (`s`) and the bone (`b`), and the group's place on the bone (`k`).
  */
 export function groupMatrixOnBone(
   layer: Layer,

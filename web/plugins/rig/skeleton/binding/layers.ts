@@ -10,7 +10,7 @@ import { keepInPlace } from "../../../../model/project/hanging";
 import { type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend, setHard, skeletonFrames } from "../figure/carry";
 import { findSkel, isSkel } from "../figure/find";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { anchorAt, layAlong } from "./place";
 
 const carries = (layer: Layer, skeleton: Layer): boolean =>
@@ -26,12 +26,12 @@ export const canAttachLayer = (layer: Layer | null, skeleton: Layer | null): ske
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
 
 /**
- * Creates a pin on each joint of the chain. Each pin is moved by the bone that begins at its joint. The last bone
- * also moves the pin at its tip.
+ * Sets a pin on the layer's picture at each joint of a chain of bones. When the bones move the pins, the picture
+ * bends. If `length` is given, the distances between the pins are scaled to this length of the picture.
  */
 function setPins(layer: Layer, skeleton: Layer, chain: string[], length: number | null, t: number): void {
   const pose = Skeleton.solve(skeleton, t);
-  const joints = [...chain.map((id) => BY[id]!.root), BY[chain.at(-1)!]!.tip];
+  const joints = [...chain.map((id) => BONE_BY_ID[id]!.root), BONE_BY_ID[chain.at(-1)!]!.tip];
   const places = joints.map((joint) => Skeleton.jointWorld(pose, joint)!);
   const [first] = places as [Pair];
   const span = distance(first, places.at(-1)!);
@@ -57,22 +57,22 @@ function setPins(layer: Layer, skeleton: Layer, chain: string[], length: number 
   });
 }
 
-/** Returns the positions in the composition of the first and last joint of a chain of bones. */
+/** Returns the two ends of a chain of bones, as positions in the composition. */
 function spanOf(skeleton: Layer, chain: readonly string[], t: number): [Pair, Pair] {
   const pose = Skeleton.solve(skeleton, t);
-  const joints = [BY[chain[0]!]!.root, BY[chain.at(-1)!]!.tip];
+  const joints = [BONE_BY_ID[chain[0]!]!.root, BONE_BY_ID[chain.at(-1)!]!.tip];
   return joints.map((joint) => Skeleton.jointWorld(pose, joint)!) as [Pair, Pair];
 }
 
 /** Attaches layers to bones and detaches them. Neither moves the picture. */
 export const layerBindings = {
   attachRigid(layer, skeleton, boneId, { snap } = {}) {
-    if (!canAttachLayer(layer, skeleton) || !BY[boneId]) return false;
+    if (!canAttachLayer(layer, skeleton) || !BONE_BY_ID[boneId]) return false;
     return withoutAutoKey(() => {
       const t = App.state.time;
       Skeleton.detachLayer(layer, t);
-      // Other body parts of the character may have moved this layer with their keyframes. These movements are kept,
-      // in addition to those of the bone.
+      // Until now, the layer may have followed a parent layer, such as another body part. Remove the parent, but keep
+      // its movements. The movements of the bone are added to them.
       freeFromParents([layer], { motion: true });
       const settle = keepInPlace(layer, t);
       layer.bone = { s: skeleton.id, b: boneId };
@@ -85,7 +85,7 @@ export const layerBindings = {
   },
 
   attachPuppet(layer, skeleton, chain, { hard, snap } = {}) {
-    const known = chain.length > 1 && chain.every((id) => BY[id]);
+    const known = chain.length > 1 && chain.every((id) => BONE_BY_ID[id]);
     if (!known || !canAttachLayer(layer, skeleton) || !canBend(layer)) return false;
     return withoutAutoKey(() => {
       const t = App.state.time;
@@ -124,8 +124,8 @@ export const layerBindings = {
   },
 
   chainOf(bones, skeleton = findSkel(Skeleton.sel.s)) {
-    const ids = [...new Set(bones)].filter((id) => BY[id]);
-    const parentOf = (id: string) => (skeleton ? Skeleton.effParent(skeleton, id) : BY[id]!.parent);
+    const ids = [...new Set(bones)].filter((id) => BONE_BY_ID[id]);
+    const parentOf = (id: string) => (skeleton ? Skeleton.effParent(skeleton, id) : BONE_BY_ID[id]!.parent);
     const roots = ids.filter((id) => !ids.includes(parentOf(id) ?? ""));
     if (ids.length < 2 || roots.length !== 1) return null;
     const chain = roots;

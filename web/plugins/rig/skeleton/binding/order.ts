@@ -5,10 +5,11 @@ import { replaceItems } from "../../../../model/tracks/place";
 import { type BindingMark, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { dataOf, depthOf } from "../figure/joints";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { groupsOf } from "./groups";
 
-const layerSide = ({ bone }: Layer): string | undefined => BY[bone?.b ?? bone?.chain?.[0] ?? ""]?.side;
+const layerSide = ({ bone }: Layer): string | undefined =>
+  BONE_BY_ID[bone?.b ?? bone?.chain?.[0] ?? ""]?.side;
 
 function restackRows(skeleton: Layer): void {
   const rows = Tracks.rows();
@@ -29,13 +30,14 @@ function restackGroups(layer: Layer, skeleton: Layer): void {
   const bound = ({ store }: (typeof groups)[number]) =>
     store.bone?.s === skeleton.id ? store.bone : undefined;
   if (!groups.some(bound)) return;
-  const depth = (group: (typeof groups)[number]) => depthOf(skeleton, BY[bound(group)?.b ?? ""]?.side);
+  const depth = (group: (typeof groups)[number]) =>
+    depthOf(skeleton, BONE_BY_ID[bound(group)?.b ?? ""]?.side);
   App.Shape!.ensure(layer).order = groups.sort((a, b) => depth(a) - depth(b)).map(({ id }) => id);
 }
 
 /**
- * Returns how pictures are attached to each bone. If a bone bends one picture and moves another, the bent one is
- * reported.
+ * Returns for each bone id how pictures are attached to this bone: "rigid" pictures are only moved, "puppet" pictures
+ * are bent, and "hard" pictures are bent only near the joints.
  */
 export function attachInfo(skeleton: Layer): Record<string, BindingMark> {
   const marks: Record<string, BindingMark> = {};

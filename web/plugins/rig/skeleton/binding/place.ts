@@ -13,7 +13,10 @@ export function anchorAt(layer: Layer, place: Pair, t: number): void {
   if (!turnsItself(layer)) moveAnchor(layer, pairOf(Renderer.toLocal(layer, t, ...place)), t);
 }
 
-/** Returns the ends of the line through the middle of the picture's longer side. The end near `from` comes first. */
+/**
+ * Returns the two ends of a line through the picture's centre, parallel to its longer side. The end near `from` comes
+ * first.
+ */
 function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const half: Pair = h >= 0.8 * w ? [0, h / 2] : [w / 2, 0];

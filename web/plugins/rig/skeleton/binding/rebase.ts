@@ -6,7 +6,7 @@ import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import { placeAt } from "../../../../model/project/hanging";
 import { type FrozenBindings, type PinBone, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { bindGroup, groupFrame, groupItem, groupsOf } from "./groups";
 import { anchorAt } from "./place";
 
@@ -19,13 +19,16 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
   const driven = (layer.puppet?.pins ?? []).filter(({ bone }) => bone);
   return driven.map((pin) => {
     const [x, y] = Skeleton.pinNow(layer, pin, t) ?? pin.pos;
-    const first = BY[pin.bone!.b0];
+    const first = BONE_BY_ID[pin.bone!.b0];
     const wr = first ? Skeleton.jointWorld(pose, first.root) : null;
     return { id: pin.id, w: pairOf(Renderer.toComp(layer, t, x, y)), wr };
   });
 }
 
-/** Stores the pin's present position relative to its bones, after the bones have changed. */
+/**
+ * Updates the stored position of a pin after its bones have changed, so that the pin doesn't move. `w` is the pin's
+ * position in the composition, and `p` its position relative to the bone.
+ */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);
   const first = bone.k && bone.k !== 1 ? Skeleton.boneWorld(skeleton, bone.b0, t) : null;
@@ -65,7 +68,7 @@ export const rebasing = {
       const bound = (id: string) => App.project.layers.find((one) => one.id === id && onBones(one, skeleton));
       for (const { l: layerId, b: boneId, W } of frozen.rigid) {
         const layer = bound(layerId);
-        const joint = BY[boneId] && Skeleton.jointWorld(pose, BY[boneId].root);
+        const joint = BONE_BY_ID[boneId] && Skeleton.jointWorld(pose, BONE_BY_ID[boneId].root);
         if (!layer || !joint || isBend(layer.bone)) continue;
         placeAt(layer, W, t);
         anchorAt(layer, joint, t);

@@ -8,7 +8,7 @@ import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { canAttachLayer } from "../binding/layers";
 import { restackSides } from "../binding/order";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { isSided, keepingPictures, SWAP_LABEL, swapSides } from "./sides";
 
 const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." trước.';
@@ -28,11 +28,12 @@ function boneOf(name: string, skeleton: Layer): string | null {
 function attach(layer: Layer, skeleton: Layer): string[] {
   if (layer.bone?.s === skeleton.id) return [];
   const bone = boneOf(layer.name, skeleton);
-  if (bone) return Skeleton.attachRigid(layer, skeleton, bone) ? [`${layer.name} → ${BY[bone]!.label}`] : [];
+  if (bone)
+    return Skeleton.attachRigid(layer, skeleton, bone) ? [`${layer.name} → ${BONE_BY_ID[bone]!.label}`] : [];
   return groupsOf(layer).flatMap(({ id, name, store }) => {
     const boneOfGroup = store.bone ? null : boneOf(name, skeleton);
     if (!boneOfGroup || !Skeleton.attachGroup(layer, id, skeleton, boneOfGroup)) return [];
-    return `${layer.name} › ${name} → ${BY[boneOfGroup]!.label}`;
+    return `${layer.name} › ${name} → ${BONE_BY_ID[boneOfGroup]!.label}`;
   });
 }
 

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import { withoutAccents } from "../../../../core/text";
 import type { SkeletonApi } from "../../skeleton-api";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 
 type Words = readonly [result: string, words: readonly string[]];
 
@@ -11,9 +11,9 @@ const SIDES: readonly Words[] = [
 ];
 
 /**
- * Names for each body part. Limbs come first and need a side.
+ * Words in layer names that stand for a body part. Layers are attached to the matching bone.
  *
- * The first match wins, so specific names must come before general ones: "bàn tay" (hand) before "tay" (arm), and
+ * The first match wins, so specific words must come before general ones: "bàn tay" (hand) before "tay" (arm), and
  * "đầu gối" (knee) before "đầu" (head).
  */
 const PARTS: readonly Words[] = [
@@ -76,8 +76,8 @@ const wordsOf = (name: string): string[] =>
     .filter(Boolean);
 
 /**
- * Whether a written word stands for a word of the tables. Accents may be missing, but they can't differ: "cờ" (flag)
- * isn't "cổ" (neck).
+ * Whether a word that the user has written in a layer name is the known word `word`. The user may omit all accents,
+ * but not write others: "cờ" (flag) isn't "cổ" (neck).
  */
 const matchesWord = (written: string | undefined, word: string): boolean =>
   written === word || written === withoutAccents(word);
@@ -91,7 +91,7 @@ const findEntry = (name: readonly string[], table: readonly Words[]): string | u
 function byStandard(name: string): string | null {
   const [, base = "", side = ""] = /^(.*?)(?:_([LR]))?$/.exec(App.CharRig?.partKey(name) ?? "") ?? [];
   const bone = (BONE_BY_PART_NAME[base] ?? "") + side;
-  return BY[bone] ? bone : null;
+  return BONE_BY_ID[bone] ? bone : null;
 }
 
 export const naming = {
@@ -100,9 +100,9 @@ export const naming = {
     if (words.some((word) => /^pivot(:|$)/.test(word))) return null;
     if (MISLEADING_NAMES.some((thing) => containsPhrase(words, thing.split(" ")))) return null;
     const part = findEntry(words, PARTS) ?? "";
-    if (BY[part]) return part;
+    if (BONE_BY_ID[part]) return part;
     const bone = part + (findEntry(words, SIDES) ?? "");
-    if (BY[bone]) return bone;
+    if (BONE_BY_ID[bone]) return bone;
     return words.every((word) => word === withoutAccents(word)) ? byStandard(name) : null;
   },
 } satisfies Partial<SkeletonApi>;

@@ -11,7 +11,7 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
 import { isSkel } from "../figure/find";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 
 export const SWAP_LABEL = "Đổi trái ↔ phải";
 const MATRIX_TOLERANCE = 1e-6;
@@ -20,8 +20,8 @@ const MATRIX_TOLERANCE = 1e-6;
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const { time } = App.state;
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // A clip that isn't shown at the playhead is measured at its nearest visible frame. Movements inherited from former
-  // parents are only defined while the clip is shown.
+  // A layer's position can only be calculated for times at which its clip is shown. If the playhead lies outside the
+  // clip, use the clip's frame that is nearest to the playhead.
   const momentOf = (layer: Layer) =>
     util.clamp(time, layer.start, Project.layerEnd(layer) - util.timeOfFrame(1));
   const placeOf = (layer: Layer) => {
@@ -43,12 +43,12 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
 }
 
 /**
- * Returns the same bone on the other side of the body. Bones in the middle have no counterpart and are returned
- * unchanged.
+ * Returns the id of the same bone on the other side of the body, such as the right hand for the left one. Bones in
+ * the middle, such as the head, are returned unchanged.
  */
 function opposite(bone: string): string {
   const other = bone.replace(/[LR]$/, (side) => (side === "L" ? "R" : "L"));
-  return BY[other] ? other : bone;
+  return BONE_BY_ID[other] ? other : bone;
 }
 
 export const isSided = (bone: string): boolean => opposite(bone) !== bone;

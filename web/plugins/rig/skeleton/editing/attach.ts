@@ -10,7 +10,7 @@ import { groupItem, groupsOf } from "../binding/groups";
 import { canBend } from "../binding/layers";
 import { restackSides } from "../binding/order";
 import { chosenSkel, isSkel } from "../figure/find";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { clearBones, isSyncing, toolKind } from "./selection";
 
 const NOT_CONNECTED = "Gắn kiểu uốn cần các xương LIỀN NHAU (vd cánh tay + cẳng tay).";
@@ -18,7 +18,7 @@ const CANNOT_BEND = "Gắn kiểu uốn chỉ dùng cho ảnh / lớp vẽ / vid
 const REFUSED = "Không gắn được lớp này (đang khóa / là bộ xương?)";
 
 export const labelsOf = (bones: readonly string[], between: string): string =>
-  bones.map((id) => BY[id]?.label ?? id).join(between);
+  bones.map((id) => BONE_BY_ID[id]?.label ?? id).join(between);
 
 /** Attaches pictures to bones as one undo step, and updates the z-order. */
 export function bindingStep(label: string, skeleton: Layer, bind: () => boolean): boolean {
@@ -66,7 +66,8 @@ export const attaching = {
  * drawings would still be attached to the bones.
  */
 function clearUnrelatedBones(skeleton: Layer): void {
-  // While a stroke is drawn on a bone, its new layer is selected before it is attached to the skeleton.
+  // While the user draws a stroke, the new drawing is selected, but not yet attached to the selected bones. Keep the
+  // bones selected in this case.
   if (toolKind() && History.open) return;
   const selected = App.getSelectedLayers();
   const belongs = (layer: Layer) =>
@@ -81,15 +82,18 @@ function clearUnrelatedBones(skeleton: Layer): void {
  * Milliseconds after a press with Ctrl. If the selection changes within this time, the press counts as the reason.
  */
 const PRESS_RESULT_MS = 600;
-let ctrlPressTime = 0;
+let lastCtrlPressTime = 0;
 let lastSelection: readonly string[] = [];
 
-/** Ctrl+click on a clip also attaches its layer to the selected bones. */
+/**
+ * Remembers when the user pressed a clip in the timeline with Ctrl. If this press selects the clip, its layer is then
+ * attached to the selected bones.
+ */
 pressSteps.add({
   id: "skeleton",
   order: 5,
   press(_tl, event) {
-    ctrlPressTime = event.ctrlKey || event.metaKey ? util.inputTime() : 0;
+    lastCtrlPressTime = event.ctrlKey || event.metaKey ? util.inputTime() : 0;
     return false;
   },
 });
@@ -97,13 +101,14 @@ pressSteps.add({
 App.on("selection:changed", ({ ids }) => {
   const added = ids.filter((id) => !lastSelection.includes(id));
   lastSelection = ids;
-  const soon = util.inputTime() - ctrlPressTime < PRESS_RESULT_MS && ctrlPressTime > 0;
+  const soon = util.inputTime() - lastCtrlPressTime < PRESS_RESULT_MS && lastCtrlPressTime > 0;
   const skeleton = chosenSkel();
   if (isSyncing() || !skeleton || !Skeleton.sel.bones.length) return;
   if (!soon) clearUnrelatedBones(skeleton);
   if (!soon || added.length !== 1) return;
-  ctrlPressTime = 0;
-  // The layer is attached after the timeline has finished handling the press.
+  lastCtrlPressTime = 0;
+  // Wait until the timeline has finished handling the press on the clip. Then attach the clip's layer to the selected
+  // bones.
   setTimeout(() => {
     const layer = App.getLayer(added[0]);
     if (layer && !isSkel(layer)) Skeleton.attachSelectedTo(layer, chosenSkel(), null);

@@ -21,8 +21,8 @@ export interface BoneDrag {
   draft?: Draft;
 }
 
-/** The drag of a skeleton that is currently running; null if there is none. */
-export const drag: { now: BoneDrag | null } = { now: null };
+/** What the user is dragging on a skeleton now, such as a bone or a joint. Null if the user isn't dragging. */
+export const currentDrag: { now: BoneDrag | null } = { now: null };
 
 export interface DragWork {
   /** Changes the skeleton according to the pointer's position. */
@@ -35,9 +35,9 @@ export interface DragWork {
 export function editDrag(skeleton: Layer, mode: DragMode, label: string, begin: () => DragWork): PressOwner {
   const tx = History.begin(label);
   const work = begin();
-  drag.now = { mode, s: skeleton };
+  currentDrag.now = { mode, s: skeleton };
   const stop = (why?: "cancel" | "interrupt") => {
-    drag.now = null;
+    currentDrag.now = null;
     if (why !== "cancel") work.finish?.();
     endStep(tx, why);
     Skeleton.refreshHud();

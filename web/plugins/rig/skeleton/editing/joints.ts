@@ -10,14 +10,14 @@ import { UI } from "../../../../ui/api";
 import { type BoneDef, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { boneOwnerOfJoint, dataOf } from "../figure/joints";
 import { ownFrame, parentFrame, propOf } from "../figure/pose";
-import { BONES, BY } from "../figure/tables";
+import { BONE_BY_ID, BONES } from "../figure/tables";
 import { isShown } from "../guide/places";
-import { drag, editDrag } from "./drag";
+import { currentDrag, editDrag } from "./drag";
 
 const SNAP_PX = 12;
 const MIN_BONE_PX = 6;
 
-/** Changes a joint's position at rest so that the joint appears at `place` in the current pose. */
+/** Changes a joint's position at rest so that the joint appears at `screenPosition` in the current pose. */
 function putJoint(skeleton: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
   // A bone turns about its own root joint, so the root joint only moves with the parent bone.
   const frame = bone.root === joint ? parentFrame(skeleton, bone, t) : ownFrame(skeleton, bone, t);
@@ -43,17 +43,26 @@ export function jointDrag(skeleton: Layer, joint: string): PressOwner {
   });
 }
 
-/** Returns the joint near the pointer from which the new bone can start. Joints of the bone itself don't count. */
+/**
+ * The user starts to draw a bone. Returns the position of the existing joint near the pointer, so that the new bone
+ * begins exactly there. Returns null if no joint is near.
+ */
 function snapStart(skeleton: Layer, bone: string, { sx, sy, viewer }: ToolEvent): Pair | null {
   let [best, nearest]: [Pair | null, number] = [null, SNAP_PX];
-  for (const { b: shownBone, a: rootPoint, z: tipPoint, wa: rootPlace, wz: tipPlace } of Skeleton.screenBones(
-    skeleton,
-    viewer,
-  ).bones) {
+  for (const {
+    b: shownBone,
+    a: rootOnScreen,
+    z: tipOnScreen,
+    wa: rootInComp,
+    wz: tipInComp,
+  } of Skeleton.screenBones(skeleton, viewer).bones) {
     if (shownBone.id === bone || !isShown(skeleton, shownBone.id)) continue;
-    for (const [place, joint] of [[rootPoint, rootPlace] as const, [tipPoint, tipPlace] as const]) {
-      const pixels = distance(place, [sx, sy]);
-      if (pixels < nearest) [best, nearest] = [joint, pixels];
+    for (const [screenPosition, position] of [
+      [rootOnScreen, rootInComp] as const,
+      [tipOnScreen, tipInComp] as const,
+    ]) {
+      const pixels = distance(screenPosition, [sx, sy]);
+      if (pixels < nearest) [best, nearest] = [position, pixels];
     }
   }
   return best;
@@ -71,9 +80,9 @@ export function drawDrag(press: ToolEvent, skeleton: Layer, bone: BoneDef): Pres
   const start = snapStart(skeleton, bone.id, press);
   const from = start ?? ([press.x, press.y] as Pair);
   const draft = { from, to: null as Pair | null, snapped: start !== null };
-  drag.now = { mode: "draw", s: skeleton, draft };
+  currentDrag.now = { mode: "draw", s: skeleton, draft };
   const stop = () => {
-    drag.now = null;
+    currentDrag.now = null;
     Renderer.request();
     Skeleton.refreshHud();
     Viewer.drawOverlay();
@@ -101,7 +110,7 @@ export function drawDrag(press: ToolEvent, skeleton: Layer, bone: BoneDef): Pres
 
 export const drawing = {
   placeBone(skeleton, id, root, tip) {
-    const bone = BY[id];
+    const bone = BONE_BY_ID[id];
     if (!bone) return false;
     const t = App.state.time;
     const frozen = Skeleton.captureBindings(skeleton, t);

@@ -8,7 +8,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { chosenBones, chosenSkel } from "../figure/find";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { guideOn } from "../guide/places";
 import { drawDrag, jointDrag } from "./joints";
 import { clearBones, toggleBone } from "./selection";
@@ -54,8 +54,8 @@ function boxHandleAt(skeleton: Layer, { sx, sy, viewer }: ToolEvent) {
 }
 
 /**
- * Whether a press hits the handle that moves the whole skeleton, and not a joint. Joints under the pointer come first
- * while joints are edited.
+ * Whether a press hits the handle that moves the whole skeleton. The handle lies on the root joint. If another joint
+ * is near the pointer too, the press belongs to that joint.
  */
 function hitsMoveHandle(skeleton: Layer, { sx, sy, viewer }: ToolEvent): boolean {
   const joint = Skeleton.jointAt(skeleton, viewer, sx, sy, JOINT_HIT_PX);
@@ -72,13 +72,13 @@ function pressBone(skeleton: Layer, id: string, event: ToolEvent): PressOwner {
   const chosen = chosenBones(skeleton);
   const many = chosen.length > 1 && chosen.includes(id);
   if (!many) Skeleton.setBones(skeleton, [id]);
-  return turnDrag(event, skeleton, BY[id]!, many ? chosen : [id]);
+  return turnDrag(event, skeleton, BONE_BY_ID[id]!, many ? chosen : [id]);
 }
 
 function pressFigure(skeleton: Layer, event: ToolEvent): PressOwner | null {
   const { sx, sy, viewer, ctrl } = event;
   const { editJoints, drawMode, drawTarget } = Skeleton;
-  if (drawMode && drawTarget) return drawDrag(event, skeleton, BY[drawTarget]!);
+  if (drawMode && drawTarget) return drawDrag(event, skeleton, BONE_BY_ID[drawTarget]!);
   if (boxHandleAt(skeleton, event)) return scaleDrag(event, skeleton);
   if (editJoints && hitsMoveHandle(skeleton, event)) return moveDrag(event, skeleton);
   const joint = Skeleton.jointAt(skeleton, viewer, sx, sy);

@@ -5,7 +5,7 @@ import { Viewer } from "../../../../panels/viewer/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { isBend } from "../figure/carry";
 import { chosenSkel } from "../figure/find";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 
 /** Returns what the current tool draws; null if it draws nothing. */
 export function toolKind(): "shape" | "drawing" | null {
@@ -44,7 +44,7 @@ export function syncDrawTarget(): void {
 
 export const selecting = {
   setBones(skeleton, bones, { keepLayers } = {}) {
-    Skeleton.sel = { s: skeleton?.id ?? null, bones: bones.filter((id) => BY[id]) };
+    Skeleton.sel = { s: skeleton?.id ?? null, bones: bones.filter((id) => BONE_BY_ID[id]) };
     App.emit("skeleton:sel", Skeleton.sel);
     if (!keepLayers) syncDrawTarget();
     Viewer.drawOverlay();

@@ -14,7 +14,7 @@ const MAX_SCALE_FACTOR = 40;
 
 const pair = (skeleton: Layer, prop: string, t: number): Pair => Anim.valueRaw(skeleton, prop, t) as Pair;
 
-/** Converts a movement in the composition to the coordinate system of the layer's position. */
+/** Converts a movement from coordinates of the composition to those of the skeleton's parent layer. */
 const intoParent = (skeleton: Layer, t: number, movement: Pair): Pair =>
   along(invMat(Renderer.parentMatrix(skeleton, t)), movement);
 

@@ -9,7 +9,7 @@ import {
   type SkeletonData,
   type ViewId,
 } from "../../skeleton-api";
-import { BONES, BY, tables } from "./tables";
+import { BONE_BY_ID, BONES, tables } from "./tables";
 
 export const dataOf = (skeleton: Layer): SkeletonData => skeleton.data as unknown as SkeletonData;
 
@@ -25,18 +25,21 @@ export const mirrored = (joints: Joints): Joints =>
     Object.entries(joints).map(([joint]) => [joint, joints[oppositeJoint(joint)] ?? joints[joint]!]),
   );
 
-/** Cache of scaled presets. They are read for every bone in every frame, and only few different ones exist. */
-const scaled = new Map<string, Joints>();
+/**
+ * Joint positions of the preset skeletons, scaled to the sizes in use. They are cached because they are needed for
+ * every bone in every frame.
+ */
+const scaledPresets = new Map<string, Joints>();
 
 function presetOf({ far, k = 1 }: SkeletonData, view: ViewId): Joints {
   const known = Object.hasOwn(tables.PRESETS, view) ? view : "front";
   const swap = known !== "front" && far === "L";
   const key = `${known}${swap}${k}`;
-  let joints = scaled.get(key);
+  let joints = scaledPresets.get(key);
   if (!joints) {
     const preset = swap ? mirrored(tables.PRESETS[known]) : tables.PRESETS[known];
     joints = Object.fromEntries(Object.entries(preset).map(([joint, [x, y]]) => [joint, [x * k, y * k]]));
-    scaled.set(key, joints);
+    scaledPresets.set(key, joints);
   }
   return joints;
 }
@@ -64,8 +67,11 @@ export function boneOwnerOfJoint(joint: string, skeleton: Layer): BoneDef | null
   return null;
 }
 
-/** Joint positions at rest, and the bones that the skeleton uses. */
 export const figure = {
+  /**
+   * Returns the joints of a skeleton drawn by the user (`cj`), those edited in this view (`jv`), or those of the
+   * preset.
+   */
   joints(skeleton, view = dataOf(skeleton).view) {
     const data = dataOf(skeleton);
     if (data.drawn && data.cj) return data.cj;
@@ -86,14 +92,14 @@ export const figure = {
 
   isOn(skeleton, bone) {
     const { drawn } = dataOf(skeleton);
-    return Boolean(BY[bone] && (!drawn || drawn[bone]));
+    return Boolean(BONE_BY_ID[bone] && (!drawn || drawn[bone]));
   },
 
   onBones: (skeleton) => BONES.filter(({ id }) => Skeleton.isOn(skeleton, id)),
 
   effParent(skeleton, bone) {
-    let parent = BY[bone]?.parent ?? null;
-    while (parent && !Skeleton.isOn(skeleton, parent)) parent = BY[parent]!.parent;
+    let parent = BONE_BY_ID[bone]?.parent ?? null;
+    while (parent && !Skeleton.isOn(skeleton, parent)) parent = BONE_BY_ID[parent]!.parent;
     return parent;
   },
 } satisfies Partial<SkeletonApi>;

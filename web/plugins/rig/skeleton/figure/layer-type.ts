@@ -28,7 +28,10 @@ const isWhole = (joints: Partial<Joints> | undefined): joints is Joints =>
     return Array.isArray(place) && place.length === 2 && place.every(Number.isFinite);
   });
 
-/** Repairs data from files. A missing joint would cause errors wherever the skeleton is drawn. */
+/**
+ * Repairs the data of a skeleton from a damaged file. `cj` and `jv` contain joint positions. They are deleted if a
+ * joint is missing, because the skeleton couldn't be drawn. The preset positions are then used instead.
+ */
 function repairData(data: Partial<SkeletonData>): void {
   data.view = viewOf(data.view);
   if (!Number.isFinite(data.k)) delete data.k;

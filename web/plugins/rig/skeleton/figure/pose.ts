@@ -4,7 +4,7 @@ import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { type BoneDef, type Joints, Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { BONES, BY } from "./tables";
+import { BONE_BY_ID, BONES } from "./tables";
 
 /** Returns the name of the property that rotates a bone. */
 export const propOf = (bone: string): string => `bone:${bone}`;
@@ -17,17 +17,17 @@ function rotOf(skeleton: Layer, bone: string, t: number): number {
 const turnOf = (skeleton: Layer, { id, root }: BoneDef, joints: Joints, t: number): Matrix =>
   turnAbout(joints[root]!, rotOf(skeleton, id, t));
 
-/** Returns the matrix that moves the bone from its position at rest to its position at the time `t`. */
+/** Returns the matrix that moves a bone from its position at rest to its position at the time `t`. */
 function poseOf(skeleton: Layer, bone: BoneDef, joints: Joints, t: number): Matrix {
   const own = turnOf(skeleton, bone, joints, t);
-  const parent = bone.parent && BY[bone.parent];
+  const parent = bone.parent && BONE_BY_ID[bone.parent];
   return parent ? mulMat(poseOf(skeleton, parent, joints, t), own) : own;
 }
 
 /** Returns the matrix to which the bone's own rotation is added: that of its parent bone, or of the layer. */
 export function parentFrame(skeleton: Layer, bone: BoneDef, t: number): Matrix {
   const world = Renderer.worldMatrix(skeleton, t);
-  const parent = bone.parent && BY[bone.parent];
+  const parent = bone.parent && BONE_BY_ID[bone.parent];
   return parent ? mulMat(world, poseOf(skeleton, parent, Skeleton.joints(skeleton), t)) : world;
 }
 
@@ -35,24 +35,27 @@ export function parentFrame(skeleton: Layer, bone: BoneDef, t: number): Matrix {
 export const ownFrame = (skeleton: Layer, bone: BoneDef, t: number): Matrix =>
   mulMat(Renderer.worldMatrix(skeleton, t), poseOf(skeleton, bone, Skeleton.joints(skeleton), t));
 
-/** Calculates the positions of bones and joints at a time. */
+/** Calculates where the bones and joints of a skeleton are at the time `t`. */
 export const posing = {
   solve(skeleton, t = App.state.time) {
     const joints = Skeleton.joints(skeleton);
-    const SW = Renderer.worldMatrix(skeleton, t);
+    const skeletonWorld = Renderer.worldMatrix(skeleton, t);
     const pose: Record<string, Matrix> = {};
     const world: Record<string, Matrix> = {};
     for (const bone of BONES) {
       const own = turnOf(skeleton, bone, joints, t);
       const posed = bone.parent ? mulMat(pose[bone.parent]!, own) : own;
       pose[bone.id] = posed;
-      world[bone.id] = mulMat(mulMat(SW, posed), frameAlong(joints[bone.root]!, joints[bone.tip]!));
+      world[bone.id] = mulMat(
+        mulMat(skeletonWorld, posed),
+        frameAlong(joints[bone.root]!, joints[bone.tip]!),
+      );
     }
-    return { SW, J: joints, pose, world };
+    return { SW: skeletonWorld, J: joints, pose, world };
   },
 
   boneWorld(skeleton, id, t = App.state.time) {
-    const bone = BY[id];
+    const bone = BONE_BY_ID[id];
     if (!skeleton || !bone) return null;
     const joints = Skeleton.joints(skeleton);
     return mulMat(ownFrame(skeleton, bone, t), frameAlong(joints[bone.root]!, joints[bone.tip]!));

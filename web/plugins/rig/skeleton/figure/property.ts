@@ -3,11 +3,11 @@ import { Skeleton } from "../../skeleton-api";
 import { chosenBones, isSkel } from "./find";
 import { dataOf } from "./joints";
 import { propOf } from "./pose";
-import { BY } from "./tables";
+import { BONE_BY_ID } from "./tables";
 
 const PREFIX = propOf("");
 const boneOf = (prop: string): string => prop.slice(PREFIX.length);
-const labelOf = (prop: string): string => `Xoay › ${BY[boneOf(prop)]?.label ?? boneOf(prop)}`;
+const labelOf = (prop: string): string => `Xoay › ${BONE_BY_ID[boneOf(prop)]?.label ?? boneOf(prop)}`;
 
 /** Access to the rotation of each bone as an animatable property. */
 accessors.add({

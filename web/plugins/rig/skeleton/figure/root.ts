@@ -3,12 +3,12 @@ import { at } from "../../../../core/geometry";
 import { Renderer } from "../../../../engine/renderer/api";
 import { moveAnchor } from "../../../../model/anchor";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { BY } from "./tables";
+import { BONE_BY_ID } from "./tables";
 
 /** Tells which joint represents the position of the whole skeleton. */
 export const rooting = {
   rigRoot(skeleton) {
-    if (Skeleton.isOn(skeleton, "hips")) return BY["hips"]!.root;
+    if (Skeleton.isOn(skeleton, "hips")) return BONE_BY_ID["hips"]!.root;
     return Skeleton.onBones(skeleton).find(({ id }) => !Skeleton.effParent(skeleton, id))?.root ?? null;
   },
 

@@ -181,4 +181,5 @@ export const tables = {
   PART2BONE,
 } satisfies Partial<SkeletonApi>;
 
-export const { BY } = tables as { BY: Readonly<Record<string, BoneDef | undefined>> };
+/** The definition of each bone, by bone id. */
+export const { BY: BONE_BY_ID } = tables as { BY: Readonly<Record<string, BoneDef | undefined>> };

@@ -4,10 +4,10 @@ import type { Layer } from "../../../../core/records";
 import { frameStandIns } from "../../../../tools/select/handles";
 import { type BindingMark, type ScreenBone, Skeleton } from "../../skeleton-api";
 import { attachInfo } from "../binding/order";
-import { drag } from "../editing/drag";
+import { currentDrag } from "../editing/drag";
 import { chosenBones } from "../figure/find";
 import { dataOf, isFar } from "../figure/joints";
-import { BY } from "../figure/tables";
+import { BONE_BY_ID } from "../figure/tables";
 import { drawMark } from "./marks";
 import { guideOn, isShown, stageOf } from "./places";
 
@@ -30,7 +30,7 @@ const SELECTED_COLOR = "#4aa3ff";
 const OUTLINE = "rgba(24, 16, 6, 0.85)";
 const CYAN = "#3fd4ee";
 
-/** Returns half the width of a drawn bone for its length, in pixels. */
+/** Returns half the width at which a bone of the given length is drawn. Both are in pixels. */
 const halfWidth = (length: number): number => Math.min(10, Math.max(3, 0.12 * length));
 
 interface Line {
@@ -120,7 +120,7 @@ function drawNames(ctx: Ctx, bones: readonly ScreenBone[], chosen: readonly stri
   const first = bones.find(({ b: bone }) => bone.id === chosen[0]);
   if (!first) return;
   const [x, y] = [(first.a[0] + first.z[0]) / 2 + 12, (first.a[1] + first.z[1]) / 2 + 4];
-  outlined(ctx, chosen.map((id) => BY[id]!.label).join(" + "), x, y, "#8cc4ff");
+  outlined(ctx, chosen.map((id) => BONE_BY_ID[id]!.label).join(" + "), x, y, "#8cc4ff");
 }
 
 function drawArrows(ctx: Ctx, x: number, y: number, reach: number): void {
@@ -152,7 +152,7 @@ function drawMoveHandle(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
   const handle = Skeleton.moveHandle(skeleton, viewer);
   if (!handle) return;
   const { x, y, r } = handle;
-  const moving = drag.now?.mode === "move" && drag.now.s === skeleton;
+  const moving = currentDrag.now?.mode === "move" && currentDrag.now.s === skeleton;
   const ring = (radius: number, width: number, color: string) => {
     ctx.beginPath();
     ctx.arc(x, y, radius, 0, 2 * Math.PI);
@@ -194,7 +194,7 @@ export function besidePointer(ctx: Ctx, { pointer }: ViewerApi, text: string): v
 
 /** Draws the bone that the user is drawing, or a hint for the next one. */
 function drawDraft(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
-  const draft = drag.now?.s === skeleton ? drag.now.draft : undefined;
+  const draft = currentDrag.now?.s === skeleton ? currentDrag.now.draft : undefined;
   if (draft?.to) {
     const [from, to] = [stageOf(viewer, draft.from), stageOf(viewer, draft.to)];
     ctx.beginPath();
@@ -214,7 +214,7 @@ function drawDraft(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
     ctx.strokeStyle = "#fff";
     ctx.stroke();
   }
-  const next = Skeleton.drawTarget && BY[Skeleton.drawTarget];
+  const next = Skeleton.drawTarget && BONE_BY_ID[Skeleton.drawTarget];
   if (!next) return;
   besidePointer(ctx, viewer, `Vẽ: ${next.label}`);
 }

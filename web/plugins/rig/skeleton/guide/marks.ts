@@ -6,7 +6,10 @@ import type { BindingMark } from "../../skeleton-api";
  */
 export const SIGNS: Record<BindingMark, string> = { rigid: "▢", puppet: "∿", hard: "⟂" };
 
-/** Draws the symbol in the viewer. A dark disc behind it keeps it visible on every picture. */
+/**
+ * Draws a small symbol on a bone. It shows whether the bone moves its picture rigidly or bends it. A dark disc behind
+ * the symbol keeps it visible on every picture.
+ */
 export function drawMark(ctx: CanvasRenderingContext2D, mark: BindingMark, [x, y]: Pair): void {
   ctx.beginPath();
   ctx.arc(x, y, 7, 0, 2 * Math.PI);

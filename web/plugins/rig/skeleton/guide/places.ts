@@ -14,7 +14,7 @@ import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { type RestBox, Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { dataOf, depthOf, isFar } from "../figure/joints";
-import { BONES, BY } from "../figure/tables";
+import { BONE_BY_ID, BONES } from "../figure/tables";
 
 const MOVE_R = 20;
 const MOVE_HIT_PX = MOVE_R + 2;
@@ -39,10 +39,10 @@ export const guideOn = (skeleton: Layer | null): skeleton is Layer =>
   Boolean(skeleton?.visible && Renderer.isActive(skeleton, App.state.time));
 
 export const isShown = (skeleton: Layer, bone: string): boolean =>
-  Skeleton.isOn(skeleton, bone) && !(dataOf(skeleton).hideFar && isFar(skeleton, BY[bone]!));
+  Skeleton.isOn(skeleton, bone) && !(dataOf(skeleton).hideFar && isFar(skeleton, BONE_BY_ID[bone]!));
 
 export const isPickable = (skeleton: Layer, bone: string): boolean =>
-  isShown(skeleton, bone) && !(dataOf(skeleton).lockFar && isFar(skeleton, BY[bone]!));
+  isShown(skeleton, bone) && !(dataOf(skeleton).lockFar && isFar(skeleton, BONE_BY_ID[bone]!));
 
 export const stageOf = (viewer: ViewerApi, [x, y]: Pair): Pair => pairOf(viewer.compToScreen(x, y));
 

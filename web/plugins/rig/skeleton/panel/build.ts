@@ -22,10 +22,10 @@ const { h } = util;
 const LOW_VIEWER_PX = 480;
 
 /**
- * Whether the user has collapsed the skeleton panel and its list of bones. Undefined as long as the user has changed
- * neither.
+ * Whether the user has collapsed the skeleton panel (`panel`) and the list of bones in it (`bones`). Each field is
+ * undefined until the user collapses or expands this part for the first time.
  */
-const chosen: { panel?: boolean; bones?: boolean } = {};
+const foldedByUser: { panel?: boolean; bones?: boolean } = {};
 
 const isFolded = {
   /**
@@ -33,12 +33,12 @@ const isFolded = {
    * selected.
    */
   panel: (skeleton: Layer): boolean =>
-    chosen.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(skeleton.id)),
-  bones: (): boolean => chosen.bones ?? (Viewer.stageH < LOW_VIEWER_PX && !Skeleton.drawMode),
+    foldedByUser.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(skeleton.id)),
+  bones: (): boolean => foldedByUser.bones ?? (Viewer.stageH < LOW_VIEWER_PX && !Skeleton.drawMode),
 };
 
 function fold(part: keyof typeof isFolded, skeleton: Layer): void {
-  chosen[part] = !isFolded[part](skeleton);
+  foldedByUser[part] = !isFolded[part](skeleton);
   Skeleton.refreshHud();
 }
 

@@ -23,7 +23,10 @@ export function pathNow(layer: Layer, path: EditablePath): FlatPath {
   return Array.isArray(value) ? [...value] : [];
 }
 
-/** Stores a path with the same number of vertices. If the path is animated, this sets a keyframe. */
+/**
+ * Stores a new shape for a path. The number of vertices must not change. If the path is animated, this sets a
+ * keyframe.
+ */
 export function putPath(layer: Layer, path: EditablePath, flat: FlatPath): void {
   Anim.setValue(layer, Masks.prop(path, "path"), flat, now());
   changedOnCanvas();

@@ -112,8 +112,8 @@ export function pressPath(event: ToolEvent): PressOwner | null {
 }
 
 /**
- * Whether a press edits paths with the current tool. The pen needs Ctrl, because it draws otherwise. Tools that draw
- * boxes can start anywhere except on visible vertices.
+ * Whether a press edits an existing path. With the pen, this needs Ctrl, because a normal press draws new vertices.
+ * With the tools for rectangular and elliptical masks, the press must hit a visible vertex.
  */
 function editsPaths(event: ToolEvent): boolean {
   if (event.button > 0) return false;

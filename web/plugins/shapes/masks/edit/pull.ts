@@ -32,13 +32,13 @@ function pullHandle(at: PathVertex, side: "in" | "out", dx: number, dy: number, 
 }
 
 /**
- * Returns the path after a part of it was dragged by (`dx`, `dy`). All coordinates are in the path's own coordinate
- * system.
+ * Returns the path after the user has dragged a vertex, handle or segment by (`dx`, `dy`). A selected vertex takes
+ * all selected vertices along. `mirror` keeps the two handles of a vertex symmetric.
  */
 export function draggedPath(
   base: FlatPath,
   { type, i }: PathHit,
-  sel: readonly number[],
+  selectedVertices: readonly number[],
   dx: number,
   dy: number,
   mirror: boolean,
@@ -49,6 +49,6 @@ export function draggedPath(
     return flat(vertices);
   }
   const segment = [i, (i + 1) % vertices.length];
-  const moving = type === "seg" ? segment : sel.includes(i) ? sel : [i];
+  const moving = type === "seg" ? segment : selectedVertices.includes(i) ? selectedVertices : [i];
   return flat(vertices.map((at, k) => (moving.includes(k) ? { ...at, x: at.x + dx, y: at.y + dy } : at)));
 }
