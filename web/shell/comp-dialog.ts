@@ -26,8 +26,8 @@ function form(copy: Settings): HTMLElement {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
     if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
     for (const field of fields) field.refresh();
-    // `refresh` doesn't change a list that has the focus. The list of preset sizes must show no size as chosen, so
-    // reset it here.
+    // `fields[1]` is the list of preset sizes. After a choice it shows its title again, since the user can still
+    // change the width and height. `refresh` skips a list that has the focus, so reset it here.
     (fields[1].input as HTMLSelectElement).value = "";
   };
   // Compositions from older files may have an unusual frame rate. The list offers it too, so that it can be kept.
@@ -104,7 +104,8 @@ UI.compDialog = () => {
     const rows = Tracks.rows().length;
     App.edit("Cài đặt bố cục", () => {
       Project.setComp(copy);
-      // Adapt the composition's duration to its content within the same undo step.
+      // Adapt the composition's duration to its layers. `inTx` makes this a part of the undo step that `App.edit`
+      // creates.
       if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
     });
     tellOfRows(Tracks.rows().length - rows, App.project.comp.fps);

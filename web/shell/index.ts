@@ -1,4 +1,4 @@
-/** Loads the parts of the window around the panels in the right order. */
+/** Loads the program's window: keyboard, menus, panels and dialogs. The order matters. */
 import "./keyboard";
 import "./docks";
 import "./build";

@@ -9,7 +9,7 @@ import { OrderedList } from "../core/ordered";
 export interface LeaveStep {
   id: string;
   order: number;
-  /** Runs the task. If it returns true, the later tasks are skipped. */
+  /** Runs the task before the page is closed. If it returns true, the tasks with a higher `order` are skipped. */
   run(event: BeforeUnloadEvent): boolean | void;
   /**
    * Returns the question that the desktop window asks before it closes, if something other than the project would be

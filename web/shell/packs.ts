@@ -31,9 +31,11 @@ interface PackKind {
   legacy: string;
   /** Vietnamese name of the pack's items, for example "động tác". */
   pieces: string;
-  /** Default names: `name` for packs that have none, `ownName` for packs that the user creates. */
+  /** Name that is shown for pack files without a name. A pack file contains motions or effects that users share. */
   name: string;
+  /** Suggested name for packs that the user creates. */
   ownName: string;
+  /** Opening and closing quotation mark around the pack's name in messages. */
   quotes: readonly [string, string];
   /** Id for packs without a name. */
   nameless: string;
@@ -63,7 +65,10 @@ export class Packs {
 
   readonly slugify = (text: string): string => bareSlug(text) || `goi-${bareSlug(this.kind.pieces)}`;
 
-  /** Reads the common fields. Throws if the object isn't a pack of this kind. */
+  /**
+   * Reads the fields that all pack files have, such as name and author. Throws if `given` isn't a pack file of this
+   * kind, for example effects instead of motions.
+   */
   readHead(given: unknown): PackHead {
     const { format, extension, legacy, name, nameless, pieces } = this.kind;
     const raw: Given = util.isRecord(given) ? given : {};
@@ -88,11 +93,13 @@ export class Packs {
   }
 
   /**
-   * Returns the id of an item, made of the pack's id and the item's name. Items of different packs thus never
-   * collide.
+   * Returns the id of a motion or effect from a pack file. The id begins with the pack's id, so that items of
+   * different packs never have the same id.
+   *
+   * `fallback` is used if the item has neither an id nor a name.
    */
-  idOf(packId: string, piece: Given, missing: string): string {
-    const own = textOf(piece["id"]) || textOf(piece["slug"]) || bareSlug(textOf(piece["name"])) || missing;
+  idOf(packId: string, piece: Given, fallback: string): string {
+    const own = textOf(piece["id"]) || textOf(piece["slug"]) || bareSlug(textOf(piece["name"])) || fallback;
     return own.startsWith(`${packId}:`) ? own : `${packId}:${own.slice(own.lastIndexOf(":") + 1)}`;
   }
 
@@ -127,7 +134,10 @@ export class Packs {
     UI.toast(`${what} gói ${open}${packName}${close} (${count} ${this.kind.pieces})`, "ok");
   }
 
-  /** Loads a pack and shows errors to the user. `take` reads the document, stores its items and calls `loaded`. */
+  /**
+   * Reads a pack file, which contains shared motions or effects, and passes its content to `take`. Errors are shown
+   * to the user.
+   */
   async load<T>(
     source: Blob | string | object,
     take: (document: unknown) => T | Promise<T>,
@@ -140,7 +150,10 @@ export class Packs {
     }
   }
 
-  /** Saves a pack as a file. Resolves with null if the pack is empty or wasn't saved. */
+  /**
+   * Saves motions or effects as a pack file, which users can share. `count` is their number. Resolves with null if
+   * there are none, or if the file wasn't saved.
+   */
   async save<T extends PackHead>(pack: T, count: number): Promise<T | null> {
     const { pieces, extension } = this.kind;
     if (!count) {

@@ -18,7 +18,8 @@ startSteps.add({
   id: "given-back",
   order: 0,
   async run() {
-    // If lost values were restored, reload the page: all modules have already read their old values.
+    // Browsers may lose settings that were stored shortly before a power cut. If some were restored from their backup
+    // copies, reload the page: all modules have already read the old settings.
     if (navigator.webdriver || !(await restoreLost())) return;
     location.reload();
     await new Promise(() => {});

@@ -9,8 +9,8 @@ export const KNOB_DISTANCE_PX = 26;
 const MAX_HANDLE_SHARE = 1 / 4;
 
 /**
- * Compares a point with a frame that may be rotated. For each of the two directions (width and height), returns how
- * far the point lies inside the frame, whether it is out of the handles' reach, and whether the frame is small.
+ * Describes where a point lies inside a frame that may be rotated. Returns one object for the horizontal direction
+ * and one for the vertical direction.
  */
 function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], point: Point, reach: number) {
   const [shareAcross, shareDown] = at(
@@ -28,8 +28,11 @@ function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], poin
     const length = Math.hypot(end.x - topLeft!.x, end.y - topLeft!.y);
     const depth = Math.min(share, 1 - share) * length;
     return {
+      /** Distance in pixels from the nearer side of the frame; negative outside the frame. */
       depth,
+      /** Whether the point is too far inside the frame to grab a handle. */
       isDeep: depth > Math.min(reach, length * MAX_HANDLE_SHARE),
+      /** Whether the frame is so small that the area for grabbing its handles is reduced. */
       isSmall: length * MAX_HANDLE_SHARE < reach,
     };
   };
@@ -45,7 +48,10 @@ export function isPastCorners(frame: readonly Point[], point: Point, reach: numb
   return sides.every(({ depth }) => depth >= 0) && sides.some(({ isDeep }) => isDeep);
 }
 
-/** Whether a point lies in the middle of an object so small that its edges would otherwise cover it completely. */
+/**
+ * Whether a point lies in the middle of a small object. The handles on the object's edges are within reach there, but
+ * pressing should move the object instead of resizing it.
+ */
 export function isMiddleOfSmall(frame: readonly Point[], point: Point, reach: number): boolean {
   const sides = depthsInFrame(frame, point, reach);
   return sides.every(({ isDeep }) => isDeep) && sides.some(({ isSmall }) => isSmall);

@@ -55,10 +55,11 @@ export interface CollapseStore {
   reset(): void;
   all(): Record<string, boolean>;
   /**
-   * Makes a click on `head` fold and unfold `body`. If `only` is given, just clicks on elements that match
+   * Makes a click on a section's title (`head`) fold and unfold the section's content (`body`). The state is stored
+   * under `key`; `def` is the state before the first click. If `only` is given, just clicks on elements that match
    * this selector count.
    *
-   * The returned function folds or unfolds the section without remembering it.
+   * The returned function folds or unfolds the section without storing the new state.
    */
   bind(
     key: string,
@@ -94,7 +95,10 @@ export interface ToolkitApi {
   collapse: CollapseStore;
 }
 
-/** All of `UI`. The shell adds docks, menubar and its dialogs by declaration merging. */
+/**
+ * Functions for messages, dialogs, menus and form fields. Other folders add their own functions to this interface by
+ * declaration merging.
+ */
 export interface UIApi extends ToolkitApi {}
 
 declare module "../core/app" {

@@ -1,8 +1,8 @@
 import { util } from "../core/util";
 
 /**
- * Milliseconds after a button was used in which a double click is ignored: its second click was meant for
- * that button.
+ * Milliseconds after a click on a button in which a double click on the surrounding element is ignored. The user
+ * wanted to click the button twice, not to double-click the element.
  */
 const IGNORE_AFTER_USE_MS = 700;
 const DOUBLE_TAP = { ms: 500, px: 30 };

@@ -5,7 +5,7 @@ import { util } from "../core/util";
 /** How a drag ended: by releasing the pointer, or interrupted for the reason that `DragBreak` gives. */
 export type DragEnding = "release" | DragBreak;
 
-/** Callbacks for a pointer that is followed from its press on. */
+/** Callbacks for a drag, from the press of the pointer to its release. */
 export interface DragFollower {
   /**
    * Returns whether the pointer has moved far enough from the press (in pixels) to start a drag. If omitted,
@@ -78,7 +78,8 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
     // A pen replaces a touch drag: the touch was the palm, which lands before the pen.
     const penComes = press.pointerType === "pen" && pointerType === "touch";
     if (!again && !penComes) return null;
-    // If the release of the previous drag never arrived, the changes of that drag are kept.
+    // `again`: the pointer is pressed although the program has never received its last release. "interrupt" ends the
+    // old drag and keeps its changes; "cancel" undoes them.
     running.stop(again ? "interrupt" : "cancel");
   }
   const listening = new AbortController();

@@ -53,8 +53,8 @@ const isNearing = (to: Point, submenu: HTMLElement): boolean =>
   trail[0] !== undefined && headsFor(trail[0], to, submenu.getBoundingClientRect());
 
 /**
- * Restarts the waiting time while the pointer still approaches the submenu, so that slow movements have
- * enough time.
+ * Call this for each movement of the pointer. As long as the pointer approaches an open submenu, menu rows on its way
+ * don't react, and the submenu stays open.
  */
 export function followAim({ clientX: x, clientY: y, timeStamp: time }: PointerEvent): void {
   if (delayedAction && isNearing({ x, y }, delayedAction.submenu))

@@ -37,7 +37,8 @@ function swallow(press: PointerEvent): void {
   };
   stop(press);
   for (const type of ["mousedown", "mouseup", "click"] as const) window.addEventListener(type, stop, options);
-  // The click comes right after the release or not at all, so stop listening a moment later.
+  // Browsers send the click directly after the release of the pointer. So the events only have to be hidden until a
+  // moment after the release.
   const end = () => setTimeout(() => listening.abort());
   for (const type of ["pointerup", "pointercancel"] as const) window.addEventListener(type, end, options);
 }

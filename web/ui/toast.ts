@@ -17,11 +17,11 @@ const MIN_ACTION_DURATION_MS = 8000;
 /** Milliseconds that a user needs to read one character of a message. */
 const READING_MS_PER_CHARACTER = 45;
 /**
- * Maximum time in milliseconds for which a message is shown. Some errors contain long texts from the operating
- * system.
+ * Maximum time in milliseconds for which a message is shown. Long messages are shown longer, but some errors contain
+ * very long texts from the operating system.
  */
 const MAX_DURATION_MS = 15_000;
-/** Milliseconds from the start of the fade-out to the removal. */
+/** Duration of the fade-out with which a message disappears, in milliseconds. */
 const FADE_MS = 500;
 
 /** Returns the element that holds all toasts and notices, the newest last. Creates it if necessary. */

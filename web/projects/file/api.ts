@@ -38,7 +38,7 @@ export interface PackageInfo {
   format: "svl";
   version: 1;
   app: string;
-  /** Set in the copies that the project library keeps. */
+  /** True in documents that the project library stores. Absent in project files that the user saves. */
   library?: true;
 }
 
@@ -80,7 +80,7 @@ declare module "../../core/ports" {
      * returns false at once.
      */
     busy(): boolean;
-    /** Whether an automatic save may start now. Every automatic save asks here. */
+    /** Returns "yes" if an automatic save may start now. Call this before each automatic save. */
     turn(): SaveTurn;
     /**
      * Resolves once the saved pictures of all drawings have loaded. Wait for this before `Project.toJSON()`: a
@@ -122,6 +122,10 @@ declare module "../../core/ports" {
     rescueMedia(): Promise<MediaItem[]>;
     /** Shows a progress box. `canStop` adds a Cancel button; the work then has to check `signal`. */
     progress(title: string, canStop?: boolean): ProgressBox;
+    /**
+     * Opens a project file (.kivrel or .svl), or imports it into the open project as a composition, depending on
+     * `options`.
+     */
     handleSvl(file: File, options?: Record<string, unknown>): Promise<unknown>;
     importAsComp(file: File, options?: Record<string, unknown>): Promise<CompItem>;
     mergeComps(

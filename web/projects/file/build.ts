@@ -13,7 +13,10 @@ type Entry = Omit<PackageMediaEntry, "offset" | "size">;
 
 const info = (): PackageInfo => ({ format: "svl", version: 1, app: App.version });
 
-/** Returns the media list for the document, and adds each readable media file to the package's items and entries. */
+/**
+ * Returns the media list for the saved document. Adds each readable media file to `items`, the files to write into
+ * the package, and describes the file in `entries`.
+ */
 function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<string>): MediaMeta[] {
   return Media.toJSON(true).map((meta) => {
     const item = Media.get(meta.id);

@@ -36,11 +36,11 @@ async function copies(json: ProjectJSON, zip: ZipReader): Promise<Map<string, Ui
   return found;
 }
 
-type Beside = ReadonlyMap<string, Blob>;
+type LibraryFiles = ReadonlyMap<string, Blob>;
 
 /** Opens a project package. Returns false if the package lacks some of its files. */
-async function openPackage(file: File, box: ProgressBox, beside?: Beside): Promise<boolean> {
-  const zip = await openZip(file, beside);
+async function openPackage(file: File, box: ProgressBox, libraryFiles?: LibraryFiles): Promise<boolean> {
+  const zip = await openZip(file, libraryFiles);
   box.signal.throwIfAborted();
   box.set(0.3, "Đọc project.json");
   const json = await readDocument(zip);
@@ -57,16 +57,22 @@ async function openPackage(file: File, box: ProgressBox, beside?: Beside): Promi
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
   void checkContents(file, zip, contents);
-  // Missing media of a library project are not reported here: the library itself offers to relink them.
-  return tellMissing(file, zip, beside ? contents.filter(({ mediaId }) => !mediaId) : contents);
+  // For a project of the library (`libraryFiles` is set), missing media are not reported here: the library itself
+  // offers to relink them.
+  return tellMissing(file, zip, libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents);
 }
 
-/** Returns the kind of file that was opened; null if opening failed or was cancelled. */
+/**
+ * Opens a project file. Returns its kind: "package" for a file with media, "plain" for a JSON document. Null if
+ * opening failed or was cancelled.
+ *
+ * `libraryFiles`: media of a library project, which are stored outside the project file.
+ */
 async function read(
   file: File,
   handle: typeof ProjectFile.handle,
   box: ProgressBox,
-  beside?: Beside,
+  libraryFiles?: LibraryFiles,
 ): Promise<"package" | "plain" | null> {
   box.set(0.05, `Đọc ${file.name}`);
   try {
@@ -74,10 +80,10 @@ async function read(
       await openPlain(file, box);
       return "plain";
     }
-    const whole = await openPackage(file, box, beside);
-    // The next save asks for a new file, so that a damaged file is not overwritten: somebody may still be able to
-    // repair it.
-    ProjectFile.handle = whole ? handle : null;
+    const isComplete = await openPackage(file, box, libraryFiles);
+    // A damaged file (`isComplete` is false) is not overwritten, since somebody may still be able to repair it. The
+    // next save asks for a new file instead.
+    ProjectFile.handle = isComplete ? handle : null;
     remember(handle, file);
     return "package";
   } catch (error) {
@@ -90,8 +96,8 @@ async function read(
 }
 
 /**
- * Opens a file that the user has picked. The open project is stored in the library first, even though the user has
- * already agreed to close it.
+ * Opens a project file that the user has picked. First stores the open project in the library, so that the user can
+ * return to it.
  */
 async function openPicked(file: File, handle: typeof ProjectFile.handle = null): Promise<void> {
   await App.Projects?.saveDocument();
@@ -143,7 +149,7 @@ export const opening = {
     }
   },
 
-  async openFile(file, handle = null, beside?) {
+  async openFile(file, handle = null, libraryFiles?) {
     if (ProjectFile.busy()) return false;
     if (!file.size) {
       const advice =
@@ -152,7 +158,7 @@ export const opening = {
       UI.toast(`Tệp "${file.name}" rỗng (0 byte): ${advice}`, "error");
       return false;
     }
-    const opened = await during("open", "Đang mở dự án...", (box) => read(file, handle, box, beside));
+    const opened = await during("open", "Đang mở dự án...", (box) => read(file, handle, box, libraryFiles));
     if (opened === "plain") offerRelink();
     return opened !== null;
   },

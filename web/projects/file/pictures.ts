@@ -28,7 +28,10 @@ export function savedLayers(json: SavedLayers) {
 export interface TakenPicture {
   /** Name of the file inside the package. */
   name: string;
-  /** Null if the picture can't be read; the document then contains the picture as text again. */
+  /**
+   * The picture's file. Null if the picture can't be read; the document then contains the picture as text (a data
+   * URL).
+   */
   file: Promise<Blob | null>;
 }
 
@@ -49,8 +52,8 @@ function pictureOf(png: unknown): SavedPicture | null {
 const nameFor = (layerId: string): string => `drawings/${layerId}.png`;
 
 /**
- * Returns a copy of the layer that contains a reference instead of its picture, without encoding the picture.
- * `takePictures` normally writes the same reference when the project is saved.
+ * Returns a copy of the layer that contains the name of the picture's file instead of the picture. The name is the
+ * same as the one that `takePictures` writes when the project is saved.
  */
 export function withReference(layer: SavedLayer): SavedLayer {
   const { id, data } = layer;

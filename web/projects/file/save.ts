@@ -83,7 +83,10 @@ async function write(
   });
 }
 
-/** Builds and writes the package. Returns false if the user declined the download. */
+/**
+ * Builds a project file with all media, and writes it to `target`. Without a target, the file is downloaded. Returns
+ * false if the user cancelled the download.
+ */
 async function buildAndWrite(
   target: ProjectTarget | null,
   suggested: string,

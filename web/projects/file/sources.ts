@@ -14,7 +14,10 @@ import { checksums } from "./media-entry";
 const RETRY_MS = 300;
 const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
 
-/** Number of files checked at the same time. Checking hundreds at once would block the page. */
+/**
+ * Number of media files that are tested for readability at the same time. Testing hundreds at once would block the
+ * page.
+ */
 const MAX_PARALLEL_CHECKS = 4;
 
 /**
@@ -32,8 +35,11 @@ export const isMediaError = (error: unknown): error is MediaError =>
   Boolean((error as Partial<MediaError> | null)?.svlBadMedia);
 
 /**
- * Whether the layer's video, audio or image element has failed for good. Such an element stays blank even when its
- * file is back. A film with a damaged part recovers by itself and doesn't count.
+ * Whether the layer's video, audio or image element has failed and must be reloaded. Such an element stays blank even
+ * when its file is readable again.
+ *
+ * `taintsCanvas` is true for videos that can't read their file. Films with a damaged part don't count, since they
+ * recover by themselves.
  */
 function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
   if (video) return taintsCanvas(video);
@@ -104,7 +110,7 @@ async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
 }
 
 /** Unreadable files for which no copy was found. Their clips keep failing, but searching once is enough. */
-const withoutCopy = new WeakSet<Blob>();
+const filesWithoutCopy = new WeakSet<Blob>();
 const inTurn = takingTurns();
 
 // A memory card may be pulled out at any time, even during playback. Its clips then continue from copies of the
@@ -113,14 +119,15 @@ App.on("media:gone", ({ id }) => {
   const file = Media.get(id)?.file;
   void inTurn(async () => {
     while (ProjectFile.turn() === "no" || Viewer.toolActive()) await pause();
-    // Several clips may fail together. The search for the first one has already replaced the files of all the others.
-    if (!file || Media.get(id)?.file !== file || withoutCopy.has(file)) return;
-    for (const item of await ProjectFile.rescueMedia()) if (item.file) withoutCopy.add(item.file);
+    // Several clips often fail together, and one call of `rescueMedia` replaces the files of all of them. So there is
+    // nothing to do if the file was already replaced, or if no copy of it was found.
+    if (!file || Media.get(id)?.file !== file || filesWithoutCopy.has(file)) return;
+    for (const item of await ProjectFile.rescueMedia()) if (item.file) filesWithoutCopy.add(item.file);
   });
 });
 
-// Files are often moved or deleted in other windows. When the user comes back, unreadable media get a new file at
-// once, or their clips would stay black until the next save.
+// Files are often moved or deleted while the user works in another program. When the user comes back, look for other
+// copies of the missing media files. Otherwise their clips would stay black until the next save.
 window.addEventListener("focus", async () => {
   if (ProjectFile.turn() === "yes") await ProjectFile.rescueMedia();
 });
@@ -137,18 +144,22 @@ export function mediaError(lost: readonly MediaItem[]): MediaError {
 }
 
 /**
- * Switches all media to the saved project file. Saving has overwritten the file's old content, from which some media
- * may have been read.
+ * Makes the program read all media from the project file that was just saved. Some media may have been read from the
+ * old version of this file, which the save has overwritten.
  *
- * `read`: the media files from which the package was built, by media id. A medium that has got another file in the
- * meantime keeps the new file.
+ * `filesBefore`: each medium's file when the save began, by media id. A medium that was linked to another file during
+ * the save keeps the new file.
  */
-export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<string, Blob | undefined>): void {
+export function readFrom(
+  file: Blob,
+  built: BuiltPackage,
+  filesBefore: ReadonlyMap<string, Blob | undefined>,
+): void {
   const crcs = new Map(built.entries.map(({ name, crc }) => [name, crc]));
   for (const { id, name, offset, size, mime } of built.mediaEntries) {
     const item = Media.get(id);
     const before = item?.file;
-    if (!before || before !== read.get(id)) continue;
+    if (!before || before !== filesBefore.get(id)) continue;
     Media.rebind(id, file.slice(offset, offset + size, mime), mime);
     checksums.set(item.file!, crcs.get(name)!);
     earlierFiles.set(item, { now: item.file!, before: originalOf(item, before) });
@@ -156,7 +167,10 @@ export function readFrom(file: Blob, built: BuiltPackage, read: ReadonlyMap<stri
   if (built.mediaEntries.length) Project.reinitAllMedia();
 }
 
-/** Returns the file that a medium was read from before the first save, even after several saves. */
+/**
+ * Returns the original file of a medium, for example the film that the user imported. After a save the medium is read
+ * from the project file, and `earlierFiles` remembers the original.
+ */
 function originalOf(item: MediaItem, file: Blob): Blob {
   const known = earlierFiles.get(item);
   return known?.now === file ? known.before : file;

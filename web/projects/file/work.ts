@@ -49,8 +49,8 @@ export const state = {
 } satisfies Partial<typeof ProjectFile>;
 
 App.on("project:changed", ({ reset }) => {
-  // The next save must not overwrite the previous project's file after a new project was created or opened in another
-  // way.
+  // After a new project was created, the next save must not overwrite the previous project's file. When a project
+  // file is opened (`running` is "open"), the code that opens it sets `handle`.
   if (reset && running !== "open") ProjectFile.handle = null;
 });
 

@@ -7,17 +7,20 @@ import { fileOf } from "./on-disk";
 const choiceOf = (target: ProjectTarget): SaveTargetChoice =>
   "native" in target ? target : { handle: target, name: target.name, ext: App.Formats.projectExt };
 
-/** Writes the package to the target file. Calls `taken` with the written file before any media are read again. */
+/**
+ * Writes a project file. `onWritten` receives the written file. All media files stay closed until `onWritten`
+ * returns, because media may be read from the file that is being overwritten.
+ */
 export const writeTo = (
   target: ProjectTarget,
   blob: Blob,
   onProgress: (fraction: number) => void,
-  taken: (file: File) => void,
+  onWritten: (file: File) => void,
 ): Promise<void> =>
   SaveTarget.write(choiceOf(target), blob, onProgress, (last) =>
     replaceMediaFile(async () => {
       await last();
-      taken(await fileOf(target));
+      onWritten(await fileOf(target));
     }),
   );
 

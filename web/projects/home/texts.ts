@@ -3,7 +3,7 @@ import type { LibraryProjectMeta, StorageFigures } from "../store/api";
 import { shortage } from "../store/shortage";
 
 const DAY = 86_400_000;
-/** Fraction of the browser's storage from which on the user is warned. */
+/** The user is warned when more than this fraction of the browser's storage is used. */
 const NEARLY_FULL = 0.8;
 
 /** Formats seconds as 1:05, or as 1:02:05 from one hour on. */

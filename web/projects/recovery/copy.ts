@@ -12,17 +12,20 @@ const database = new Database("kivrel-autosave", 1, (db) => {
 });
 
 let writing = false;
-/** `App.state.revision` of the project when this page wrote its copy; null while this page has no copy. */
+/**
+ * `App.state.revision` of the project when this page wrote its recovery copy; null while this page has no recovery
+ * copy.
+ */
 let copiedRevision: number | null = null;
 /**
- * Time at which this page wrote its recovery copy. All windows write to the same place, so another time in the stored
- * copy means that another window has written it.
+ * Time of the recovery copy that belongs to the open project, in milliseconds since 1970. All windows store their
+ * copy in the same place. If the stored copy has another time, another window has written it.
  */
 let copiedAt = 0;
 
 let writtenAt = 0;
 
-/** When this page wrote its last copy, in milliseconds since 1970. */
+/** Returns when this page last wrote a recovery copy, in milliseconds since 1970; 0 if it hasn't written one. */
 export const lastCopy = (): number => writtenAt;
 
 /** Whether the recovery copy contains the newest changes. */
@@ -48,9 +51,9 @@ export async function dropCopy(storedRevision: number): Promise<void> {
   if ((await App.AutoSave.get())?.at === copiedAt) await App.AutoSave.clear();
 }
 
-async function store(without: readonly MediaItem[]): Promise<void> {
-  const left = new Set(without.map(({ id }) => id));
-  const { blob, revision } = await App.ProjectFile.buildPackage(undefined, { without: left });
+async function storeWithout(without: readonly MediaItem[]): Promise<void> {
+  const idsToOmit = new Set(without.map(({ id }) => id));
+  const { blob, revision } = await App.ProjectFile.buildPackage(undefined, { without: idsToOmit });
   const name = App.project.comp.name || "Dự án";
   const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
   await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
@@ -59,16 +62,16 @@ async function store(without: readonly MediaItem[]): Promise<void> {
 }
 
 /**
- * Writes a recovery copy without the media that can't be read. If there isn't enough space for this copy, writes one
- * without any media.
+ * Writes a recovery copy of the project without the media that can't be read. If this fails, for example because the
+ * storage is full, writes a copy without any media.
  */
 async function storeWhatFits(): Promise<void> {
   try {
-    await store(await App.ProjectFile.rescueMedia());
+    await storeWithout(await App.ProjectFile.rescueMedia());
   } catch (error) {
     const media = Media.list();
     if (!media.length) throw error;
-    await store(media);
+    await storeWithout(media);
   }
 }
 

@@ -1,6 +1,6 @@
 /**
- * Offers to restore lost projects of earlier versions of the desktop program. These versions stored projects in the
- * browser's storage, which the browser may delete, and copies without media in files.
+ * Offers to restore lost projects from backup files. Earlier versions of the desktop program stored projects in the
+ * browser's storage, which the browser may delete. They also wrote a backup file of each project, without its media.
  */
 
 import { App } from "../../core/app";
@@ -24,11 +24,12 @@ interface Found {
 
 /** Returns the backup files whose projects are missing in the project library. */
 async function findLost(kept: Kept): Promise<Found[]> {
-  // `Projects.list` returns an empty list if the library can't be read; `shelf.list` throws instead.
-  const known = new Set((await shelf.list()).map(({ id }) => id));
+  // Don't use `Projects.list` here: it returns an empty list if the library can't be read, and every project would
+  // seem to be lost. `shelf.list` throws an error in this case.
+  const storedIds = new Set((await shelf.list()).map(({ id }) => id));
   const found: Found[] = [];
   for (const { id, at } of await kept.list()) {
-    if (known.has(id)) continue;
+    if (storedIds.has(id)) continue;
     try {
       const file = await kept.read(id);
       const { comp, layers } = await readDocument(await openZip(file));

@@ -66,7 +66,10 @@ export const question = {
   },
 } satisfies Partial<AutoSaveApi>;
 
-/** Deletes the copy once the library has stored the restored project. Until then the copy is the only one. */
+/**
+ * Deletes the recovery copy after the library has stored the restored project. Until then, the recovery copy is the
+ * only stored copy of the project.
+ */
 async function deleteOnceStored(copy: RecoverySnapshot): Promise<void> {
   adoptCopy(copy);
   if (await App.Projects?.save()) await AutoSave.clear();

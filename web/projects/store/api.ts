@@ -36,7 +36,7 @@ export interface LibraryProjectMeta {
    * window has saved it.
    */
   stamp?: string;
-  /** Earlier stamps of the same content: since then only the project's name has changed. */
+  /** Values that `stamp` had before the project was renamed. Only the name has changed since then. */
   before?: string[];
 }
 

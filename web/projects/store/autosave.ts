@@ -7,7 +7,7 @@ import { pendingFiles } from "./copying";
 import { resume } from "./keys";
 import { canSave } from "./save";
 import { isEmpty, isWritten, session } from "./session";
-import { writeAhead } from "./text/ahead";
+import { convertChangedLayers } from "./text/ahead";
 import { isPictureWhole, untilPictureLoaded } from "./thumb";
 
 /**
@@ -30,8 +30,8 @@ const RETRY_MS = 20_000;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 let waitingSince: number | null = null;
-/** Whether the changes that wait for a save have already been converted to text (by `writeAhead`). */
-let isAhead = false;
+/** Whether the changes that wait for a save have already been converted to text (by `convertChangedLayers`). */
+let isConverted = false;
 
 const waitedMs = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
 
@@ -53,12 +53,13 @@ async function run(): Promise<void> {
     schedule(MIN_DELAY_MS);
     return;
   }
-  if (!isAhead) {
-    isAhead = true;
-    await writeAhead().catch((error) => console.warn("[Thư viện dự án]", error));
-    // While `writeAhead` ran, another event (leaving the window, an export) has already saved the changes.
+  if (!isConverted) {
+    isConverted = true;
+    await convertChangedLayers().catch((error) => console.warn("[Thư viện dự án]", error));
+    // Another event, such as leaving the window, may have saved the changes while the layers were converted.
     if (waitingSince === null) return;
-    // `writeAhead` runs only once for each save: a user who never pauses would otherwise delay the save forever.
+    // The next run saves without converting the layers again. Otherwise a user who never pauses could delay the save
+    // forever.
     schedule(0);
   } else void saveNow();
 }
@@ -66,31 +67,37 @@ async function run(): Promise<void> {
 async function saveNow(): Promise<void> {
   clearTimeout(timer);
   waitingSince = null;
-  isAhead = false;
+  isConverted = false;
   await Projects.saveDocument();
   if (waitingSince !== null) return;
   if (session.failing) schedule(RETRY_MS);
-  else schedulePicture(THUMBNAIL_DELAY_MS);
+  else scheduleThumbnail(THUMBNAIL_DELAY_MS);
 }
 
-/** Schedules the save that adds the card's thumbnail, unless the thumbnail is up to date or a change is waiting. */
-function schedulePicture(delay: number): void {
+/**
+ * Schedules another save, which adds the thumbnail for the list of projects. Does nothing if the stored thumbnail is
+ * up to date, or if newer changes are already scheduled to be saved.
+ */
+function scheduleThumbnail(delay: number): void {
   if (!session.pictureLate || waitingSince !== null) return;
   clearTimeout(timer);
-  timer = setTimeout(addPicture, delay, delay);
+  timer = setTimeout(saveThumbnail, delay, delay);
 }
 
-async function addPicture(delay: number): Promise<void> {
+async function saveThumbnail(delay: number): Promise<void> {
   await untilPictureLoaded();
-  // A newer change is waiting, whose save will also make the thumbnail, or another project has been opened meanwhile.
+  // Stop if newer changes are scheduled to be saved, because their save makes the thumbnail too. Also stop if another
+  // project was opened; `pictureLate` is then false.
   if (waitingSince !== null || !session.pictureLate) return;
+  // The user is playing, drawing or saving to a file: try again later.
   if (App.ProjectFile.turn() !== "yes") {
-    schedulePicture(delay);
+    scheduleThumbnail(delay);
     return;
   }
   if (isPictureWhole()) await Projects.saveDocument(true);
-  // A large film may still be loading. The delay grows, because some pictures never finish loading.
-  schedulePicture(delay * 2);
+  // If the viewer's picture wasn't complete, for example because a large film is still loading, try again later. The
+  // delay doubles each time, because some pictures never finish loading.
+  scheduleThumbnail(delay * 2);
 }
 
 App.on("dirty:changed", ({ dirty }) => {
@@ -106,7 +113,8 @@ App.on("project:saved", () => schedule(MIN_DELAY_MS));
 exportSteps.add({ id: "project-library", order: 50, run: () => void Projects.saveDocument() });
 
 document.addEventListener("visibilitychange", () => {
-  // During an export or a save to a file, nothing is saved here. The timer saves later.
+  // Save at once when the page is hidden, because the browser may close hidden pages. If saving isn't possible now,
+  // for example during an export, the scheduled save follows later.
   if (document.hidden && canSave()) void saveNow();
 });
 
@@ -130,8 +138,8 @@ leaveSteps.add({
     if (isWritten() && !isCopying) return true;
     const willSucceed = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
     void Projects.save();
-    // The desktop window waits for the save without a message. A browser asks the user whether to leave the page, so
-    // the page is only kept open if changes would be lost.
+    // In a browser, `preventDefault` makes the browser ask whether to leave the page, so it is only called if changes
+    // would be lost. The desktop window shows no question: it waits until the save is complete, and closes then.
     const keepsPageOpen = App.state.dirty || isCopying || App.env.kind === "desktop";
     if (!willSucceed || !keepsPageOpen) return false;
     // Keeps the page open until the save is complete. Returning true skips the recovery copy.

@@ -2,7 +2,10 @@ import type { ProjectsApi } from "../../core/ports";
 import { keys } from "./keys";
 import { shelf } from "./shelf";
 
-/** Whether the browser can store projects, and how safely. */
+/**
+ * The functions of `Projects` that concern the browser's storage: whether projects can be stored, how much space is
+ * free, and a request to the browser never to delete the data.
+ */
 export const browser = {
   enabled: () => typeof indexedDB !== "undefined" && keys.get("off") !== "1" && !navigator.webdriver,
 

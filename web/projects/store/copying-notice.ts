@@ -23,7 +23,8 @@ const copyingText = (files: readonly PendingFile[]): string =>
   `Đang chép ${namesOf(files)} (${bytesOf(files)}) vào thư viện. Hãy để nguyên USB / thẻ nhớ cho đến khi xong.`;
 
 /**
- * Returns a sentence about uncopied files for the question before the page closes; empty if nothing would be lost.
+ * Returns a sentence that lists the media files which the library hasn't copied yet; empty if it has copied all of
+ * them. The sentence is shown when the user tries to close the page.
  */
 export function pendingText(): string {
   const files = pendingFiles();

@@ -23,7 +23,8 @@ export interface PendingFile {
   name: string;
   record: LibraryMediaRecord;
   /**
-   * Why the last attempt failed. "lost": the source can't be read, for example because its memory card was removed.
+   * Why the last attempt to copy this file failed. "lost": the original file can't be read, for example because its
+   * memory card was removed.
    */
   fault?: "lost" | "other" | undefined;
   error?: unknown;
@@ -48,9 +49,14 @@ export const pendingFile = (
 
 declare module "../../core/events" {
   interface Events {
-    /** The list of files to be copied has changed: one was added, copied, or has failed. */
+    /**
+     * Emitted when a media file starts waiting to be copied into the project library, has been copied, or couldn't be
+     * copied.
+     */
     "projects:copying": undefined;
-    /** Files of a project that have been copied completely, by their media keys. */
+    /**
+     * Emitted when the project library has finished copying media files of a project. `keys`: the files' media keys.
+     */
     "projects:arrived": { project: string; keys: string[] };
   }
 }
@@ -72,21 +78,22 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
 /**
- * Returns a project's stored files. A file that is still being copied is returned from its source instead, unless the
- * source is gone and the copy has just been completed.
+ * Returns a project's media files. As long as a file waits to be copied into the library, the original file is
+ * returned. If the original can't be read but the library already contains the whole file, the library's copy is
+ * returned.
  */
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
   const files = await shelf.files(id, keys);
   for (const { key, record } of pendingFiles(id)) {
-    const isWhole = files.get(key)?.size === record.size;
-    if (keys.includes(key) && !(isWhole && !(await readable(record.blob)))) files.set(key, record);
+    const isFullyCopied = files.get(key)?.size === record.size;
+    if (keys.includes(key) && !(isFullyCopied && !(await readable(record.blob)))) files.set(key, record);
   }
   return files;
 }
 
 /**
- * Whether the library has enough free space for this many bytes. Copying a film until the disk is full would take
- * long.
+ * Whether the library has enough free space for `size` more bytes. Call this before copying a film: copying may take
+ * minutes, and would fail in the end if the disk is too full.
  */
 export async function hasRoom(size: number): Promise<boolean> {
   const figures = await Projects.storage();
@@ -100,8 +107,8 @@ export function noRoom(): never {
 }
 
 /**
- * Returns the file to copy from. If the project was saved to a file since, its media are read from that file, and the
- * old source may be outdated.
+ * Returns the file from which a medium is copied into the library. If the user has saved the project to a file in the
+ * meantime, media are read from that file, and `record.blob` may be outdated.
  */
 function sourceOf({ project, key, record }: PendingFile): Blob {
   const id = mediaIdOf(key);
@@ -205,7 +212,10 @@ function run(): void {
   });
 }
 
-/** Tries failed files again: the memory card may be back, or the disk may have free space again. */
+/**
+ * Tries again to copy media files that couldn't be copied into the library. A removed memory card may be back, or the
+ * disk may have free space again.
+ */
 function retry(): void {
   for (const one of pending.values()) if (Date.now() >= one.nextAt) due.add(one);
   if (due.size) run();
@@ -247,8 +257,10 @@ export function stopCopying(project: string): PendingFile[] {
 export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
 
 /**
- * Waits until other projects have copied the films that they share with this one, for example after a paste. Must run
- * before this project's files are deleted. Shared films are recognised by their size.
+ * Call this before deleting a project's files. Another project may still be copying a film from these files, for
+ * example after a paste. Waits until the film is copied.
+ *
+ * Films that both projects contain are recognised by their size.
  */
 export async function untilOthersHave({ id, msize }: LibraryProjectMeta): Promise<void> {
   const sizes = new Set(Object.values(msize ?? {}));
@@ -257,7 +269,7 @@ export async function untilOthersHave({ id, msize }: LibraryProjectMeta): Promis
   for (const { project } of pendingFiles().filter(isOf)) await untilCopied(project);
 }
 
-/** Waits until a project's files are copied. Returns false if some of them can't be copied. */
+/** Waits until the library has copied all media files of a project. Returns false if some of them can't be copied. */
 export async function untilCopied(project: string | null): Promise<boolean> {
   retry();
   while ([...due].some((one) => one.project === project)) await running;

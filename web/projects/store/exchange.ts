@@ -42,7 +42,8 @@ async function load(stored: Stored): Promise<boolean> {
   return exchange(async () => {
     if (!(await App.ProjectFile.openFile(file, null, files))) return false;
     attach(meta, true);
-    // Some of the project's films may have been copied completely while the project was opened.
+    // The library may have finished copying some of the project's films while the project was opened. These films
+    // still count as missing, so link them to the library's copies now.
     await linkCopies(Media.list().filter(({ id, missing }) => missing && meta.assets?.[id]));
     tellLost(stored);
     return true;

@@ -26,8 +26,8 @@ function renameOpen(name: string): Promise<boolean> {
 }
 
 /**
- * Returns the description of a renamed project. The old stamp is kept in `before`, so that another window with this
- * project knows that only the name has changed.
+ * Returns the description of a stored project with a new name. `stamp` changes with each save, so that other windows
+ * notice the save. The old stamp is kept in `before`: other windows then know that only the name has changed.
  */
 function renamed(meta: LibraryProjectMeta, name: string): LibraryProjectMeta {
   const before = [...(meta.before ?? []), meta.stamp ?? ""];
@@ -41,7 +41,8 @@ async function renameStored(id: string, name: string): Promise<boolean> {
   const done = await shelf.change(id, (meta) =>
     meta && meta.stamp === before.stamp ? { meta: renamed(meta, name), text } : null,
   );
-  // Another window has saved the project since it was read, so rename its new content.
+  // `done` is false if another window has saved the project after it was read here. In this case, read the project
+  // again and rename it.
   return done || renameStored(id, name);
 }
 

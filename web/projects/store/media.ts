@@ -22,12 +22,14 @@ export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
 App.on("projects:arrived", async ({ project, keys }) => {
   if (project !== Projects.current) return;
   await linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
-  // The source file may have been unreadable for a while, so check all media again.
+  // Some clips may have failed while their file was unreadable, for example because its memory card was removed.
+  // `rescueMedia` reloads these clips. Skip this while the user is drawing or a file is being saved.
   if (App.ProjectFile.turn() === "yes") await App.ProjectFile.rescueMedia();
 });
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
-  // If the medium was linked to another file since, the stored copy is outdated and must not be used.
+  // Don't use the library's copy if the user has linked the medium to another file after the last save, or if the
+  // copy isn't complete yet.
   const key = mediaKey(projectId, mediaId);
   if (session.replaced.has(mediaId) || pendingFiles(projectId).some((one) => one.key === key)) return false;
   const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);

@@ -40,7 +40,8 @@ const takeOver = ({ time, ver, layers, name = "" }: TabletAutosave, blob: Blob):
 
 export const migrating = {
   async migrate() {
-    // Without the offline app nothing can be checked, so "migrated" must not be set yet.
+    // Older versions stored an automatically saved project in the database of `App.PWA`. If `App.PWA` is missing,
+    // return without setting "migrated", so that a later start looks for this project again.
     if (!App.PWA || keys.get("migrated") === "1") return 0;
     try {
       const found = (await App.PWA.db.get("autosave")) as TabletAutosave | undefined;

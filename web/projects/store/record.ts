@@ -22,7 +22,9 @@ export interface Snapshot {
   json: ProjectJSON;
   media: { meta: MediaMeta; file?: Blob; entry: ReturnType<typeof mediaEntry> }[];
   pictures: TakenPicture[];
+  /** Ids of media that were linked to another file since the last save. */
   replaced: Set<string>;
+  /** Number of layers in all compositions. */
   layers: number;
   thumb: string | null;
 }
@@ -51,8 +53,11 @@ interface Files {
   list: MediaMeta[];
   /** Size in bytes of each medium that the library contains or will contain, by media key. */
   sizes: Map<string, number>;
+  /** Name of each medium's file, by media id. */
   assets: Record<string, string>;
+  /** Signature of each drawing's picture, by media key. Changed pictures have another signature. */
   signatures: Record<string, string>;
+  /** Files to write together with the document, by media key. */
   writes: Map<string, LibraryMediaRecord>;
   /** New media that are copied after the document was written. */
   later: PendingFile[];
@@ -118,8 +123,8 @@ async function writeSmallMedia(files: Files, limit: number): Promise<void> {
 }
 
 /**
- * Adds the changed pictures of drawings to the files to write. Inside the document, hundreds of pictures would be
- * written again with every small change.
+ * Adds the changed pictures of drawings to `writes`, the files to write. Each picture is a file of its own, so a
+ * small change of the project doesn't rewrite all pictures.
  */
 async function arrangePictures(
   id: string,
@@ -182,11 +187,12 @@ function describe(
 const WORKER_MS_PER_CHARACTER = 1e-5;
 
 /**
- * Writes the document and small files. Returns the new description and the files that still have to be copied.
+ * Saves the project in the library: its document and the changed pictures of drawings. Returns the project's new
+ * description, and the media files that still have to be copied in the background.
  *
  * `known`: the description as this page last read or wrote it.
  *
- * `withSmallMedia`: write small new media together with the document.
+ * `withSmallMedia`: also write small new media now instead of copying them later.
  */
 export async function writeRecord(
   id: string,

@@ -77,7 +77,8 @@ export const checkRoom = (now = false) =>
 
 let first = true;
 App.on("projects:saved", () => {
-  // The first save of this session: check at once, since there is now something to lose.
+  // After a save, the free space is checked at most every 30 seconds. Only the first save of the session is always
+  // followed by a check.
   checkRoom(first);
   first = false;
 });

@@ -16,7 +16,10 @@ let running: Promise<boolean> | null = null;
 /** Resolves when no save is running. */
 export const saved = async (): Promise<void> => void (await running);
 
-/** Whether a save is possible now. Doesn't check whether the user is drawing or dragging; `ProjectFile.turn` does. */
+/**
+ * Whether the library can save the project now. Also returns true while the user is drawing or dragging, when
+ * `turn()` returns "later".
+ */
 export function canSave(): boolean {
   return Projects.enabled() && !session.exchanging && App.ProjectFile.turn() !== "no";
 }
@@ -58,7 +61,7 @@ function acceptRename(found: LibraryProjectMeta, shot: Snapshot, target: Target)
   target.known = found;
   const { comp } = shot.json;
   const { name } = comp;
-  // If the project was renamed in this window too, this window's name stays.
+  // If the user has renamed the project in this window too, the name from this window stays.
   if (name !== known.name) return true;
   comp.name = found.name;
   if (Projects.current === id && root().name === name) nameOpen(found.name);

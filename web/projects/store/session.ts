@@ -54,7 +54,10 @@ const givenNames = { name: "", before: new Set<string>() };
 /** Returns the root composition. Its name is the project's name. */
 export const root = (): Composition => Project.getCompData(App.project.rootId)!.comp;
 
-/** Renames the open project without creating an undo step. */
+/**
+ * Renames the open project without creating an undo step. `givenNames.before` collects the project's earlier names:
+ * if undo brings one of them back, the newest name is set again.
+ */
 export function nameOpen(name: string): void {
   givenNames.before.add(root().name).delete(name);
   givenNames.name = name;
@@ -94,6 +97,7 @@ App.on("project:changed", ({ reset, restored }) => {
   // Undo restores an older document with its old name. The newest name is set again, because renaming isn't an undo
   // step.
   else if (restored && givenNames.before.has(root().name)) nameOpen(givenNames.name);
-  // A project that was opened in another way must not overwrite the stored copy of the previous one.
+  // When the library opens a project, `exchanging` is true. In all other cases, for example when a project file was
+  // opened, the next save must not overwrite the previous project in the library.
   if (reset && !session.exchanging) attach(null, false);
 });

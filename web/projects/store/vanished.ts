@@ -74,7 +74,8 @@ async function tellIfDeleted(): Promise<void> {
   tell(lost);
 }
 
-// Only needed in a browser, which may delete its database. The desktop program stores projects in files instead.
+// Browsers may delete their database, so remember the names of all projects outside the database. The desktop program
+// stores projects in files and doesn't need this.
 if (App.env.kind !== "desktop") {
   App.on("projects:saved", ({ id, name }) => change(id, { name }));
   App.on("projects:removed", ({ id }) => change(id, null));

@@ -19,7 +19,7 @@ async function newProject(): Promise<void> {
   Project.newProject();
 }
 
-/** Adds compositions that were imported from project files to the timeline. */
+/** Adds the compositions among the imported items to the timeline. */
 function placeComps(items: (MediaItem | CompItem)[]): void {
   const placed = placeInTurn(items.filter((item) => item.kind === "comp"));
   if (!placed.length) return;

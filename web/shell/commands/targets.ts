@@ -9,7 +9,9 @@ export interface CommandTarget {
   id: string;
   order: number;
   /**
-   * Applies the command if objects of this kind are selected. Returns true if so; the later kinds are then skipped.
+   * Applies the command, for example Delete, to the selected objects of this kind. Returns false if none are
+   * selected; the next kind of object is then tried.
+   *
    * Each edit must be an undo step of its own.
    */
   run(): boolean;

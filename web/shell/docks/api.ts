@@ -13,7 +13,10 @@ export interface PanelRecord {
   wrap: HTMLElement;
   api: PanelApi | null;
   inst: PanelInstance | null;
-  /** Id of the definition. For an instance, followed by a colon and the instance's key. */
+  /**
+   * The panel's id. If only one such panel can be open, this is the id of its definition. Otherwise a colon and the
+   * key of `inst` follow.
+   */
   id: string;
   /** The panel's tab element. A new one is created each time the layout is rendered. */
   tab: HTMLElement | null;
@@ -51,8 +54,8 @@ export interface LayoutSnapshot {
   v: 1;
   tree: SavedNode | null;
   /**
-   * Ids of all panels that existed when the layout was saved. If such a panel is missing in the tree, the user had
-   * closed it.
+   * Ids of all panels that existed when the layout was saved. If a panel is listed here but missing in `tree`, the
+   * user had closed it.
    */
   known: string[];
 }

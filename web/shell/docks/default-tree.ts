@@ -49,12 +49,12 @@ export function defaultTree(
 const isNear = (a: number, b = Number.NaN) => Math.abs(a - b) < 1e-6;
 
 /** Pairs each node with its counterpart in another tree. Returns null if the trees have different shapes. */
-function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
+function pairNodes(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
   if (a.t === "g" || b.t === "g") return a.t === "g" && b.t === "g" && a.slot === b.slot ? [[a, b]] : null;
   if (a.dir !== b.dir || a.kids.length !== b.kids.length) return null;
   const all: [DockNode, DockNode][] = [[a, b]];
   for (const [i, kid] of a.kids.entries()) {
-    const below = pairs(kid, b.kids[i]!);
+    const below = pairNodes(kid, b.kids[i]!);
     if (!below) return null;
     all.push(...below);
   }
@@ -62,22 +62,26 @@ function pairs(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
 }
 
 /**
- * Adapts the default layout to another window size. A layout that the user has changed stays as it is; such a layout
- * is recognised because its weights match no window size. Returns whether anything has changed.
+ * Adapts the default layout to another window size. If the user has resized or moved a panel, the layout stays as it
+ * is. This is recognised by comparing the panels' sizes (`w`) with the default ones. Returns whether anything has
+ * changed.
  */
 export function fitDefault(root: DockNode | null, innerWidth: number, innerHeight: number): boolean {
   if (root?.t !== "s") return false;
-  const [main, side] = root.kids;
-  if (main?.t !== "s" || side?.t !== "s") return false;
-  const madeFor = defaultTree(
+  const [leftColumn, rightColumn] = root.kids;
+  if (leftColumn?.t !== "s" || rightColumn?.t !== "s") return false;
+  const defaultLayout = defaultTree(
     [],
-    main.w + SIDE_WIDTH_PX,
-    (side.kids[0]?.w ?? 0) + TIMELINE_HEIGHT_PX + BARS_HEIGHT_PX,
+    leftColumn.w + SIDE_WIDTH_PX,
+    (rightColumn.kids[0]?.w ?? 0) + TIMELINE_HEIGHT_PX + BARS_HEIGHT_PX,
   );
-  // Older versions divided both columns in the same proportions for every window size.
-  const isOlder = (node: DockNode) => isNear(node.w, side.kids[main.kids.indexOf(node)]?.w);
-  const isStandard = pairs(root, madeFor)?.every(([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a));
-  const nodes = isStandard ? pairs(root, defaultTree([], innerWidth, innerHeight))! : [];
+  // In the default layout of older versions, the left and the right column were divided at the same height. Such a
+  // layout also counts as unchanged.
+  const isOlder = (node: DockNode) => isNear(node.w, rightColumn.kids[leftColumn.kids.indexOf(node)]?.w);
+  const isStandard = pairNodes(root, defaultLayout)?.every(
+    ([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a),
+  );
+  const nodes = isStandard ? pairNodes(root, defaultTree([], innerWidth, innerHeight))! : [];
   const changes = nodes.filter(([a, b]) => a.w !== b.w);
   for (const [node, { w }] of changes) node.w = w;
   return changes.length > 0;

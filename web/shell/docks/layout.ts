@@ -103,8 +103,8 @@ export function followWindow(): void {
 }
 
 /**
- * Docks a panel that a plugin registers after the start. This happens at every start, because plugins always register
- * late.
+ * Adds the panel of a plugin to the layout. Plugins register their panels late, when the saved layout was already
+ * restored.
  */
 export function addPanelDef(def: PanelDef): void {
   if (def.multi || openPanels.has(def.id)) return;

@@ -4,7 +4,10 @@ import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import type { PanelRecord } from "./api";
 
-/** All created panels in the order of their creation. Panels that aren't `multi` exist until the page is closed. */
+/**
+ * All created panels in the order of their creation. A panel that can be open only once stays in this list when the
+ * user closes it.
+ */
 export const openPanels = new Map<string, PanelRecord>();
 
 export const instanceId = (defId: string, key: string) => `${defId}:${key}`;
@@ -13,7 +16,10 @@ export function instancesOf(defId: string): PanelRecord[] {
   return [...openPanels.values()].filter((record) => record.inst && record.def.id === defId);
 }
 
-/** Returns the id of the instance that belongs to the open composition. */
+/**
+ * Returns the id of the panel that belongs to the open composition. Only for panels that can be open several times,
+ * such as the timeline, which exists once for each composition.
+ */
 export const currentInstance = (def: PanelDef) => instanceId(def.id, def.defaultKey?.() ?? "");
 
 /** Creates a panel's body and lets its definition fill it. If that fails, the panel shows the error. */

@@ -28,7 +28,7 @@ export function applyWeights(split: DockSplit, elements: readonly HTMLElement[])
   });
 }
 
-/** Updates the elements on the screen after the weights of the tree have changed. */
+/** Updates the sizes of the panels on the screen after their sizes in the layout have changed. */
 export function refreshWeights(): void {
   for (const element of layout.area?.querySelectorAll(".dock-split") ?? []) {
     const split = nodeOf.get(element) as DockSplit;

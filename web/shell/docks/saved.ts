@@ -58,8 +58,10 @@ class Reader {
   readonly #shares = new Map<Loose, string[]>();
 
   /**
-   * Decides which panels each saved group gets, since each panel is docked only once. If several saved groups contain
-   * a panel that can be open several times, its instances are distributed among these groups.
+   * Decides which tab group gets which panels, since a panel can't be in two groups.
+   *
+   * A saved id may stand for several panels, for example for the timelines of all compositions. If several groups
+   * list this id, these panels are distributed among the groups.
    */
   constructor(
     readonly names: PanelNames,

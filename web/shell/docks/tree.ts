@@ -106,7 +106,10 @@ export class DockTree {
     if (!this.hasPanels) this.root = null;
   }
 
-  /** Removes an empty node, and splits that no longer have two children. */
+  /**
+   * Removes a tab group without tabs from the layout. If its parent then has only one child, the child replaces the
+   * parent.
+   */
   prune(node: DockNode): void {
     if (node.t === "g" && node.tabs.length > 0) return;
     const parent = this.parentOf(node);

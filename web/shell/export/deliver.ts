@@ -42,8 +42,8 @@ function askAgain(name: string, reason: string): Promise<boolean> {
 }
 
 /**
- * Lets the user choose another place for the file. Resolves with null if this browser has no dialog; the file is then
- * downloaded.
+ * Asks the user for another place after an exported file couldn't be saved. Returns "give up" if the user doesn't
+ * want to keep the file. Returns null if this browser has no dialog for saving; the file must then be downloaded.
  */
 async function otherPlace(name: string, ext: string, reason: string): Promise<Place | "give up"> {
   while (await askAgain(name, reason)) {

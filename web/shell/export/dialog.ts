@@ -20,8 +20,8 @@ const STARTED =
 const PROGRESS_INTERVAL_MS = 250;
 
 /**
- * Asks for permission to show notifications. This happens after the first export, because before it the question
- * looks as if the download had been blocked.
+ * Asks for permission to show notifications. Call this only after an export has finished: during an export, the
+ * browser's question would look as if the download had been blocked.
  */
 function askForNotices(): void {
   if (globalThis.Notification?.permission !== "default") return;

@@ -91,7 +91,8 @@ let runningExports = 0;
 
 leaveSteps.add({
   id: "export",
-  // This step must run before the steps that let the page close because the project is stored.
+  // A running export would be lost when the page closes, so this step must run first. A later step skips all others
+  // if the project is stored.
   order: -10,
   run(event) {
     if (runningExports) event.preventDefault();

@@ -20,8 +20,8 @@ const GROUPS: Record<string, string[]> = {
 };
 
 /**
- * The browser's file dialog needs a media type for its list of extensions. The first entry that shares an extension
- * is used.
+ * Media types for the browser's file dialog, which requires one for each list of extensions. The first entry that
+ * contains one of the accepted extensions is used.
  */
 const TYPES: [string, string[]][] = [
   ["video/mp4", [".mp4", ".webm", ".mov"]],

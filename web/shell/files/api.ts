@@ -31,7 +31,7 @@ export interface SaveTargetApi {
   /** Whether the user wants to choose where files are saved. Otherwise files are downloaded. */
   ask(): boolean;
   setAsk(on: boolean): void;
-  /** Whether the desktop host shows the dialog and writes the file. */
+  /** Whether the desktop program shows the dialog for saving a file and writes the file, instead of the browser. */
   native(): boolean;
   available(): boolean;
   enabled(): boolean;
@@ -52,7 +52,7 @@ export interface SaveTargetApi {
   discard(target: SaveTargetChoice): Promise<void>;
 }
 
-/** A folder on disk, in which the desktop host writes. */
+/** A folder on disk into which the desktop program writes files. */
 export interface NativeFolder {
   native: true;
   path: string;
@@ -77,7 +77,7 @@ export interface FolderTargetApi {
    * The dialog opens in the folder that was last chosen for this `kind`, or else for `fallbackKind`.
    */
   pick(kind: string, fallbackKind?: string): Promise<FolderChoice | "cancel">;
-  /** Returns the target for a folder that the desktop host knows by its path. */
+  /** Returns a `FolderChoice` for a path on disk. Only for the desktop program, since browsers can't open paths. */
   native(path: string): NativeFolder;
   /** Writes a file. `path` is relative to the folder and uses "/". Missing subfolders are created. */
   write(
@@ -110,7 +110,10 @@ export interface LastDirApi {
   load(): Promise<void>;
   get(kind: string): FileSystemHandle | null;
   set(kind: string, handle: FileSystemHandle | null | undefined): void;
-  /** Adds the dialog's id and its start folder to the options and returns them. */
+  /**
+   * Adds an id and a start folder to the options of a file dialog, and returns the options. The dialog opens in the
+   * folder that was last used for this `kind` of file, or else for `fallbackKind`.
+   */
   opts<T extends PickerOptions>(kind: string, options: T, fallbackKind?: string): T;
   /** Opens a dialog. If this fails because of the start folder, opens it again without one. */
   call<R>(picker: (options: PickerOptions) => Promise<R>, options: PickerOptions): Promise<R>;
@@ -119,7 +122,10 @@ export interface LastDirApi {
 }
 
 export interface PickRequest {
-  /** Identifies the dialog. Dialogs with similar ids open in the same folder. */
+  /**
+   * Id of the dialog, for example "file-import". `FilePicker.mapId` derives from this id in which folder the dialog
+   * opens.
+   */
   id?: string;
   /** Kind of file. The dialog opens in the folder that was last used for this kind. By default "import". */
   kind?: string;
@@ -136,10 +142,14 @@ export interface PickRequest {
 
 /** Lets the user choose files to open. */
 export interface FilePickerApi {
-  /** Ids of the three dialogs that remember a folder each. */
+  /**
+   * Ids under which the browser remembers the last folder: one for importing, one for exporting and one for opening
+   * projects.
+   */
   IDS: { import: string; export: string; project: string };
   /** Lets the user choose files. Resolves with an empty list if the user cancels. */
   open(request: PickRequest): Promise<File[]>;
+  /** Returns which of the three `IDS` a dialog uses. The arguments are those of `PickRequest`. */
   mapId(id?: string, kind?: string): string;
   dirOf(path: string): string;
   /** Returns the extension of a path, in lower case and without the dot. */

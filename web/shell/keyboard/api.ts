@@ -20,7 +20,10 @@ export interface KeymapItem {
   custom: boolean;
 }
 
-/** The key that is being held for a command with `hold`. */
+/**
+ * The key that the user is holding down for a command that acts only as long as its key is held, such as moving the
+ * view with Space.
+ */
 export interface HeldKey {
   id: string;
   /**
@@ -66,14 +69,20 @@ export interface KeyboardApi {
    * handles the key.
    */
   recorder: ((event: KeyboardEvent) => boolean) | null;
-  /** Shortcuts that were removed when a keymap of an older version was upgraded. */
+  /**
+   * Shortcuts that were removed from the user's keymap, because a new version of the program uses their keys itself.
+   */
   migrationNotes: { id: string; combo: string }[];
+  /** The user's shortcuts for the former line tool, which now select the brush. Null if there were none. */
   lineNote: string[] | null;
   /**
    * Milliseconds within which a held key must be released to count as tapped. Only matters for commands that act
    * while their key is held.
    */
   TAP_MS: number;
+  /**
+   * Keys that show properties of layers since version 1.8 of the program. Old shortcuts with these keys are removed.
+   */
   RESERVED_V18: readonly string[];
 
   norm(spec: string): string;

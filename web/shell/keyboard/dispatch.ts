@@ -46,8 +46,11 @@ function pressAltInField(event: KeyboardEvent): boolean {
 const SAVING = ["project.save", "project.saveAs"];
 
 /**
- * Saves the project when Ctrl+S is pressed inside a field, which otherwise keeps its keys. The field keeps the focus,
- * so that the user can continue typing. Only a number field is left, to apply its value first.
+ * Saves the project when Ctrl+S is pressed inside a text field. The field keeps the focus, so that the user can
+ * continue typing.
+ *
+ * Number fields (marked with `OWN_ESCAPE`) lose the focus, because this applies the typed number before the project
+ * is saved.
  */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
@@ -157,8 +160,8 @@ export const dispatch = {
     if (isModifier(event.key) || dialogOpen()) return;
     const combo = Keyboard.combo(event);
     if (!passesField(event, combo)) return;
-    // The program may still be finding out which object was clicked last, and the key's meaning may depend on this
-    // object.
+    // If the editor is still handling earlier input, such as a click that selects a layer, run the command
+    // afterwards. Commands that act as long as their key is held (`isHold`) don't wait.
     if (isBusy() && !isHold(Keyboard.resolve(combo) ?? "")) {
       event.preventDefault();
       inOrder(() => Keyboard.onKey(event));

@@ -6,15 +6,25 @@ import { Keyboard, type KeymapItem } from "./api";
 export interface Recording {
   id: string;
   slot: number;
-  /** Set if the pressed key belongs to another command. The user then decides. */
+  /**
+   * Set if the pressed key already belongs to another command (`other`). The user then chooses which command gets the
+   * key.
+   */
   conflict: { combo: string; other: string } | null;
 }
 
-/** Callbacks of the buttons in the list of shortcuts. */
+/**
+ * Callbacks of the buttons in the list of shortcuts. `slot`: position of the shortcut among the shortcuts of the
+ * command `id`.
+ */
 export interface ListActions {
   record(id: string, slot: number): void;
   remove(id: string, slot: number): void;
   reset(id: string): void;
+  /**
+   * Called when the pressed key already belongs to another command. "swap": the two commands exchange their keys.
+   * "take": the other command loses the key.
+   */
   settle(how: "swap" | "take"): void;
   cancel(): void;
 }

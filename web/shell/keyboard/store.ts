@@ -54,8 +54,8 @@ export const store = {
   },
 
   /**
-   * Removes some keys from the user's shortcuts, because version 2 of the keymap reserved them for the commands that
-   * reveal properties.
+   * Upgrades shortcuts that an old version has stored: removes the keys with which the program now shows the
+   * properties of layers.
    */
   migrate() {
     Keyboard.migrationNotes = [];

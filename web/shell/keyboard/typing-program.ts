@@ -13,7 +13,8 @@ const REPLACEMENT_DELAY_MS = 30;
  */
 export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
 /**
- * Milliseconds after an input method program has swallowed a key press, within which the key's release still arrives.
+ * When an input method program intercepts a key press, the release of this key still arrives. It arrives within this
+ * many milliseconds.
  */
 const MAX_RELEASE_DELAY_MS = 1000;
 
@@ -30,14 +31,14 @@ let delayedCommands: DelayedCommand[] = [];
 let lastSentAt = Number.NEGATIVE_INFINITY;
 const pressedKeys = new Set<string>();
 
-const isForeign = (key: string): boolean => key.length === 1 && key > "\x7f";
+const isNonAscii = (key: string): boolean => key.length === 1 && key > "\x7f";
 
 /**
  * Whether a letter was sent by a program, such as an input method, and not typed on the keyboard. Letters from
  * programs have no key position, and some browsers don't even report the letter.
  */
-function isSent({ key, code }: KeyboardEvent): boolean {
-  return (!code && (key.length === 1 || key === "Unidentified")) || isForeign(key);
+function isSentByProgram({ key, code }: KeyboardEvent): boolean {
+  return (!code && (key.length === 1 || key === "Unidentified")) || isNonAscii(key);
 }
 
 function cancelDelayed(): void {
@@ -45,7 +46,10 @@ function cancelDelayed(): void {
   delayedCommands = [];
 }
 
-/** Runs the command for Backspace, unless the next letter shows that a program sent the Backspace. */
+/**
+ * Runs the command for Backspace after a short delay. If a new letter arrives meanwhile, an input method program has
+ * sent the Backspace to replace a letter, and the command is cancelled.
+ */
 export function unlessReplaced(run: () => void): void {
   const one: DelayedCommand = {
     run,
@@ -65,17 +69,17 @@ export function finishWaiting(): void {
 }
 
 /**
- * Whether the key press was sent by an input method program as a replacement. If so, the Backspaces before it are
- * cancelled.
+ * Whether an input method program has sent this key press to replace the letter before. Such programs first send
+ * Backspaces to erase the letter, so the commands for these Backspaces are cancelled here.
  */
 export function isReplacement(event: KeyboardEvent): boolean {
   const { key, timeStamp, ctrlKey, altKey, metaKey } = event;
-  if (ctrlKey || altKey || metaKey || !isSent(event)) return false;
-  const goesOn = delayedCommands.length > 0 || timeStamp - lastSentAt < REPLACEMENT_DELAY_MS;
-  if (!goesOn && key.length === 1 && !isForeign(key)) return false;
+  if (ctrlKey || altKey || metaKey || !isSentByProgram(event)) return false;
+  const isReplacing = delayedCommands.length > 0 || timeStamp - lastSentAt < REPLACEMENT_DELAY_MS;
+  if (!isReplacing && key.length === 1 && !isNonAscii(key)) return false;
   cancelDelayed();
   lastSentAt = timeStamp;
-  return goesOn;
+  return isReplacing;
 }
 
 /**

@@ -72,10 +72,9 @@ export interface Stroke extends LiveStroke {
   readonly sizePx: number;
   readonly erase: boolean;
   readonly mode: "free" | "line";
-  /**
-   * Points of the smoothed freehand path. `pts` are the points that are painted, which differ for a straight line.
-   */
+  /** Points of the smoothed freehand path. */
   readonly free: readonly PathPoint[];
+  /** Points of the path that is painted: the freehand path, or the two ends of a straight line. */
   readonly pts: readonly PathPoint[];
   /** Last point of the finished stroke. */
   readonly endPt: Point | null;
@@ -101,14 +100,19 @@ export interface Stroke extends LiveStroke {
 
 /** A feature that assists with the brush or the eraser. Assistants are asked in order before the tool paints. */
 export interface BrushAssistant extends Ordered {
-  /** May handle the press. The returned object then receives the whole drag. */
+  /**
+   * Called when the user presses the pointer with the brush or eraser. To handle the drag instead of the brush,
+   * return an object that receives the drag's events. Return nothing to let the brush paint.
+   */
   press?(event: ToolEvent, kind: BrushKind): PressOwner | null | undefined;
   /**
-   * May take over the drag if the pointer is held still. Returns how long the pointer must be held still and how far
-   * it may move meanwhile, or nothing to leave the drag to the brush.
+   * Called when the brush begins a stroke. To take over the drag if the user holds the pointer still, for example to
+   * pick a colour, return a `HoldWish`. Return nothing to let the brush paint.
    */
   hold?(event: ToolEvent, kind: BrushKind): HoldWish | null | undefined;
-  /** Draws the assistant's guides over the picture. Returns true to hide the brush's own cursor. */
+  /**
+   * Draws additional marks over the picture, such as a colour picker. Returns true to hide the brush's own cursor.
+   */
   draw?(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
 }
 
@@ -156,8 +160,8 @@ export interface BrushApi {
   /** Converts the pressure that the pen reports into a size factor. */
   mapPressure(raw: number, curve?: PressureCurve): number;
   /**
-   * How much the Shift key smooths, as set by the user (0 to 100). `shiftEff` converts this level into the strength
-   * that is applied.
+   * How much strokes are smoothed while the Shift key is held, as set by the user (0 to 100). `shiftEff` converts
+   * this setting into the strength that is applied.
    */
   shiftSmooth(): number;
   shiftEff(level: number): number;

@@ -39,7 +39,8 @@ tools.add({
   shortcut: "E",
   group: "draw",
   order: 31,
-  // Alt alone pans the view, so the eraser needs Ctrl as well.
+  // Dragging with Alt and Ctrl changes the eraser's size and hardness. Dragging with Alt alone is left to the viewer,
+  // which pans the view.
   usesAlt: ({ ctrlKey, metaKey }) => ctrlKey || metaKey,
   options: Brush.optionsFor("eraser"),
   hint: "Kéo để tẩy lớp vẽ / ảnh PNG đang chọn (ảnh tự thành lớp vẽ) • Shift: mượt • Ctrl: tẩy thẳng • Alt+Ctrl kéo: đổi cỡ / độ cứng tẩy",

@@ -29,8 +29,8 @@ export class PenReader {
   #tap: { sx: number; sy: number; dragged: boolean } | null = null;
 
   /**
-   * Returns the size factor for the pen's pressure. At the first contact and in gaps pens report no pressure, and a
-   * wrong one when they are lifted. In these cases the last value is kept.
+   * Returns the size factor for the pen's pressure. Pens report a wrong pressure when they are lifted, and sometimes
+   * none, for example at the first contact. In these cases the last factor is kept.
    */
   #sizeFactor({ pressure }: ToolEvent, phase: Phase): number {
     if (phase === "release" || !(pressure > 0) || !Number.isFinite(pressure)) {

@@ -30,7 +30,10 @@ function drawLagLine(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, 
   ctx.restore();
 }
 
-/** A press that a brush assistant takes over from the brush if the pointer is held still long enough. */
+/**
+ * A stroke that turns into another action if the user holds the pointer still for `wish.ms` milliseconds, for example
+ * into picking a colour.
+ */
 interface Hold {
   press: ToolEvent;
   wish: HoldWish;
@@ -39,7 +42,7 @@ interface Hold {
 
 function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
   let painter: Painter | null = null;
-  /** The assistant that handles the current drag instead of the brush. */
+  /** Receives the current drag instead of the brush, for example while the user picks a colour from the picture. */
   let helper: PressOwner | null | undefined = null;
   let hold: Hold | null = null;
 

@@ -14,15 +14,22 @@ export interface HandleHit {
   mode: "scale" | "rot";
 }
 
-/** A feature that draws its own handles for some layers. The normal frame of these layers is then hidden. */
+/**
+ * A feature that draws its own handles for some layers, such as the handles for distorting a layer. The selection
+ * tool draws no frame and no handles for these layers.
+ */
 export interface FrameStandIn extends Ordered {
   order: number;
+  /** Returns whether this feature draws the handles of the layer. */
   stands(layer: Layer): boolean;
 }
 
 export const frameStandIns = new OrderedList<FrameStandIn>("Khung chọn");
 
-/** Returns the selected layers whose frame is visible. */
+/**
+ * Returns the selected layers for which the selection tool draws a frame with handles. Layers for which another
+ * feature draws handles are left out.
+ */
 const layersWithFrame = () =>
   App.getSelectedLayers().filter(
     (layer) => Renderer.isActive(layer, now()) && !frameStandIns.first((one) => one.stands(layer)),

@@ -34,7 +34,7 @@ export function number(def: SchemaItem): Field {
   };
   const refresh = () => show(read());
 
-  const type = (byKey: boolean) => {
+  const openTextBox = (byKey: boolean) => {
     const text = String(rounded(read()));
     typingBox(display, text, (typed, left) => {
       const v = typed === null ? Number.NaN : typedNumber(typed, digits === 0);
@@ -51,13 +51,13 @@ export function number(def: SchemaItem): Field {
   });
   display.addEventListener("keydown", (event) => {
     const { key, ctrlKey, metaKey, altKey } = event;
-    const begins = !dragged && OPENS_TYPING.test(key) && !(ctrlKey || metaKey || altKey);
-    if (key !== "Enter" && !begins) return;
-    // For a digit, the browser's default action goes on: it types the digit into the box, in place of the selected
-    // number.
-    if (!begins) event.preventDefault();
+    const startsTyping = !dragged && OPENS_TYPING.test(key) && !(ctrlKey || metaKey || altKey);
+    if (key !== "Enter" && !startsTyping) return;
+    // If the user has pressed a digit, the browser types it into the text box that opens now. So the browser's
+    // default action is only prevented for Enter.
+    if (!startsTyping) event.preventDefault();
     event.stopPropagation();
-    type(true);
+    openTextBox(true);
   });
   display.addEventListener("pointerdown", (event) => {
     if (event.button !== 0) return;
@@ -75,7 +75,7 @@ export function number(def: SchemaItem): Field {
         show(v);
       },
       end(how, moved) {
-        if (how === "release" && !moved) type(false);
+        if (how === "release" && !moved) openTextBox(false);
         if (how !== "cancel" || !changed) return;
         // Some settings are not part of the undo history. They are set back to their exact old value, not to the
         // rounded one on the screen.
@@ -117,8 +117,8 @@ function typingBox(
     if (event.key === "Enter") finish(input.value);
     else if (event.key === "Escape") finish(null);
   });
-  // If the text wasn't changed, report no value: a rounded value or one value for several selected layers
-  // would be wrong.
+  // If the text wasn't changed, report no value, so that the exact value stays. The text shows only a rounded number,
+  // and if several layers are selected, the number of one layer.
   input.addEventListener("blur", () => finish(input.value === text ? null : input.value, true));
   display.replaceWith(input);
   input.focus();

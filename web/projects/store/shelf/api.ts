@@ -2,7 +2,7 @@ import type { LibraryMediaRecord, LibraryProjectMeta, StorageFigures } from "../
 import type { DocumentText } from "../text/document";
 
 /** A change of one stored project. */
-export interface ShelfChange {
+export interface StoredProjectChange {
   /**
    * New description of the project; null deletes the project. Files that the description doesn't name are deleted.
    */
@@ -31,7 +31,10 @@ export interface Shelf {
    * Changes a project completely or not at all. `decide` receives the current description, which another window may
    * have changed, and returns the change; null changes nothing. Returns whether anything was changed.
    */
-  change(id: string, decide: (found: LibraryProjectMeta | undefined) => ShelfChange | null): Promise<boolean>;
+  change(
+    id: string,
+    decide: (found: LibraryProjectMeta | undefined) => StoredProjectChange | null,
+  ): Promise<boolean>;
   /**
    * Stores large files that the project's description already names. Other changes can be stored meanwhile. A file
    * replaces an older one with the same key only when it is complete.

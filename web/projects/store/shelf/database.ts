@@ -1,22 +1,25 @@
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { writeBeside } from "../text/beside";
-import type { Shelf, ShelfChange } from "./api";
+import type { Shelf, StoredProjectChange } from "./api";
 import { database, droppedKeys, STORES, writeChange } from "./writing";
 
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
   database.run<T | undefined>(store, "readonly", (one) => one.get(key));
 
 /** Number of films being written now. Meanwhile the database blocks all other access to the `media` store. */
-let filmWrites = 0;
+let runningFilmWrites = 0;
 
-/** Returns the database stores that a change writes into. */
-const storesFor = ({ files }: ShelfChange): string[] =>
-  files?.size && !filmWrites ? STORES : STORES.filter((name) => name !== "media");
+/**
+ * Returns the object stores into which a save writes. While a film is being written, the database locks the store
+ * `media`. The save then writes its files into the store `pkg` instead of waiting.
+ */
+const storesFor = ({ files }: StoredProjectChange): string[] =>
+  files?.size && !runningFilmWrites ? STORES : STORES.filter((name) => name !== "media");
 
 async function write(
   id: string,
   seen: LibraryProjectMeta | undefined,
-  { text, ...change }: ShelfChange,
+  { text, ...change }: StoredProjectChange,
 ): Promise<boolean> {
   const stores = storesFor(change);
   const isLong = text !== undefined && typeof text !== "string";
@@ -38,8 +41,8 @@ function deleteMedia(keys: readonly string[]): void {
  */
 export async function deleteStrays(): Promise<void> {
   const keys = await database.run("media", "readonly", (store) => store.getAllKeys());
-  // Read the projects after the keys: a project names its files before they are stored, so a new file is never
-  // deleted here.
+  // Read the projects after the files. A project lists each file before the file is written. If the projects were
+  // read first, a file that is written meanwhile would seem to be unused and be deleted.
   const named = new Set((await databaseShelf.list()).flatMap(({ media }) => media));
   deleteMedia(keys.map(String).filter((key) => !named.has(key)));
 }
@@ -72,13 +75,13 @@ export const databaseShelf: Shelf = {
   },
 
   async add(id, files) {
-    filmWrites++;
+    runningFilmWrites++;
     try {
       await database.transact(["media"], "readwrite", (transaction) => {
         for (const [key, record] of files) transaction.objectStore("media").put(record, key);
       });
     } finally {
-      filmWrites--;
+      runningFilmWrites--;
     }
     const named = (await databaseShelf.get(id))?.media ?? [];
     deleteMedia([...files.keys()].filter((key) => !named.includes(key)));

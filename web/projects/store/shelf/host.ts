@@ -8,7 +8,7 @@ import type { Shelf } from "./api";
  * What the desktop program stores for each project besides its files: the project's description, and the MIME types
  * of the files by file name.
  */
-interface Note {
+interface StoredInfo {
   meta: LibraryProjectMeta;
   types: Record<string, string>;
 }
@@ -23,14 +23,14 @@ function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
 }
 
 /**
- * Stores the library in files on the disk, through the desktop program. Each project is a folder with the same files
- * as a project package.
+ * Stores the project library on the disk, through the desktop program. Each project is a folder with its document and
+ * its media files. `library.note` reads the project's description from this folder.
  */
 export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
-  const note = (id: string) => library.note(id) as Promise<Note | undefined>;
+  const note = (id: string) => library.note(id) as Promise<StoredInfo | undefined>;
   const file = async (id: string, name: string) => (await library.files(id, [name]))[name];
   return {
-    list: async () => ((await library.list()) as Note[]).flatMap((note) => note?.meta ?? []),
+    list: async () => ((await library.list()) as StoredInfo[]).flatMap((note) => note?.meta ?? []),
     damaged: async () => (await library.damaged?.()) ?? [],
     get: async (id) => (await note(id))?.meta,
     text: async (id) => (await file(id, DOCUMENT))?.text(),

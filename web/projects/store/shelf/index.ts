@@ -4,7 +4,7 @@ import { databaseShelf, deleteStrays } from "./database";
 import { hostShelf } from "./host";
 import { withOld } from "./moving";
 
-export type { Shelf, ShelfChange } from "./api";
+export type { Shelf, StoredProjectChange } from "./api";
 
 const library = globalThis.svlNative?.library;
 const files = library && withOld(hostShelf(library), databaseShelf);

@@ -1,6 +1,6 @@
 import { answerOf, Database } from "../../../core/database";
 import type { LibraryProjectMeta } from "../api";
-import type { ShelfChange } from "./api";
+import type { StoredProjectChange } from "./api";
 
 /**
  * Object stores of the database:
@@ -11,7 +11,8 @@ import type { ShelfChange } from "./api";
  *
  * - `media`: media files and pictures of drawings
  *
- * - `pkg`: packages of an older version, and small files that are saved while a film blocks `media`
+ * - `pkg`: project packages of an older version. Also small files that are saved while a film is being written,
+ * because the database locks `media` meanwhile.
  */
 export const STORES = ["meta", "json", "media", "pkg"];
 
@@ -19,7 +20,7 @@ export const database = new Database("svl-projects", 1, (db) => {
   for (const name of STORES) if (!db.objectStoreNames.contains(name)) db.createObjectStore(name);
 });
 
-export const droppedKeys = (found: LibraryProjectMeta | undefined, { meta }: ShelfChange): string[] =>
+export const droppedKeys = (found: LibraryProjectMeta | undefined, { meta }: StoredProjectChange): string[] =>
   found?.media.filter((key) => !meta?.media.includes(key)) ?? [];
 
 function apply(
@@ -43,11 +44,13 @@ function apply(
   if (meta?.kind === "json" && found?.kind === "pkg") store("pkg").delete(id);
 }
 
-/** A change of one project. `seen`: the project's description on which the change is based. */
+/** A change of one stored project, as it is written to the database. */
 export interface DatabaseChange {
   id: string;
+  /** The stored project's description when the change was made; undefined for a new project. */
   seen: LibraryProjectMeta | undefined;
-  change: ShelfChange & { text?: string };
+  change: StoredProjectChange & { text?: string };
+  /** Names of the object stores into which the change is written. */
   stores: string[];
 }
 

@@ -11,12 +11,13 @@ const SLICE_MS = 8;
  * Converts changed layers to text before a save, in short slices between which the user can go on working. The save
  * itself then has little left to do.
  */
-export async function writeAhead(): Promise<void> {
+export async function convertChangedLayers(): Promise<void> {
   await App.ProjectFile.settled();
   let begun = performance.now();
   let length = 0;
   for (const { compId, layer } of sharedLayers()) {
-    // In a hidden page, browsers delay each slice by a second.
+    // In a hidden page, browsers delay timers, so each pause below would take a second. Stop here; the save converts
+    // the remaining layers.
     if (document.hidden) return;
     const text = textOfLayer(compId, withReference(layer));
     length += text.length;

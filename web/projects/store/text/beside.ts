@@ -12,7 +12,7 @@ const numbers = new Map<RecordText, number>();
 const pendingOrders = new Map<number, (answer?: DocumentAnswer) => void>();
 let lastNumber = 0;
 
-/** Stops the worker and frees its memory. Pending requests get no answer. */
+/** Stops the worker and frees its memory. Pending requests resolve with undefined. */
 export function endWorker(): void {
   worker?.terminate();
   worker = undefined;

@@ -32,7 +32,10 @@ export const MIN_WORKER_LENGTH = 1_000_000;
 /** JSON texts of the layers and media in the last written document, by their places in the document. */
 let lastTexts = new Map<string, RecordText>();
 
-/** Returns the text of a record. Reuses the last text if the record hasn't changed. */
+/**
+ * Converts a layer or medium to JSON text. If it hasn't changed since the last save, returns the text from then.
+ * `place`: the position of the layer or medium in the document.
+ */
 function textOf(place: string, record: object): RecordText {
   const before = lastTexts.get(place);
   if (before && (record === before.record || equalsCopy(record, before.record))) return before;

@@ -5,7 +5,7 @@ import { Projects } from "../api";
 import "..";
 import { attach } from "../session";
 import { database, STORES } from "../shelf/writing";
-import { writeAhead } from "./ahead";
+import { convertChangedLayers } from "./ahead";
 import { endWorker } from "./beside";
 import { MIN_WORKER_LENGTH } from "./document";
 
@@ -78,7 +78,7 @@ test("what is stored is one moment, also when the user goes on while it is writt
     App.edit("Tên", () => {
       for (const layer of [App.project.layers.at(1)!, App.project.layers.at(-1)!]) layer.name = name;
     });
-  const ahead = writeAhead();
+  const ahead = convertChangedLayers();
   for (const name of ["một", "hai", "ba"]) {
     rename(name);
     const saved = Projects.save();

@@ -13,7 +13,9 @@ export interface KeepOrder {
 export interface DocumentOrder {
   id: number;
   parts: (number | string)[];
-  /** Numbers of texts that no document needs any more. */
+  /**
+   * Numbers of cached texts that the worker may delete, because the project no longer contains their layers or media.
+   */
   forget: number[];
   /** Writes the document to the database. If omitted, the worker returns a file. */
   write?: DatabaseChange;

@@ -56,11 +56,14 @@ export class MaskPaint implements Paint {
   readonly #mask: Mask;
   readonly #colour: number;
   /**
-   * Set while a preview of the stroke's next dabs is painted. `at` is the area of the preview, `box` the painted area
-   * without the preview. `#savedCover` and `#savedWhite` hold the mask's former values in the area `at`. Their memory
-   * is reused in each frame.
+   * Set while `#mask` contains a preview of the stroke's next dabs. `at`: area of the preview. `box`: bounding box of
+   * the dabs without the preview.
    */
   #under: { at: Box; box: Box | null } | null = null;
+  /**
+   * Pixels of `#mask` in the preview's area, as they were before the preview was painted. The arrays are reused,
+   * since a new preview is painted in each frame.
+   */
   #savedCover = new Uint16Array(0);
   #savedWhite = new Uint8Array(0);
   /** The brush colour mixed with white, indexed by the amount of white (0 to 255). */
@@ -153,7 +156,8 @@ export class MaskPaint implements Paint {
         const cover = row[i]!;
         any |= cover;
         const shade = white ? shades[white[i]!]! : colour;
-        // Converts the 16-bit cover to an 8-bit alpha: divides by 257 and rounds.
+        // Converts the pixel's opacity (`cover`) from 16 to 8 bits. The multiplication is a fast way to divide by 257
+        // and round.
         all[start + i] = cover && (Math.imul(cover + 128, 65_281) & 0xff000000) | shade;
       }
       start += TILE_SIDE_PX;

@@ -33,8 +33,8 @@ function cutEllipse(halfWidth: number, halfHeight: number, cos: number, sin: num
 }
 
 /**
- * Intersects a row with the band between two opposite sides of a rotated rectangle. Returns the range of dx in which
- * |slope · dx + offset| is smaller than the limit.
+ * Returns the range of x in which |slope · x + offset| ≤ limit; null if there is none. This range is the part of a
+ * pixel row between two parallel sides of a rotated rectangle.
  */
 function cutBand(limit: number, slope: number, offset: number): RowPart {
   if (Math.abs(slope) < 1e-9)
@@ -80,7 +80,10 @@ export class Mask {
     readonly width: number,
     readonly height: number,
     readonly tip: MaskTip,
-    /** Opacity of the stroke for each pixel, from 0 to `FULL_COVER`. */
+    /**
+     * Opacity of the stroke for each pixel, from 0 to `FULL_COVER`. For tips with a bright core, `white` stores how
+     * much white is mixed into the colour of each pixel.
+     */
     readonly cover = new Uint16Array(width * height),
   ) {
     this.white = tip.core ? new Uint8Array(width * height) : null;
@@ -100,25 +103,32 @@ export class Mask {
   #softRow(
     row: number,
     dab: Dab,
-    a0: number,
-    b0: number,
+    givenHalfWidth: number,
+    givenHalfHeight: number,
     cos: number,
     sin: number,
     soft: Float32Array,
   ): void {
-    const [a, b] = [Math.max(a0, MIN_SOFT_DAB_PX), Math.max(b0, MIN_SOFT_DAB_PX)];
+    const [halfWidth, halfHeight] = [
+      Math.max(givenHalfWidth, MIN_SOFT_DAB_PX),
+      Math.max(givenHalfHeight, MIN_SOFT_DAB_PX),
+    ];
     const dy = row + 0.5 - dab.y;
-    const cut = cutEllipse(a, b, cos, sin, dy);
+    const cut = cutEllipse(halfWidth, halfHeight, cos, sin, dy);
     if (!cut) return;
-    const alpha = dab.alpha * ((a0 * b0) / (a * b));
+    const alpha = dab.alpha * ((givenHalfWidth * givenHalfHeight) / (halfWidth * halfHeight));
     const first = Math.max(0, Math.ceil(dab.x + cut[0] - 0.5));
     const last = Math.min(this.width - 1, Math.floor(dab.x + cut[1] - 0.5));
-    // Along a row, the squared distance from the centre is (k2 · dx + k1) · dx + k0, measured in entries of `soft`.
+    // `soft` lists the dab's opacity by the squared distance from its centre. For the pixels of one row, the index in
+    // this list is (k2 · dx + k1) · dx + k0, where dx is the horizontal distance from the centre.
     const entries = soft.length - 1;
-    const [aa, bb] = [entries / (a * a), entries / (b * b)];
-    const k2 = cos * cos * aa + sin * sin * bb;
-    const k1 = 2 * cos * sin * dy * (aa - bb);
-    const k0 = dy * dy * (sin * sin * aa + cos * cos * bb);
+    const [entriesPerX, entriesPerY] = [
+      entries / (halfWidth * halfWidth),
+      entries / (halfHeight * halfHeight),
+    ];
+    const k2 = cos * cos * entriesPerX + sin * sin * entriesPerY;
+    const k1 = 2 * cos * sin * dy * (entriesPerX - entriesPerY);
+    const k0 = dy * dy * (sin * sin * entriesPerX + cos * cos * entriesPerY);
     const { cover, white } = this;
     const start = row * this.width;
     let dx = first + 0.5 - dab.x;
@@ -127,7 +137,8 @@ export class Mask {
       cover[at] = under + (FULL_COVER - under) * alpha * soft[((k2 * dx + k1) * dx + k0) | 0]! + 0.5;
     }
     const { core } = this.tip;
-    const shining = white && core && cutEllipse(a * CORE_RADIUS, b * CORE_RADIUS, cos, sin, dy);
+    const shining =
+      white && core && cutEllipse(halfWidth * CORE_RADIUS, halfHeight * CORE_RADIUS, cos, sin, dy);
     if (!shining) return;
     const end = start + Math.min(last, Math.floor(dab.x + shining[1] - 0.5));
     const from = Math.max(first, Math.ceil(dab.x + shining[0] - 0.5));

@@ -30,7 +30,10 @@ export interface Paint {
   stamp(dab: Dab): void;
   /** Adds a preview of the stroke's next dabs. `dropTail` removes them again. */
   addTail(dabs: readonly Dab[]): void;
-  /** Removes the preview that `addTail` has added, and returns its area. */
+  /**
+   * Removes the preview of the stroke's next dabs, which `addTail` has painted. Returns the preview's area, or null
+   * if there was no preview.
+   */
   dropTail(): Box | null;
   /**
    * Removes everything that was painted, including the preview. Only the region `touched` is cleared, so this region
@@ -43,8 +46,10 @@ export interface Paint {
    */
   ink(tile: Box): ImageData | null;
   /**
-   * Draws the pixels that the stroke has painted inside a tile into an empty bitmap. Only implemented where this is
-   * faster than `ink`. Returns false if there are no such pixels.
+   * Draws the pixels that the stroke has painted inside a tile into `pen`, an empty bitmap. Returns false if there
+   * are no such pixels.
+   *
+   * Only implemented by classes that can do this faster than return the pixels with `ink`.
    */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;

@@ -4,7 +4,7 @@ export type Blend = "normal" | "erase" | "add" | "screen";
 
 export interface BrushTip {
   type: "round" | "square" | "image";
-  /** For image tips: the picture as a data URL. */
+  /** If the brush tip has the shape of an image: this image as a data URL. */
   data?: string;
 }
 
@@ -38,7 +38,10 @@ export interface BrushParams {
   velocity: number;
   smooth: number;
   blend: Blend;
-  /** How white the middle of a soft tip is, in percent. */
+  /**
+   * For soft brushes that paint glowing lines: how much white is mixed into the colour in the middle of the line, in
+   * percent.
+   */
   core: number;
   pressureFlow: number;
   pressureSize: number;

@@ -23,11 +23,15 @@ export interface DabPosition {
   /** Length of the path from its start to this position, in pixels of the bitmap. */
   arc: number;
   speed: number;
+  /** Pen pressure as a size factor. */
   pr: number;
 }
 
 const MIN_STEP = 0.000001;
-/** Fraction by which the stored direction turns towards the path's current direction with each step. */
+/**
+ * Brush tips can rotate with the direction of the stroke. With each small step along the path, the tip turns by this
+ * fraction of the angle that is missing.
+ */
 const TURN_PER_STEP = 0.35;
 const FULL_TURN = Math.PI * 2;
 
@@ -46,18 +50,22 @@ function spline(a: number, b: number, c: number, d: number, t: number): number {
   );
 }
 
-/** Walks along a path and places dabs at equal distances, also across segments. */
+/** Walks along the path of a stroke and places dabs at equal distances. A dab is one imprint of the brush tip. */
 export class PathWalker {
   /** Length of the path that was walked so far. */
   arc = 0;
   dir = 0;
   #last: { x: number; y: number } | null = null;
-  /** The first dab, which is delayed until the stroke has a direction. */
+  /**
+   * The stroke's first dab. It is placed later than the others, when the direction of the stroke is known. `pr`: pen
+   * pressure as a size factor.
+   */
   #first: { x: number; y: number; speed: number; pr: number } | null = null;
   #sinceLastDab = 0;
 
   constructor(
     readonly spacing: number,
+    /** Called for each dab with its position. */
     readonly stop: (stop: DabPosition) => void,
   ) {}
 

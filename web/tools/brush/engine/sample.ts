@@ -5,7 +5,7 @@ import { BrushStroke } from "./stroke";
 
 const SAMPLE_SEED = 7;
 const SAMPLE_POINTS = 48;
-/** Maximum brush size in samples, as a fraction of the picture's height. */
+/** Maximum width of the line in a brush's preview picture, as a fraction of the picture's height. */
 const MAX_SIZE_SHARE = 0.34;
 const LIGHT_BLENDS = ["add", "screen"];
 

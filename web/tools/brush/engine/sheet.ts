@@ -22,9 +22,11 @@ function partOfTile({ x, y }: Tile, box: Box) {
 }
 
 /**
- * A transparent picture that covers a bitmap. The picture is stored in tiles, which are created when something is
- * drawn on them, because a stroke rarely touches all of a large bitmap. Also, browsers copy a canvas that was drawn
- * from before they change it, which is cheaper for small tiles.
+ * A transparent picture that covers a bitmap. It consists of tiles, which are created when something is drawn on
+ * them, because a stroke rarely touches all of a large bitmap.
+ *
+ * Tiles also save time when the picture changes: after a canvas was drawn onto another one, browsers copy the whole
+ * canvas before its next change.
  *
  * Boxes are in pixels of the bitmap.
  */

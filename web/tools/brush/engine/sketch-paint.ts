@@ -50,7 +50,10 @@ export class LowResolutionPaint implements Paint {
     this.#small.stamp({ ...dab, x: dab.x / step, y: dab.y / step, size: dab.size / step });
   }
 
-  /** Does nothing: only straight lines are painted at low resolution, and they need no preview of further dabs. */
+  /**
+   * Other classes show a preview of a freehand stroke's next dabs with `addTail`, and remove it with `dropTail`. This
+   * class only paints straight lines, which have no such preview.
+   */
   addTail(): void {}
   dropTail(): null {
     return null;

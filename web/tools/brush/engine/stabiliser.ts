@@ -26,8 +26,10 @@ export class Stabiliser {
   }
 
   /**
-   * Moves the brush tip after the pointer. `strength` is the strength of the smoothing, from 0 to 100. Returns how
-   * far the tip has moved.
+   * Moves the brush tip as if the pointer pulled it on a string: the tip stays where it is until the string is tight.
+   * Returns how far the tip has moved.
+   *
+   * `strength`: smoothing from 0 to 100. More smoothing means a longer string.
    */
   follow(pointer: Point, strength: number): number {
     const strengthShare = clamp(strength, 0, 100) / 100;

@@ -82,10 +82,17 @@ function lowResolutionPaint(room: Box, p: BrushParams, sizePx: number, color: st
  * the whole. The preview is computed in the same way as the final result.
  */
 export class StrokePicture implements Painting {
+  /** The part of the bitmap that can be painted. */
   readonly room: Box;
   readonly touched = new Region();
+  /** Paints the stroke at full resolution. */
   readonly #fine: Paint;
+  /** The object that paints now: `#fine` or `#sketch`. */
   #paint: Paint;
+  /**
+   * Paints previews of long lines at low resolution. Null if this would be visible; undefined until the first
+   * preview.
+   */
   #sketch: Paint | null | undefined;
   readonly #view = new StrokeView(this);
   /** Area of the stroke that has changed since the last call of `take`. */
@@ -130,7 +137,7 @@ export class StrokePicture implements Painting {
     for (const dab of seen) this.#touch(this.#boxOf(dab));
   }
 
-  /** Removes the preview that `addTail` has added. Returns true if there was one. */
+  /** Removes the preview of the stroke's next dabs, which `addTail` has painted. Returns true if there was one. */
   dropTail(): boolean {
     const box = this.#paint.dropTail();
     if (box) this.#changed(box);

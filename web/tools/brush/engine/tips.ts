@@ -29,7 +29,9 @@ function colourTip(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color)
   }
 }
 
-/** Draws the picture of an image tip. Returns false while the picture is loading. */
+/**
+ * Draws a brush tip that has the shape of an image, in the brush colour. Returns false while the image is loading.
+ */
 function drawTipImage(pen: Pen, res: number, data: string, color: Color): boolean {
   const { picture, ready, w, h, hasAlpha } = tipImage(data);
   if (!ready) return false;
