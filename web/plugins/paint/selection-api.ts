@@ -57,9 +57,9 @@ export interface PixelClipboard {
    * copied layer, but doesn't move the pasted one.
    */
   stay(layer: Layer): void;
-  /** Id of the composition from which the pixels were copied. */
+  /** Id of the timeline row from which the pixels were copied. */
   row: string | undefined;
-  /** The composition and the project from which the pixels were copied. */
+  /** Id of the composition from which the pixels were copied. */
   compId: string;
   /** Identifies the project from which the pixels were copied. */
   mark: symbol;

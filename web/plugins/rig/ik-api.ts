@@ -18,7 +18,7 @@ export interface IKData {
    * forms the end.
    */
   tip: [number, number] | null;
-  /** Whether the elbow or knee bends to the opposite side. */
+  /** Whether the elbow or knee bends to the other side than in the keyframes of its layers. */
   flip: boolean;
 }
 

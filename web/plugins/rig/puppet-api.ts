@@ -33,8 +33,8 @@ export interface PuppetData {
   /** Size of the bent zone around a joint, as a fraction of the shorter neighbouring bone. */
   hardZone?: number;
   /**
-   * Size and position of the original picture, if the bitmap was enlarged after the pins were set. The original
-   * picture is deformed as before.
+   * Size and position of the original picture within the bitmap. Only set if painting has enlarged the bitmap after
+   * the user had set pins.
    */
   frame?: LayerSize;
 }
@@ -105,10 +105,10 @@ export interface PuppetApi {
   pinSources: OrderedList<PinSource>;
   glAvailable(): boolean;
   supported(layer: Layer): boolean;
-  /** Removes pins with their keyframes, expressions and links. */
+  /** Returns the layer's pins and the settings for deforming its picture. Creates this data if the layer has none. */
   ensure(layer: Layer): PuppetData;
   findPin(layer: Layer, id: string): PuppetPin | null;
-  /** Removes pins with their keyframes, expressions and links. Call this inside an edit. */
+  /** Removes pins with their keyframes, expressions and links. Call this function inside `App.edit`. */
   removePins(layer: Layer, gone: readonly PuppetPin[]): void;
   hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
   /** Whether any pin is a joint, such as an elbow. */

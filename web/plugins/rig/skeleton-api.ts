@@ -31,20 +31,17 @@ export interface SkeletonData {
   view: ViewId;
   /** The side of the body that is farther from the viewer. In the front view, neither side is farther. */
   far: "L" | "R";
-  /** Rotations in degrees of the bones that have no keyframes, by bone id. */
+  /** Size of the skeleton: 1 means that its joints are as far apart as in the preset. */
   k: number;
   /** Joint positions that the user has edited, by view. Each entry contains all joints. */
   jv: Partial<Record<ViewId, Joints>>;
-  /**
-   * Ids of the bones that the user has drawn. Only set if the user draws the skeleton bone by bone instead of using a
-   * preset.
-   */
+  /** Rotations in degrees of the bones that have no keyframes, by bone id. */
   rot: Record<string, number>;
   /** Whether the bones on the far side of the body are hidden. */
   hideFar: boolean;
   /** Whether the bones on the far side of the body can't be selected. */
   lockFar: boolean;
-  /** Ids of the bones that the user has drawn so far. Missing if the user hasn't drawn the skeleton. */
+  /** Ids of the bones that the user has drawn. Missing if the skeleton wasn't drawn bone by bone. */
   drawn?: Record<string, 1>;
   /**
    * Joint positions of a skeleton that the user has drawn bone by bone. The front, side and three-quarter views all
@@ -257,6 +254,7 @@ export interface SkeletonApi {
   placeBone(skeleton: Layer, bone: string, root: Pair, tip: Pair): boolean;
   /** Scales the whole skeleton. Its root joint stays at the position `fixed` of the composition. */
   setRigScale(skeleton: Layer, scale: Pair, fixed: Pair | null, t?: number): void;
+  /** Radius in pixels of the handle that moves the whole skeleton. */
   MOVE_R: number;
   screenBones(skeleton: Layer, viewer: ViewerApi): { pose: SkeletonPose; bones: ScreenBone[] };
   /** Returns the ids of the bones near a point of the viewer, in pixels. */

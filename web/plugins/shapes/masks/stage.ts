@@ -14,8 +14,8 @@ const MIN_LENGTH = 0.01;
 /** Blurred masks are drawn smaller by one of these factors, which is faster. */
 const DOWNSCALE_FACTORS = [8, 4, 2];
 /**
- * Minimum radius of the blur in pixels after a mask was drawn smaller. The light preview allows a lower quality, so
- * its minimum is lower.
+ * Minimum radius in pixels that the blur of a smaller mask must still have. The fast preview uses a lower minimum,
+ * because its quality may be lower.
  */
 const MIN_BLUR_PX = 3;
 const MIN_PREVIEW_BLUR_PX = 1.25;

@@ -65,8 +65,8 @@ function takeOut(part: SelectedPart, label: string): void {
 }
 
 /**
- * Removes the selected pixels from their layer. If `copiedPixels` is given, they become a new layer.
- * Everything is one undo step.
+ * Removes the selected pixels from their layer. If `copiedPixels` is given, they become a new layer. Everything
+ * is one undo step.
  */
 function cutOut(part: SelectedPart, copiedPixels: PixelClipboard | null): Layer | null {
   const label = copiedPixels ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";

@@ -14,8 +14,8 @@ export function anchorAt(layer: Layer, place: Pair, t: number): void {
 }
 
 /**
- * Returns the two ends of a line through the picture's centre, parallel to its longer side. The end near `from` comes
- * first.
+ * Returns the two ends of a line through the picture's centre, parallel to its longer side. If the picture is nearly
+ * square, the line is vertical. The end near `from` comes first.
  */
 function axisOf(layer: Layer, from: Pair, t: number): [Pair, Pair] {
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);

@@ -27,7 +27,8 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
 
 /**
  * Updates the stored position of a pin after its bones have changed, so that the pin doesn't move. `w` is the pin's
- * position in the composition, and `p` its position relative to the bone.
+ * position in the composition, and `p` its position relative to the bone. `wr` and `p0` are the same for the first
+ * joint of the bone chain.
  */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);

@@ -17,7 +17,7 @@ import { currentDrag, editDrag } from "./drag";
 const SNAP_PX = 12;
 const MIN_BONE_PX = 6;
 
-/** Changes a joint's position at rest so that the joint appears at `screenPosition` in the current pose. */
+/** Changes a joint's position at rest so that the joint appears at `place` in the current pose. */
 function putJoint(skeleton: Layer, joint: string, bone: BoneDef, place: Pair, t: number): void {
   // A bone turns about its own root joint, so the root joint only moves with the parent bone.
   const frame = bone.root === joint ? parentFrame(skeleton, bone, t) : ownFrame(skeleton, bone, t);
