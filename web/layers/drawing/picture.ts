@@ -116,8 +116,7 @@ function forgetFile(layerId: string): void {
 
 App.on("layer:pixels", ({ id }) => forgetFile(id));
 App.on("history:changed", () => {
-  // Some edits change a drawing without emitting "layer:pixels". The drawing's cached PNG file is outdated after them
-  // too.
+  // Some edits change a drawing without emitting "layer:pixels". Discard its cached PNG file after these edits too.
   const painted = History.undoStack.at(-1)?.pixLayer;
   if (painted) forgetFile(painted);
 });

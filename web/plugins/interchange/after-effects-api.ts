@@ -5,11 +5,11 @@ import type { Interpolation } from "../../model/layer";
 import type { FlatPath } from "../../model/path/bezier";
 
 /**
- * The data that the script for After Effects receives to rebuild the project. Lengths are pixels, measured from the
- * centre of a layer's content. Times are seconds of the composition that contains the layer. Angles are degrees,
- * scales and opacities percent, colours 0 to 1. The script converts these values into the units of After Effects.
+ * The project's data for the script that rebuilds the project in After Effects. Points on a layer are in pixels,
+ * measured from the centre of the layer's content. Times are seconds of the composition that contains the layer.
+ * Angles are degrees, scales and opacities percent, colours 0 to 1.
  *
- * Everything is plain data, because it is written into the script's text.
+ * All values are plain data, because they are written into the script's text.
  */
 export interface AEModel {
   version: string;
@@ -159,9 +159,12 @@ export interface AEShape {
 
 /** An effect of After Effects that imitates the layer's colour grade. */
 export interface AELayerEffect {
+  /** The effect's internal name in After Effects. It doesn't depend on the language. */
   match: string;
   name: string;
+  /** The internal name in older versions of After Effects. */
   fallback?: string;
+  /** Settings of the effect: internal name (`match`), displayed name (`alt`) and value (`rec`). */
   props: { match: string; alt: string; rec: AEValue<number> }[];
   note?: string;
 }

@@ -40,8 +40,9 @@ export interface Measured {
  */
 export interface AmplitudeLink {
   prop: string;
-  /** Id of the amplitude layer; empty for none. */
+  /** Id of the layer that stores the sound's loudness; empty if the user hasn't chosen one. */
   amp: string;
+  /** Value that the property gets in silence (`min`) and at full loudness (`max`). */
   min: number;
   max: number;
   /** Threshold from 0 to 1. Lower levels count as silence. */
@@ -71,13 +72,16 @@ export interface CopiedKeys {
 }
 
 export interface KeysPrefs extends Required<AmplitudeOptions> {
-  /** Maximum deviation of the keyframes from the measured level, in percent. */
+  /** Maximum deviation of the created keyframes from the measured loudness, in percent. */
   tol: number;
 }
 
+/** What the user chose last when a property was made to follow a sound. */
 export interface LinkPrefs {
   lastProp: string;
+  /** Id of the layer that stores the sound's loudness. */
   lastAmp: string;
+  /** For each property, the last range of values that the loudness was converted to. */
   byProp: Partial<Record<string, LinkRange>>;
 }
 
@@ -85,7 +89,7 @@ export interface LinkPrefs {
 export interface Remembered<T> {
   key: string;
   load(): T;
-  /** Stores the valid fields of a record in the remembered options. */
+  /** Changes the given options and leaves all others as they are. Returns all options. */
   save(record: Partial<T>): T;
 }
 
@@ -95,15 +99,18 @@ export interface AmplitudeApi {
   /**
    * Returns the level of an amplitude layer from 0 to 1. Outside the layer's clip, the level is 0.
    *
-   * `reader` is the layer that uses the level, or the id of its composition. If `reader` is given, `t` is a time of
-   * the reader's composition, otherwise a time of the amplitude layer's own composition.
+   * `follower`: the layer that follows the sound, or the id of its composition. If `follower` is given, `t` is a time
+   * of the follower's composition, otherwise a time of the amplitude layer's own composition.
    */
-  valueAt(amplitude: Layer | string | null | undefined, t: number, reader?: Layer | string | null): number;
+  valueAt(amplitude: Layer | string | null | undefined, t: number, follower?: Layer | string | null): number;
   /** Converts a time of one composition into a time of another, if one of them is nested in the other. */
   mapTime(from: string | null | undefined, to: string | null | undefined, t: number): number;
-  /** Returns the amplitude layers of the open composition. */
+  /** Returns the layers of the open composition that store the loudness of a sound (amplitude layers). */
   list(): Layer[];
-  /** Returns the amplitude layers of all compositions. Those of the open composition come first. */
+  /**
+   * Returns the layers of all compositions that store the loudness of a sound. Layers of the open composition come
+   * first.
+   */
   list(all: true): AmplitudeEntry[];
 
   analyzeFile(file: Blob, options?: AmplitudeOptions): Promise<Measured>;
@@ -112,11 +119,14 @@ export interface AmplitudeApi {
   keysPrefs: Remembered<KeysPrefs> & { defaults: KeysPrefs };
 
   /**
-   * Returns keyframes for the level of an amplitude layer, from 0 to 100. `tol` is the allowed deviation; a larger
-   * one gives fewer keyframes.
+   * Converts the loudness that `layer` stores into keyframes with values from 0 to 100. `tol`: allowed deviation; a
+   * larger one gives fewer keyframes.
    */
   keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
-  /** Creates keyframes for the level on the amplitude layer's "Slider" property. Must be called inside `App.edit`. */
+  /**
+   * Adds keyframes for the loudness that the layer stores to the layer's own "Slider" property. Must be called inside
+   * `App.edit`.
+   */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
   /**
    * Pastes keyframes onto a property, beginning at time `t`. Returns the ids of the new keyframes. Must be called
@@ -129,16 +139,25 @@ export interface AmplitudeApi {
    */
   pasteFromKeyClip(clip: CopiedKeys): boolean;
 
-  /** Returns the entries of a list in which the user chooses an amplitude layer for `layer`. */
+  /**
+   * Returns the entries of the list in which the user chooses the sound that `layer` follows. `chosen`: id of the
+   * entry that is chosen now.
+   */
   choicesFor(layer: Layer, chosen?: string): [id: string, label: string][];
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;
-  linkValue(link: AmplitudeLink, t: number, reader: Layer): number;
-  /** Returns the combined value of all links that change the property `prop` of the layer. */
+  linkValue(link: AmplitudeLink, t: number, follower: Layer): number;
+  /**
+   * Returns by how much the property `prop` of the layer is changed at time `t`, because it follows the loudness of
+   * sounds.
+   */
   linkOffset(layer: Layer, prop: string, t: number): number;
   linkPrefs: Remembered<LinkPrefs> & {
     remember(link: AmplitudeLink): LinkPrefs;
     defaultsFor(prop: string): LinkRange;
-    /** Returns the key under which the link options for a property are remembered. All puppet pins share one key. */
+    /**
+     * Returns the key under which the range for a property is remembered (see `byProp`). All puppet pins share one
+     * key.
+     */
     kind(prop: string): string;
   };
 }
@@ -161,6 +180,9 @@ declare module "../../core/records" {
   }
 }
 
-/** Other plugins import this object. The files in `amplitude/` add its members. */
+/**
+ * Measures the loudness of sounds, and lets properties of layers follow it. The files in `amplitude/` add the
+ * functions.
+ */
 export const Amplitude = {} as AmplitudeApi;
 App.Amplitude = Amplitude;

@@ -18,8 +18,9 @@ export interface MouthSwapData {
   /** Picture of the half-open mouth; null if there is none. */
   mid: MouthPicture | null;
   open: MouthPicture | null;
-  /** Id of the amplitude layer that the mouth follows; empty for none. */
+  /** Id of the layer that stores the loudness of the voice; empty if the user hasn't chosen one. */
   amp: string;
+  /** Sound level from 0 to 1 above which the mouth opens. */
   thr: number;
   /** Sound level above which the mouth is fully open. Only used if there is a half-open picture. */
   thr2: number;

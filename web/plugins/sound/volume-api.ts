@@ -6,8 +6,8 @@ import type { AudioSource } from "../../exporters/sound/api";
 import type { BarPart } from "../../panels/timeline/api";
 
 /**
- * `l` is one of the nested layers that lead to a layer. `off` is the number of seconds to add to a time of the
- * composition that contains `l`, to get a time of the open composition.
+ * One layer of a chain of nested compositions. `off`: seconds to add to a time of the composition that contains the
+ * layer `l`, to get the time in the open composition.
  */
 export interface PathEntry {
   l: Layer;

@@ -5,8 +5,10 @@ import { commands, menus } from "../../../core/registry";
 /** A section of the guide: its title, followed by paragraphs. */
 export type Section = readonly [title: string, ...instructions: string[]];
 
-/** Values from the running program that the texts contain. */
-export interface Live {
+/**
+ * Values that the texts of the feature guide take from the running program, such as the present keyboard shortcuts.
+ */
+export interface GuideValues {
   /** Returns the first shortcut of a command. */
   key(id: string): string;
   /** Returns the place of a command in the menus, with its label. */
@@ -15,7 +17,7 @@ export interface Live {
   freeze: number;
 }
 
-export type Chapter = (live: Live) => Section[];
+export type Chapter = (live: GuideValues) => Section[];
 
 function menu(id: string): string {
   const command = commands.get(id);
@@ -28,7 +30,7 @@ function menu(id: string): string {
   return [menus.get(place)?.label, part, name].filter(Boolean).join(" → ");
 }
 
-export const live = (): Live => ({
+export const live = (): GuideValues => ({
   key: (id) => App.Keyboard?.label(id) || "(chưa gán)",
   menu,
   freeze: (App.FreezeFrame as typeof App.FreezeFrame | undefined)?.getDuration() ?? 5,

@@ -1,7 +1,7 @@
 /**
- * An example plugin with a tool, a layer type, a command in a menu, and a panel. It uses the application object
- * passed to `init`, like a plugin outside the program. The only exception is the second copy of the notes, which
- * survives a crash. Deleting this file removes everything.
+ * An example plugin with a tool, a layer type, a menu command, and a panel for notes. Like a plugin outside the
+ * program, it uses only the application object passed to `init`. The only exception is `keepCopy`, which protects the
+ * notes if the program crashes. Deleting this file removes everything.
  */
 import { App, type AppObject } from "../../../core/app";
 import { keepCopy } from "../../../core/kept";
@@ -117,7 +117,10 @@ function addTitleCommand(app: AppObject): void {
 
 const NOTES = "svl-notes";
 
-/** Browsers may forbid `localStorage`. The notes then last until the page is closed. */
+/**
+ * Returns the text that the user has written into the notes panel. Returns an empty text if the browser forbids
+ * `localStorage`.
+ */
 function storedNotes(): string {
   try {
     return localStorage.getItem(NOTES) ?? "";

@@ -116,11 +116,15 @@ export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: num
   return [...kept, keys.at(-1)!];
 }
 
-/** Maximum change of a position (in pixels) or scale (in percent) by dropping a keyframe. */
+/** Keyframes are left out if positions (in pixels) and scales (in percent) change by no more than this. */
 export const MAX_PLACE_ERROR = 0.005;
+/** Keyframes are left out if rotations (in degrees) and opacities (in percent) change by no more than this. */
 export const MAX_NUMBER_ERROR = 0.001;
 
-/** Returns keyframes for the given times. Keyframes on the line between their neighbours are left out. */
+/**
+ * Returns linear keyframes for the given times, with rounded numbers (`r6`, `vnum`). Leaves out keyframes that lie on
+ * the line between their neighbours. `eps`: allowed distance from this line.
+ */
 export function bakedKeys<T extends PropValue>(
   times: readonly number[],
   valueAt: (index: number) => T,

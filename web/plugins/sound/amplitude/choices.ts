@@ -28,8 +28,8 @@ export const choosing = {
 } satisfies Partial<AmplitudeApi>;
 
 /**
- * Returns the id of the amplitude layer that is preselected for a new link: the one that was chosen last, otherwise
- * the first one, preferably of the open composition.
+ * Returns which amplitude layer (a layer that stores a sound's loudness) is preselected when a property shall follow
+ * a sound: the one that was chosen last, otherwise the first one.
  */
 export function likelyAmplitude(): string {
   const all = Amplitude.list(true);

@@ -21,8 +21,8 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-// A link still works after the layer was copied to another composition. So `holds` returns false, and the link's
-// movement is never replaced by fixed values.
+// When a layer takes over the movement of another layer, it also follows the same sounds (`handOn`). This works in
+// every composition, so the movement never has to be replaced by fixed values: `holds` returns false.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({

@@ -16,7 +16,10 @@ const NOTE =
 
 let held: readonly LevelPoint[] = [];
 
-/** Returns the amplitude layer whose "Slider" property is selected in the timeline, or null. */
+/**
+ * Returns the layer whose "Slider" property is selected in the timeline, or null. Only layers that store the loudness
+ * of a sound have this property.
+ */
 function sliderLayer(): Layer | null {
   const { selectedProp } = App.state;
   return selectedProp?.prop === SLIDER ? App.getLayer(selectedProp.layerId) : null;

@@ -27,8 +27,8 @@ function sourceMedia(layer: Layer | null): MediaItem | undefined {
 }
 
 /**
- * Converts a time of the amplitude layer's composition into a position in the sound file, in seconds. Returns null
- * outside the clip.
+ * Converts a time of the composition into a position in the sound file whose loudness the layer stores, in seconds.
+ * Returns null before the layer's start and after its end.
  */
 function secondAt({ start, dur, srcOffset = 0 }: Layer, t: number): number | null {
   return t < start - EPS || t >= start + dur ? null : t - start + srcOffset;
@@ -42,7 +42,10 @@ function labelOf(layer: Layer): string {
   return `Sóng nguồn + giá trị liên kết (${Amplitude.LINK_PROPS[prop]?.label ?? prop} ${min}→${max})`;
 }
 
-/** Adds waveform lanes to the timeline for amplitude layers, and for layers that follow an amplitude layer. */
+/**
+ * Adds waveform lanes to the timeline for layers that store the loudness of a sound, and for layers that follow this
+ * loudness.
+ */
 export function addLanes(): void {
   const kinds = App.WaveX?.kinds;
   kinds?.add({

@@ -42,10 +42,10 @@ function find(id: string): Found | null {
   return null;
 }
 
-function compOf(reader: Layer | string): string | undefined {
-  if (typeof reader === "string") return reader;
-  if (Renderer.curLayers().includes(reader)) return Renderer.curComp().id;
-  return find(reader.id)?.home.comp.id;
+function compOf(follower: Layer | string): string | undefined {
+  if (typeof follower === "string") return follower;
+  if (Renderer.curLayers().includes(follower)) return Renderer.curComp().id;
+  return find(follower.id)?.home.comp.id;
 }
 
 /**
@@ -77,8 +77,8 @@ function drawnPath(from: string, to: string): Layer[] | null {
 }
 
 /**
- * Returns an amplitude layer's level at a time, from 0 to 1. Levels are interpolated between frames, so that they
- * change smoothly.
+ * Returns the loudness that a layer stores for time `t`, from 0 to 1. Values between two frames are interpolated, so
+ * that they change smoothly.
  */
 function levelIn(layer: Layer, t: number): number {
   const bytes = bytesOf(layer);
@@ -92,23 +92,22 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * Returns the chain of layers from the reader to the composition `to`, or null if the reader doesn't show that
- * composition. The reader is the layer or composition that uses a sound's level.
+ * Returns the nested layers that lead from `follower` to the composition `to`, or null if `follower` doesn't show
+ * this composition. `follower`: a layer that follows the loudness of a sound, or the id of its composition.
  */
-function pathThroughReader(reader: Layer | string, to: string): Layer[] | null {
-  const shown = typeof reader === "string" ? null : hostedComp(reader);
+function pathThroughFollower(follower: Layer | string, to: string): Layer[] | null {
+  const shown = typeof follower === "string" ? null : hostedComp(follower);
   const inside = shown && Project.compPath(shown, to);
-  return inside ? [reader as Layer, ...inside] : null;
+  return inside ? [follower as Layer, ...inside] : null;
 }
 
 /**
- * Converts a time of the reader into a time of the composition `to`, which contains the sound. The reader is the
- * layer or composition that uses the sound's level. If `to` is shown several times and the reader itself shows it,
- * the reader's own timing is used.
+ * Converts a time for a layer that follows a sound. `follower`: this layer, or the id of its composition. `t`: a time
+ * of the follower's composition. Returns the time in the composition `to`, which contains the sound.
  */
-export function timeFor(reader: Layer | string, to: string, t: number): number {
-  const path = pathThroughReader(reader, to);
-  return path ? timeInside(path, t) : Amplitude.mapTime(compOf(reader), to, t);
+export function timeFor(follower: Layer | string, to: string, t: number): number {
+  const path = pathThroughFollower(follower, to);
+  return path ? timeInside(path, t) : Amplitude.mapTime(compOf(follower), to, t);
 }
 
 interface Heard {
@@ -117,15 +116,15 @@ interface Heard {
 }
 
 /**
- * Finds where a sound continues after a cut. Cutting a clip that shows a nested composition also cuts that
- * composition, so the second part of the sound is in a new composition. Returns the layer with the second part, and
- * the time in its composition.
+ * Finds the second part of a sound that was cut in two. Cutting a clip also divides the composition that it shows, so
+ * the second part is in a new composition. `follower`: the layer that follows the sound, or the id of its
+ * composition.
  */
-function continuedIn(sound: Found, reader: Layer | string, t: number): Heard | null {
-  const from = compOf(reader);
+function continuedIn(sound: Found, follower: Layer | string, t: number): Heard | null {
+  const from = compOf(follower);
   const to = sound.home.comp.id;
   if (!from || from === to) return null;
-  const path = pathThroughReader(reader, to) ?? Project.compPath(from, to);
+  const path = pathThroughFollower(follower, to) ?? Project.compPath(from, to);
   if (!path && !Project.compPath(to, from)) return continuedElsewhere(sound, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
@@ -150,16 +149,16 @@ function piecesOfCutHosts(): Layer[] {
 }
 
 /**
- * Finds the second part of a sound whose clip was cut in two. Used if the sound's composition and the reader's
- * composition aren't nested in each other. Both then use the same time.
+ * Finds the second part of a sound that was cut in two, if the layer that follows the sound is in an unrelated
+ * composition. `time` is used as a time of both compositions.
  */
 function continuedElsewhere({ layer, home }: Found, time: number): Heard | null {
   const hosts = piecesOfCutHosts();
   const cut = hosts.filter((host) => hostedComp(host) === home.comp.id);
   const pieces = hosts.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
   const secondParts = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
-  const rest = secondParts.find((one) => one && isActiveAt(one, time));
-  return rest ? { layer: rest, time } : null;
+  const secondPart = secondParts.find((one) => one && isActiveAt(one, time));
+  return secondPart ? { layer: secondPart, time } : null;
 }
 
 const counterpart = (named: Layer, layers: readonly Layer[]): Layer | undefined =>
@@ -180,17 +179,19 @@ export const levels = {
   isAmplitude,
   list,
 
-  valueAt(amplitude, t, reader) {
+  valueAt(amplitude, t, follower) {
     const id = typeof amplitude === "string" ? amplitude : amplitude?.id;
     const found = id ? find(id) : null;
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
-    const time = reader ? timeFor(reader, comp.id, t) : t;
-    // `amplitude` may be the id of a clip that was cut. The id then stands for the piece that is active at this time.
+    const time = follower ? timeFor(follower, comp.id, t) : t;
+    // `amplitude` may be the id of a clip that was cut into several clips. Use the clip that is active at this time.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
     if (isActiveAt(layer, time)) return levelIn(layer, time);
-    const rest = reader ? continuedIn(found, reader, t) : null;
-    return rest && isActiveAt(rest.layer, rest.time) ? levelIn(rest.layer, rest.time) : 0;
+    const secondPart = follower ? continuedIn(found, follower, t) : null;
+    return secondPart && isActiveAt(secondPart.layer, secondPart.time)
+      ? levelIn(secondPart.layer, secondPart.time)
+      : 0;
   },
 
   mapTime(from, to, t) {

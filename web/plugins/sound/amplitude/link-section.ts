@@ -55,8 +55,8 @@ class LinkCard {
   }
 
   /**
-   * Creates the text that shows the link's effect at the playhead. The text is updated as long as the panel is
-   * visible.
+   * Creates a text that shows the sound's loudness at the playhead, and the value that the layer's property gets from
+   * it. The text is updated as long as the panel is visible.
    */
   readout(): HTMLElement {
     const el = h("div", { class: "hint amp-readout" });

@@ -4,14 +4,14 @@ import { util } from "../../../core/util";
 import { Amplitude, type AmplitudeApi, type AmplitudeLink } from "../amplitude-api";
 import { LINK_PROPS } from "./targets";
 
-/** Returns the layer's links for which an amplitude layer has been chosen. */
+/** Returns the links that let properties of the layer follow a sound. Links without a chosen sound are left out. */
 export const linksOf = ({ links = [] }: Layer): AmplitudeLink[] => links.filter(({ amp }) => amp);
 
 export const linking = {
   LINK_PROPS,
 
-  linkValue({ amp, min, max, thr }, t, reader) {
-    const level = Amplitude.valueAt(amp, t, reader);
+  linkValue({ amp, min, max, thr }, t, follower) {
+    const level = Amplitude.valueAt(amp, t, follower);
     const threshold = util.clamp(Number(thr) || 0, 0, 0.99);
     const open = level < threshold ? 0 : (level - threshold) / (1 - threshold);
     return Number(min) + (Number(max) - Number(min)) * open;
@@ -37,7 +37,10 @@ export function applyLinks(layer: Layer, t: number, state: LayerState): void {
     LINK_PROPS[link.prop]!.apply(state, Amplitude.linkValue(link, t, layer));
 }
 
-/** Copies a layer's links to sounds to another layer, except those of puppet pins, which belong to the pins. */
+/**
+ * Lets the layer `to` follow the same sounds as the layer `from`. Links of puppet pins aren't copied, because they
+ * belong to the pins.
+ */
 export function copyLinks(from: Readonly<Layer>, to: Layer): void {
   const links = targetsOf(from);
   if (links.length) to.links = util.clone(links);
@@ -47,8 +50,8 @@ const MAX_SKEW = 1e-6;
 const ROUNDING_FACTOR = 1e6;
 
 /**
- * Converts a layer's links to sounds when the layer gets another parent, so that its movements look the same. This is
- * possible only if the new parent isn't rotated.
+ * Adapts a layer's movements that follow a sound when the layer gets another parent, so that they look the same. This
+ * is possible only if the new parent isn't rotated.
  */
 export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
   if (Math.abs(b) + Math.abs(c) > MAX_SKEW) return;

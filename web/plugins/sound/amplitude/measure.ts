@@ -31,7 +31,7 @@ function smoothed(raw: Float64Array, fps: number, release: number): Float64Array
   });
 }
 
-/** Measures the loudness of a sound. Returns it in the form that an amplitude layer stores. */
+/** Measures the loudness of a sound in each frame. Returns the data that is saved in the project. */
 export function measure(sound: SoundLevels, { channel, smooth = 80, gain }: AmplitudeOptions = {}): Measured {
   const { fps, duration } = sound;
   const levels = smoothed(loudness(sound, channel), fps, smooth);

@@ -12,10 +12,12 @@ const EMPTY_LINK: AmplitudeLink = { prop: "", amp: "", min: 0, max: 0, thr: 0 };
 refs.add({
   id: "amplitude-links",
   visit(layer, ref) {
-    // Links from files haven't been checked yet and may be damaged.
+    // The data may come from an opened project file that hasn't been checked yet, so it may be damaged.
     if (!Array.isArray(layer.links)) return;
     layer.links = layer.links.filter((link) => {
       if (!link?.amp) return true;
+      // `amp` is the id of the layer that stores the sound's loudness. If this layer wasn't copied too, "namesake"
+      // looks for a layer with the same name.
       const amp = ref("layer", link.amp, "namesake");
       if (amp) link.amp = amp;
       return Boolean(amp);
@@ -24,8 +26,8 @@ refs.add({
 });
 
 /**
- * Keeps an amplitude layer's reference to the layer whose sound was measured. The reference is needed to show the
- * waveform. The measured layer may be in any composition, or deleted.
+ * An amplitude layer stores the loudness of another layer's sound. When it is copied, it keeps the reference to this
+ * layer, which may be in any composition. The reference is needed to show the waveform.
  */
 refs.add({
   id: "amplitude-source",

@@ -17,10 +17,12 @@ function parse(text: string): number[] | null {
   return RGB.exec(text)?.slice(1, 4).map(Number) ?? null;
 }
 
-/** Chooses waveform colours that contrast with the clip's bar. */
+/** Chooses the colours of waveforms, so that they contrast with the colour of their clip in the timeline. */
 export const colors = {
   WAVE_COLOR: "#8CE1FF",
+  /** Colour of parts that are too loud and will be distorted. */
   WAVE_CLIP_COLOR: "#FF6040",
+  /** Assumed background of clips whose own colour can't be determined. */
   WAVE_BAR_COLOR: "#223E54",
 
   parseCssColor(text) {
@@ -40,7 +42,7 @@ export const colors = {
   barColorOf(layer, bar) {
     const style = bar && getComputedStyle(bar);
     const shown = [style?.backgroundColor, style?.getPropertyValue("--c")];
-    // Skip transparent colours, which bars without their own background have.
+    // Skip transparent colours. The browser reports one if the clip's element has no background of its own.
     const readable = shown.find((color) => color && !/, 0\)$/.test(color) && Volume.parseCssColor(color));
     return readable?.trim() || Tracks.clipColor(layer) || layer.labelColor || Volume.WAVE_BAR_COLOR;
   },

@@ -18,7 +18,7 @@ const colorsByLabel = new Map<string, WaveColors>();
 function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {
   const label = Tracks.clipColor(layer);
   const colors = colorsByLabel.get(label) ?? Volume.waveColors(Volume.barColorOf(layer, bar));
-  // Store the colours only if the bar is part of the page, because other elements have no computed colour yet.
+  // Cache the colours only if the clip's element is part of the page. Other elements have no computed colour yet.
   if (bar?.isConnected) colorsByLabel.set(label, colors);
   return colors;
 }

@@ -45,7 +45,9 @@ function drawBack({ ctx, width, height }: Frame): void {
   }
 }
 
-/** One column of the waveform: the lowest and highest sample in the file, and the gain. */
+/**
+ * One column of a waveform: the lowest and highest sample in the time that the column covers, and the volume factor.
+ */
 interface Column {
   x: number;
   low: number;
@@ -166,8 +168,8 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
 }
 
 /**
- * Returns the part of a clip's waveform that one canvas shows: the whole clip, or as much as fits around `x`. All
- * values are in pixels.
+ * Returns the part of a clip's waveform to draw on one canvas: the whole clip, or a part that contains the position
+ * `x`, because browsers limit the width of a canvas. `ratio`: screen pixels per pixel of the page.
  */
 export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
   const maxWidth = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
@@ -179,8 +181,8 @@ export function partAt(width: number, ratio: number, x: number): { from: number;
 }
 
 /**
- * Returns which part of a clip's waveform is drawn around `x` pixels from its start, and how. `key` changes whenever
- * the picture must be redrawn.
+ * Returns the part of a clip's waveform to draw for the position `x`, in pixels from the clip's start. `key` changes
+ * whenever the waveform must be drawn again.
  */
 export function pictureFor(layer: Layer, pps: number, x: number) {
   const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;

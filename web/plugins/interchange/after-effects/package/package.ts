@@ -53,14 +53,18 @@ export class Package {
   readonly paths = new Paths();
   drawings = 0;
   puppetFrames = 0;
-  /** For each requested media item, its id in `media`; null if the item's file is missing. */
+  /**
+   * For each media item of the project, the id of its file in the exported package. Null if the item's file is
+   * missing.
+   */
   readonly #entryIds = new Map<string, Promise<string | null>>();
   readonly #packed: { item: MediaItem; id: string }[] = [];
 
   constructor(private readonly warn: (text: string) => void) {}
 
   /**
-   * Adds a media file to the package, unless it is there already. Returns the id by which the script finds the file.
+   * Adds the file of a media item to the exported package, unless the package contains it already. Returns the file's
+   * id in the package, or null if the file is missing.
    */
   mediaFor(mediaId: string | undefined): Promise<string | null> {
     const key = mediaId ?? "";

@@ -88,7 +88,10 @@ function rootComp(): CompData & { id: string } {
 /** Returns the name of the exported project. */
 export const displayName = (): string => rootComp().comp.name || "Du an";
 
-/** Reads the whole project and collects the contents of the package. Writes no files. */
+/**
+ * Reads the whole project and prepares its export to After Effects: the project's data, the media files, and the
+ * script that imports them. Writes no files.
+ */
 export async function buildPackage(options: AEBuildOptions = {}): Promise<AEBuildResult> {
   Engine.pause();
   const build = new Build(options);

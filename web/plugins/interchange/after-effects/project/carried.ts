@@ -19,8 +19,8 @@ export const isCarried = (layer: Layer): boolean =>
     Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
 /**
- * Returns the transform that bones or a former parent apply to the layer at time `t`, in addition to its present
- * parent.
+ * Returns the movement that a layer gets from something other than its present parent: from a bone, or from a former
+ * parent whose movement the layer has kept.
  */
 export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);
@@ -41,8 +41,8 @@ function toOutside(transform: Matrix, { pos, rot, scale }: Place): Place {
 }
 
 /**
- * Adds the movement by bones or a former parent to the layer's position, rotation and scale in successive frames.
- * `movementAt` returns the transform of this movement for one frame. Rotations continue past 360° without jumps.
+ * Adds a movement, such as that of a bone, to the layer's position, rotation and scale in successive frames.
+ * `movementAt` returns the movement in one frame as a matrix. Rotations continue past 360° without jumps.
  */
 export function withMovement<T extends Place>(
   places: readonly T[],

@@ -7,7 +7,10 @@ import { hexRGB, num } from "../values";
 import type { LayerJob } from "./build-state";
 import { textOf } from "./text";
 
-/** Exported data of a layer: the fields of its kind, and common fields that replace the usual values. */
+/**
+ * Exported data that depends on the layer's type. Fields of `AELayerBase` may be included; they replace the values
+ * that are exported for every type.
+ */
 export type Content = AEContent & Partial<AELayerBase>;
 export type Converter = (job: LayerJob) => Content | null | Promise<Content | null>;
 

@@ -7,7 +7,10 @@ import type { LayerJob } from "../project/build-state";
 import { withMovement } from "../project/carried";
 import { bakedKeys, MAX_NUMBER_ERROR, MAX_PLACE_ERROR, num } from "../values";
 
-/** Returns the movement of a shape layer's group by bones, as the group's own transform. */
+/**
+ * Bones can move a single group of a shape layer. Returns this movement as keyframes for the group's position, scale
+ * and rotation.
+ */
 export function carriedGroup(
   job: LayerJob,
   shape: ShapeApi,

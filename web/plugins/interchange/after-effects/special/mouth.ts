@@ -32,8 +32,8 @@ export function switchKeys(times: readonly number[], valueAt: (frame: number) =>
 }
 
 /**
- * Returns the mouth's state in each frame of its exported composition. The composition begins when the layer begins.
- * After the layer's end, the state is null.
+ * Returns for each frame whether the mouth is closed (0), half open (1) or open (2), or null after the layer's end.
+ * The first frame is the one in which the layer begins.
  */
 function statesOf({ layer, fps }: LayerJob, dur: number): (number | null)[] {
   const end = layer.start + layer.dur - EPS;

@@ -14,7 +14,10 @@ import { num } from "../values";
 
 /** Maximum milliseconds to wait until the videos have reached a frame. A slow computer may need some seconds. */
 const SEEK_TIMEOUT_MS = 10_000;
-/** The same limit after a timeout: a video that can't seek must not delay every frame for long. */
+/**
+ * After the first timeout: maximum milliseconds to wait for the videos in each further frame. A video that can't seek
+ * would otherwise delay every frame for long.
+ */
 const SHORT_SEEK_TIMEOUT_MS = 1500;
 const MAX_BORDER_PX = 600;
 const WARN_ABOVE_FRAMES = 900;

@@ -26,7 +26,10 @@ function extendStill(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, st
   layer.dur = Math.max(layer.dur, comp.dur - layer.start);
 }
 
-/** Adds keyframes to the exported pictures, so that they appear and disappear as in the switch layer. */
+/**
+ * Exports a layer that shows one of several pictures at a time, such as mouth shapes. Adds opacity keyframes to the
+ * exported pictures, so that only the right one is visible.
+ */
 function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: ReadonlyMap<string, string>): void {
   const { layer } = job;
   const Switch = App.Switch!;

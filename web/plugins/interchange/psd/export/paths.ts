@@ -1,8 +1,8 @@
 import type { Layer as Node } from "ag-psd";
 
 /**
- * PSD groups that were created from layer names with slashes, such as "Đầu/Mắt". Further layers are added by name
- * only to these groups, not to those of nested compositions.
+ * PSD groups that `insert` has created from layer names with slashes, such as "Đầu/Mắt". Only these groups get
+ * further layers by name. A nested composition's group keeps its own layers, even if its name fits.
  */
 const fromNames = new WeakSet<Node>();
 

@@ -3,10 +3,12 @@ import type { Box } from "../../../../core/box";
 import { paintedRegion } from "../../../../core/painted-region";
 import { compositeOf, pixelsOf } from "./pixels";
 import { withProfile } from "./profile";
-import type { Shape } from "./read";
+import type { MaskedLayer } from "./read";
 
-/** A layer or a whole document to decode, with the palette and colour profile of the document. */
-export type DecodeOrder = ({ layer: Shape; palette?: RGB[] } | { document: Psd }) & { profile?: Uint8Array };
+/** What the worker decodes: the pixels of one PSD layer, or the picture of the whole PSD document. */
+export type DecodeRequest = ({ layer: MaskedLayer; palette?: RGB[] } | { document: Psd }) & {
+  profile?: Uint8Array;
+};
 
 export interface Decoded {
   file: Blob;
@@ -31,15 +33,16 @@ initializeCanvas((width, height) => {
   return canvas as unknown as HTMLCanvasElement;
 });
 
-async function decode(order: DecodeOrder): Promise<Decoded | null> {
-  const picture = "layer" in order ? pixelsOf(order.layer, order.palette) : compositeOf(order.document);
+async function decode(request: DecodeRequest): Promise<Decoded | null> {
+  const picture =
+    "layer" in request ? pixelsOf(request.layer, request.palette) : compositeOf(request.document);
   if (!picture) return null;
   const { width, height } = picture;
   const painted = paintedRegion((pen) => pen.drawImage(picture, 0, 0), width, height)?.painted ?? null;
   const scale = Math.min(1, PREVIEW_SIDE_PX / Math.max(width, height));
   const png = await (picture as unknown as OffscreenCanvas).convertToBlob({ type: "image/png" });
-  const file = order.profile ? await withProfile(png, order.profile) : png;
-  const preview = await createImageBitmap(order.profile ? file : picture, {
+  const file = request.profile ? await withProfile(png, request.profile) : png;
+  const preview = await createImageBitmap(request.profile ? file : picture, {
     resizeWidth: Math.max(1, Math.round(width * scale)),
     resizeHeight: Math.max(1, Math.round(height * scale)),
     resizeQuality: "medium",
@@ -47,7 +50,7 @@ async function decode(order: DecodeOrder): Promise<Decoded | null> {
   return { file, width, height, painted, preview };
 }
 
-addEventListener("message", async ({ data }: MessageEvent<DecodeOrder>) => {
+addEventListener("message", async ({ data }: MessageEvent<DecodeRequest>) => {
   const answer: DecodeAnswer = await decode(data).then(
     (decoded) => ({ decoded }),
     (error: unknown) => ({ error }),

@@ -1,8 +1,8 @@
 import type { Layer as Node } from "ag-psd";
 import { util } from "../../../../core/util";
-import type { DecodeAnswer, Decoded, DecodeOrder } from "./decode-worker";
+import type { DecodeAnswer, Decoded, DecodeRequest } from "./decode-worker";
 import DecodeWorker from "./decode-worker?worker&inline";
-import type { Cut, Shape } from "./read";
+import type { Cut, MaskedLayer } from "./read";
 
 /** Maximum number of workers that decode pictures. Each worker holds several copies of its picture in memory. */
 const MAX_WORKERS = 4;
@@ -14,13 +14,13 @@ const MASK = -2;
  * Reduces a decoding task to the data that the worker needs. The pixel data are views into the buffer of the whole
  * file. Sending a view would copy the whole buffer, so the views are copied first, and the copies are transferred.
  */
-class TransferableOrder {
+class TransferableRequest {
   readonly bytes: Transferable[] = [];
 
-  pack(order: DecodeOrder): DecodeOrder {
-    if ("layer" in order) return { ...order, layer: this.#shape(order.layer) };
-    const { children: _, rawCompositeData, ...document } = order.document;
-    return { ...order, document: { ...document, rawCompositeData: this.#copy(rawCompositeData) } };
+  pack(request: DecodeRequest): DecodeRequest {
+    if ("layer" in request) return { ...request, layer: this.#shape(request.layer) };
+    const { children: _, rawCompositeData, ...document } = request.document;
+    return { ...request, document: { ...document, rawCompositeData: this.#copy(rawCompositeData) } };
   }
 
   #copy(data: Uint8Array | undefined): Uint8Array | undefined {
@@ -44,12 +44,12 @@ class TransferableOrder {
       ? { mask: this.#node(cut.mask, MASK) }
       : { shapes: cut.shapes.map((shape) => this.#shape(shape, ALPHA)) };
 
-  #shape({ node, cuts, strength }: Shape, channel?: number): Shape {
+  #shape({ node, cuts, strength }: MaskedLayer, channel?: number): MaskedLayer {
     return { node: this.#node(node, channel), cuts: cuts.map(this.#cut), strength };
   }
 }
 
-function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
+function ask(worker: Worker, request: DecodeRequest): Promise<Decoded | null> {
   const answer = new Promise<Decoded | null>((resolve, reject) => {
     worker.onmessage = ({ data }: MessageEvent<DecodeAnswer>) =>
       "error" in data ? reject(data.error) : resolve(data.decoded);
@@ -58,23 +58,23 @@ function ask(worker: Worker, order: DecodeOrder): Promise<Decoded | null> {
   // Errors are reported later, when the results are read in order. This handler prevents the browser from reporting
   // them as unhandled.
   answer.catch(() => {});
-  const transferable = new TransferableOrder();
-  worker.postMessage(transferable.pack(order), transferable.bytes);
+  const transferable = new TransferableRequest();
+  worker.postMessage(transferable.pack(request), transferable.bytes);
   return answer;
 }
 
 /**
- * Decodes several pictures at once in workers, so that the page stays responsive. Yields the results in the order of
- * `orders`.
+ * Decodes several pictures at once in workers, so that the page stays responsive. Yields one result for each request,
+ * in the same sequence.
  */
-export async function* decodeAll(orders: readonly DecodeOrder[]): AsyncGenerator<Decoded | null> {
+export async function* decodeAll(requests: readonly DecodeRequest[]): AsyncGenerator<Decoded | null> {
   const maxWorkers = util.clamp(navigator.hardwareConcurrency - 1, 1, MAX_WORKERS);
-  const workers = Array.from({ length: Math.min(maxWorkers, orders.length) }, () => new DecodeWorker());
+  const workers = Array.from({ length: Math.min(maxWorkers, requests.length) }, () => new DecodeWorker());
   try {
-    const results = workers.map((worker, i) => ask(worker, orders[i]!));
-    for (const i of orders.keys()) {
+    const results = workers.map((worker, i) => ask(worker, requests[i]!));
+    for (const i of requests.keys()) {
       const decoded = await results[i]!;
-      const next = orders[i + workers.length];
+      const next = requests[i + workers.length];
       if (next) results.push(ask(workers[i % workers.length]!, next));
       yield decoded;
     }

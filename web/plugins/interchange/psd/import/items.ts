@@ -7,7 +7,7 @@ import { type ImportOptions, Media } from "../../../../engine/media/api";
 import type { PsdLayerMeta } from "../../../../model/media-item";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
-import type { Decoded, DecodeOrder } from "./decode-worker";
+import type { Decoded, DecodeRequest } from "./decode-worker";
 import { neededProfile } from "./profile";
 import type { Picture } from "./read";
 
@@ -16,7 +16,7 @@ const INDEXED = 2;
 interface Job {
   name: string;
   psd: PsdLayerMeta;
-  source: DecodeOrder;
+  source: DecodeRequest;
 }
 
 /**
@@ -95,7 +95,10 @@ function store(group: string, job: Job, decoded: Decoded, made: Made): void {
   if (lost) made.relinked.push(item);
 }
 
-/** Creates a media item for each picture of the imported document, in the order of the jobs. */
+/**
+ * Creates a media item for each picture of the imported PSD document. Each job describes one picture: its name, its
+ * place in the document, and the pixels to decode.
+ */
 export async function makeItems(
   group: string,
   jobs: readonly Job[],

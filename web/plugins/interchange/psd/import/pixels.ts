@@ -6,7 +6,7 @@ import {
   type Psd,
   type RGB,
 } from "ag-psd";
-import type { Cut, Shape } from "./read";
+import type { Cut, MaskedLayer } from "./read";
 
 type Canvas = HTMLCanvasElement;
 
@@ -58,7 +58,7 @@ function maskCoverage(node: Node, frame: Frame): Uint8ClampedArray | null {
 }
 
 /** Returns the combined opacity of several PSD layers at each pixel (0 to 255). */
-function shapeCoverage(shapes: readonly Shape[], frame: Frame): Uint8ClampedArray {
+function shapeCoverage(shapes: readonly MaskedLayer[], frame: Frame): Uint8ClampedArray {
   const free = new Float32Array(frame.width * frame.height).fill(1);
   for (const { node, cuts, strength } of shapes) {
     const picture = getLayerCanvas(node);
@@ -97,7 +97,10 @@ function applyPalette({ data }: ImageData, palette: readonly RGB[]): void {
 }
 
 /** Returns the pixels of a layer after all masks and clipping, or undefined if the layer has no pixels. */
-export function pixelsOf({ node, cuts, strength }: Shape, palette?: readonly RGB[]): Canvas | undefined {
+export function pixelsOf(
+  { node, cuts, strength }: MaskedLayer,
+  palette?: readonly RGB[],
+): Canvas | undefined {
   const picture = getLayerCanvas(node);
   if (!picture?.width || !picture.height) return undefined;
   if (!cuts.length && strength === 1 && !palette) return picture;

@@ -23,20 +23,20 @@ function fitComposition({ resize, duration, psdW, psdH }: Placing): void {
 }
 
 /**
- * Adds one picture of the imported document as a layer. `x` and `y` give the document's upper left corner in the
- * composition.
+ * Adds one picture of an imported PSD document to the open composition, as a layer. `x` and `y`: place of the
+ * document's upper left corner in the composition. `options`: what the user chose for the import.
  */
 function addPicture(
   item: MediaItem,
   place: { start: number; index: number; x: number; y: number },
-  placing: Placing,
+  options: Placing,
 ) {
   const { layerName, left, top, opacity, hidden, flat } = item.psd!;
   const { start, index, x, y } = place;
   const added = Project.addLayer("image", {
     mediaId: item.id,
     start,
-    dur: placing.duration,
+    dur: options.duration,
     index,
     select: false,
   });
@@ -46,22 +46,22 @@ function addPicture(
     rotation: 0,
     pos: [x + left + item.width / 2, y + top + item.height / 2],
     opacity: Math.round(opacity * 1000) / 10,
-    visible: !hidden && !(flat && placing.mode === "both"),
+    visible: !hidden && !(flat && options.mode === "both"),
   } satisfies Partial<Layer>);
 }
 
 const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.psd!.order - b.psd!.order);
 
 /** Adds a timeline row for each layer of the imported document. The document is centred in the composition. */
-export function placeLayers(items: readonly MediaItem[], placing: Placing): void {
+export function placeLayers(items: readonly MediaItem[], options: Placing): void {
   App.edit("Nhập PSD", () => {
-    fitComposition(placing);
+    fitComposition(options);
     const { width, height } = App.project.comp;
-    const [x, y] = [(width - placing.psdW) / 2, (height - placing.psdH) / 2];
+    const [x, y] = [(width - options.psdW) / 2, (height - options.psdH) / 2];
     // Each picture is inserted at the same index, above the previous ones. Therefore the lowest picture is added
     // first.
     const place = { start: App.state.time, index: Project.insertIndex(), x, y };
-    for (const item of fromBottom(items)) addPicture(item, place, placing);
+    for (const item of fromBottom(items)) addPicture(item, place, options);
     App.setSelection([]);
   });
 }
@@ -84,7 +84,7 @@ function rig(compId: string): string {
 export async function placeComp(
   items: readonly MediaItem[],
   fileName: string,
-  placing: Placing & { autoRig: boolean },
+  options: Placing & { autoRig: boolean },
 ): Promise<string | null> {
   const { mark } = App.project;
   // The painted pixels tell where a body part is, because all layers may have the size of the whole document.
@@ -92,24 +92,24 @@ export async function placeComp(
     const { id, psd } = item;
     return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };
   });
-  if (placing.autoRig) await App.CharRig?.study(layers);
-  return App.project.mark === mark ? addComp(items, fileName, placing) : null;
+  if (options.autoRig) await App.CharRig?.study(layers);
+  return App.project.mark === mark ? addComp(items, fileName, options) : null;
 }
 
 function addComp(
   items: readonly MediaItem[],
   fileName: string,
-  placing: Placing & { autoRig: boolean },
+  options: Placing & { autoRig: boolean },
 ): string {
   return App.edit("Nhập PSD", () => {
-    fitComposition(placing);
-    const { psdW, psdH, duration } = placing;
+    fitComposition(options);
+    const { psdW, psdH, duration } = options;
     const name = fileName.replace(/\.ps[db]$/i, "") || "PSD";
     const compId = Project.createComp({ name, width: psdW, height: psdH, duration });
     Project.withComp(compId, () => {
-      for (const item of fromBottom(items)) addPicture(item, { start: 0, index: 0, x: 0, y: 0 }, placing);
+      for (const item of fromBottom(items)) addPicture(item, { start: 0, index: 0, x: 0, y: 0 }, options);
     });
-    const report = placing.autoRig ? rig(compId) : "";
+    const report = options.autoRig ? rig(compId) : "";
     const { width, height } = App.project.comp;
     const layer = Project.addLayer("comp", { compId, start: App.state.time, dur: duration, name });
     const scale = util.clamp(Math.min(width / psdW, height / psdH), 0, 1) * 100;

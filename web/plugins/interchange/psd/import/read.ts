@@ -2,19 +2,19 @@ import type { Layer as Node, Psd } from "ag-psd";
 import { reasonOf } from "../../../../core/reasons";
 import { psdLibrary } from "../library";
 
-/** Limits the visible part of a PSD layer: either by a mask, or by clipping to the shapes below. */
-export type Cut = { mask: Node } | { shapes: readonly Shape[] };
+/** Hides parts of a PSD layer: either a mask, or the layers below to which the PSD layer is clipped. */
+export type Cut = { mask: Node } | { shapes: readonly MaskedLayer[] };
 
-/** A PSD layer with pixels, and everything that hides parts of them. */
-export interface Shape {
+/** A PSD layer with pixels. `cuts`: masks and clipping that hide parts of the layer. */
+export interface MaskedLayer {
   node: Node;
   cuts: readonly Cut[];
-  /** Opacity from 0 to 1. */
+  /** Opacity from 0 to 1 with which the pixels are decoded. The opacity of the imported layer is separate. */
   strength: number;
 }
 
 /** A PSD layer with pixels. Its name includes the names of its groups. The pixels are decoded later. */
-export interface Picture extends Shape {
+export interface Picture extends MaskedLayer {
   name: string;
   left: number;
   top: number;
@@ -42,11 +42,13 @@ export async function readDocument(file: File): Promise<Psd> {
   }
 }
 
-/** What a PSD layer takes over from its surrounding groups. */
+/** Properties of the surrounding groups that also apply to a PSD layer. */
 interface Inherited {
+  /** Names of the groups, each followed by a slash. */
   prefix: string;
   hidden: boolean;
   opacity: number;
+  /** Masks and clipping of the groups. */
   cuts: readonly Cut[];
 }
 
@@ -78,15 +80,16 @@ function clipToNone(base: Node, inherited: Inherited): Inherited {
 }
 
 /**
- * Clips PSD layers to the pictures of the layer below. If all these pictures are hidden, the clipped layers are
- * hidden too.
+ * Clips PSD layers to the layer or group `base` below them. `below`: the pictures in `base`. If all of them are
+ * hidden, the clipped layers are hidden too.
  */
 function clipTo(base: Node, below: readonly Picture[], inherited: Inherited): Inherited {
   if (!below.length) return clipToNone(base, inherited);
   const visibleBelow = below.filter(({ hidden }) => !hidden);
   const shapes = (visibleBelow.length ? visibleBelow : below).map(({ node, cuts, opacity, strength }) => ({
     node,
-    // The masks of the surrounding groups already apply to the clipped layers and must not count twice.
+    // `cuts` contains masks. Leave out those of the surrounding groups: they are applied to the clipped layers
+    // anyway.
     cuts: cuts.slice(inherited.cuts.length),
     strength: inherited.opacity && (strength * opacity) / inherited.opacity,
   }));
