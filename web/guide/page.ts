@@ -10,11 +10,11 @@ for (const place of document.querySelectorAll("[data-support-address]")) place.t
 document.getElementById("in")?.addEventListener("click", () => window.print());
 
 /** Returns the support functions of the surrounding editor, if there is one. */
-function supportAround() {
+function supportOfEditor() {
   try {
     return window.parent === window ? undefined : window.parent.App.Support;
   } catch {
-    // The surrounding page may belong to another website, which forbids access.
+    // If another website shows this guide, the browser forbids access to that website's window.
     return undefined;
   }
 }
@@ -22,7 +22,7 @@ function supportAround() {
 document.addEventListener("click", (event) => {
   const link = (event.target as Element).closest("a");
   const address = link?.getAttribute("href") ?? "";
-  const support = supportAround();
+  const support = supportOfEditor();
   if (address.startsWith("#")) {
     const section = document.getElementById(address.slice(1));
     if (!section) return;

@@ -11,7 +11,7 @@ export type DropShape = Pick<DropItem, "kind" | "duration"> & { begin?: number }
 
 /** Where the user has dropped something. */
 export interface DropPlace {
-  /** Point on the picture, in pixels of the edited composition. */
+  /** Where on the viewer's picture the user dropped the items, in pixels of the edited composition. */
   point?: Point;
   /**
    * Set when the drop was on a timeline: adds the items at the place that was marked during the drag. May be called

@@ -1,2 +1,2 @@
-/** Every folder of a group is a feature. They load by name; whatever needs an order says so where it registers. */
+/** Loads all features. Each one is a folder such as `timeline/gaps`. Features can be loaded in any order. */
 import.meta.glob("./*/*/index.ts", { eager: true });

@@ -37,7 +37,10 @@ declare module "../../core/defs" {
       controls: readonly Control[],
       texts?: AnimRowTexts,
     ): HTMLElement;
-    /** Builds a row for an animated number of this layer. `label` is also the name of the undo step. */
+    /**
+     * Builds a row with a number field for the property `prop` of the selected layer. The property can have
+     * keyframes. `label` names the row and its undo steps.
+     */
     numberRow(container: HTMLElement, prop: string, label: string, options?: NumOptions): HTMLElement;
     /**
      * Adds a foldable card with a fixed header, and returns its body. All layers share the folded state, which is
@@ -61,7 +64,7 @@ export interface ExprApi {
   /** Opens or closes the expression editor of the property. */
   open(layerId: string, prop: string): void;
   isOpen(layerId: string, prop: string): boolean;
-  /** Creates the button beside a property that calls `open`. */
+  /** Creates the button that opens and closes the expression editor of a property. */
   button(layerId: string, prop: string): HTMLElement;
   /** Creates the expression editor, which is shown below the property's row. */
   editor(layerId: string, prop: string): HTMLElement;
@@ -82,7 +85,10 @@ export interface AnimRowTexts {
 
 export type NumOptions = Pick<SchemaItem, "min" | "max" | "step" | "decimals" | "suffix">;
 
-/** Adds rows to the transform section. */
+/**
+ * Adds rows to the section "Biến đổi" of the properties panel, which contains the position, scale and rotation of the
+ * selected layer.
+ */
 export interface TransformRows extends Ordered {
   build(body: HTMLElement, layer: Layer, port: SectionPort): void;
 }

@@ -124,17 +124,18 @@ export interface TimelineView {
   readonly api: TimelineApi;
   /** Body of the panel. */
   readonly body: HTMLElement;
-  /** Scroll container with `inner`, in which guides are positioned absolutely. */
+  /** The element that scrolls the timeline's content (`inner`). */
   readonly scroll: HTMLElement;
   readonly inner: HTMLElement;
   readonly corner: HTMLElement;
   readonly ruler: HTMLElement;
-  /** Contains the layer rows and the lanes below them. Each one is a `.tl-row`. */
+  /** Contains the timeline's rows, and the lines below them that show, for example, the keyframes of a property. */
   readonly rows: HTMLElement;
+  /** Zoom of the timeline, in pixels per second. */
   pps: number;
   /** Clips that the user is dragging to another row. They are shown `dy` pixels lower than their own row. */
   dragUI: { ids: readonly string[]; dy: number };
-  /** Whether the user is dragging the playhead. The view doesn't scroll meanwhile, even beyond its edges. */
+  /** Whether the user is dragging the playhead. Meanwhile, the timeline doesn't scroll to follow the playhead. */
   scrubs: boolean;
   /** Id of the clip where a Shift selection starts. */
   anchor: string | null;
@@ -154,7 +155,10 @@ export interface TimelineView {
    * the left end of the tracks. The range changes in steps, so that a small scroll doesn't redraw anything.
    */
   readonly span: { from: number; to: number };
-  /** Whether an element at `left` overlaps `span`. */
+  /**
+   * Whether an element is in or near the visible part of the tracks, so that its content must be created. `left` and
+   * `width` are in pixels; `left` is measured from the left end of the tracks.
+   */
   near(left: number, width?: number): boolean;
 }
 
@@ -174,7 +178,10 @@ export interface PressStep extends Ordered {
 }
 export const pressSteps = new OrderedList<PressStep>("Timeline");
 
-/** Opens the context menu for the element under the pointer. Returns false if there is none for it. */
+/**
+ * A context menu for one kind of element in the timeline's rows. `open` shows the menu and returns true if the user
+ * clicked such an element; otherwise, it returns false.
+ */
 export interface RowMenu extends Ordered {
   open(tl: TimelineView, event: MouseEvent): boolean;
 }
@@ -205,58 +212,68 @@ export const headCells = new OrderedList<HeadCell>("Timeline");
  * near the visible part.
  */
 export interface Lane {
-  /** Identifies the lane among the lanes of its row. */
+  /** Identifies the line among the lines below the same row. */
   key: string;
-  /** Creates the empty element. Its CSS class defines its height. */
+  /** Creates the line's element without content. The CSS class of the element defines its height. */
   make(): HTMLElement;
   /**
-   * Returns a text that changes whenever the lane's content must be updated. Without this function, the content is
-   * updated with each render.
+   * Returns a text that changes whenever the line's content must be updated. Without this function, the content is
+   * updated each time the timeline is rendered.
    */
   shows?(): string;
-  /** Creates or updates the content. May be called again for the same element. */
+  /** Creates or updates the line's content inside `el`, the element that `make` created. */
   fill(el: HTMLElement): void;
 }
 
 export interface LaneContext {
   tl: TimelineView;
   row: Row;
-  /** Width of the clips' area beside the row header, in pixels. */
+  /** Width in pixels of the area beside the row header, in which the clips lie. */
   trackWidth: number;
+  /** Zoom of the timeline, in pixels per second. */
   pps: number;
-  /** Pixels between the start of the timeline and the start of an unfolded nested composition. */
+  /**
+   * Distance in pixels between time 0 of the timeline and the start of a nested composition whose rows the user has
+   * unfolded. 0 for rows of the outer composition.
+   */
   shift: number;
 }
 
-/** Adds lanes below a timeline row, for the row as a whole. */
+/** Adds lines below a timeline row that concern the row as a whole, such as the waveform of all its clips. */
 export interface RowLanes extends Ordered {
   lanes(context: LaneContext): Lane[];
 }
 export const rowLanes = new OrderedList<RowLanes>("Timeline");
 
-/** Tells which of several clips in a row a lane belongs to. */
+/** If a timeline row contains several clips, tells to which clip a line below the row belongs. */
 export interface ClipHint {
   /** Whether all clips of the row have the same name. */
   same: boolean;
   /** Position of the clip in the row, starting at 1. */
   idx: number;
-  /** Whether more than one clip of the row is expanded, so that lanes need the clip's number. */
+  /**
+   * Whether the user has expanded several clips of the row. The lines of each clip are then labelled with its number
+   * (`idx`).
+   */
   many: boolean;
 }
 
 export interface ClipLaneContext extends LaneContext {
   layer: Layer;
-  /** Tells which clip of the row the lane belongs to; null if the row has only one clip. */
+  /** Tells to which clip of the row the line belongs; null if the row has only one clip. */
   hint: ClipHint | null;
 }
 
-/** Adds lanes below a timeline row, for each expanded clip of the row. */
+/**
+ * Adds lines below a timeline row for each clip that the user has expanded, such as lines with the keyframes of its
+ * properties.
+ */
 export interface ClipLanes extends Ordered {
   lanes(context: ClipLaneContext): Lane[];
 }
 export const clipLanes = new OrderedList<ClipLanes>("Timeline");
 
-/** Hides keyframes in the lanes, for example those of a motion that is shown as a single bar. */
+/** Hides keyframes in the timeline, for example those of a movement that is shown as a single bar. */
 export interface KeyFilter extends Ordered {
   hides(key: Keyframe, layer: Layer): boolean;
 }
@@ -309,9 +326,9 @@ export const Gestures: Partial<GesturesApi> = {};
 /** Selects keyframes with a rectangle. */
 export interface KeySelApi {
   /**
-   * Selects the keyframes inside a rectangle of client pixels. Searches the lanes inside the element `scope`, or all
-   * lanes of the edited composition if it is missing. Returns null if `scope` has no keyframe lanes. With `add`, the
-   * keyframes in `base` stay selected.
+   * Selects the keyframes inside a rectangle of client pixels. Searches only the rows inside the element `scope`, or
+   * all rows of the edited composition if `scope` is missing. Returns null if `scope` has no rows with keyframes.
+   * With `add`, the keyframes in `base` stay selected.
    */
   boxKeys(
     scope: HTMLElement | null | undefined,

@@ -20,14 +20,16 @@ const contentOf = (tl: TimelineView): TimelineContent =>
   })) ?? { comp: "", clips: new Set(), end: 0 };
 
 /**
- * Whether new clips are outside the visible part. If the whole film was visible before, it must be completely visible
- * afterwards; otherwise one visible part of each clip is enough.
+ * Whether the timeline must be zoomed out to show newly added clips. If all clips were visible before, the new ones
+ * must be visible up to their ends. Otherwise, it is enough that a part of each new clip is visible.
  */
-function notFullyVisible(tl: TimelineView, clips: readonly Layer[], before: TimelineContent): boolean {
+function needsZoomOut(tl: TimelineView, clips: readonly Layer[], before: TimelineContent): boolean {
   const from = tl.scroll.scrollLeft / tl.pps;
   const to = from + seenWidth(tl) / tl.pps;
-  const whole = from <= 0 && before.end <= to;
-  return clips.some(({ start, dur }) => start >= to || start + dur <= from || (whole && start + dur > to));
+  const allWereVisible = from <= 0 && before.end <= to;
+  return clips.some(
+    ({ start, dur }) => start >= to || start + dur <= from || (allWereVisible && start + dur > to),
+  );
 }
 
 /** Scrolls until the clip's row is visible. */
@@ -54,7 +56,7 @@ timelineParts.add({
       const other = before.comp !== known.comp;
       if (opened) tl.api.fit();
       else if (!other && added[0]) {
-        if (notFullyVisible(tl, added, before)) tl.api.fit();
+        if (needsZoomOut(tl, added, before)) tl.api.fit();
         scrollToRow(tl, added[0]);
       }
       opened = false;

@@ -48,8 +48,10 @@ function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
 }
 
 /**
- * Makes the timeline's composition the edited one. If the viewer is locked to another composition, a press on the
- * ruler only moves the playhead, and any other press shows a warning.
+ * Makes the timeline's composition the edited one, unless the viewer is locked to another composition.
+ *
+ * Returns what happens with `press`: a follower handles the whole drag, true ignores the press, and false passes it
+ * on to the pressed element.
  */
 export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolean {
   const { inst, api } = tl;

@@ -26,17 +26,17 @@ import { fitAll, setPps, zoomByWheel } from "./zoom";
 function render(tl: Timeline): void {
   const { inst } = tl;
   if (!inst.alive) return;
-  const returns = inst.stale;
+  const wasHidden = inst.stale;
   inst.stale = tl.hidden;
   if (inst.stale) tl.list.clear();
   else tl.inComp(() => drawRows(tl));
-  // The scroll position can only be restored after the rows were drawn.
-  if (returns && !inst.stale) tl.scroll.scrollTo(tl.place);
+  // Restore the scroll position after the rows were drawn, because an empty timeline can't scroll.
+  if (wasHidden && !inst.stale) tl.scroll.scrollTo(tl.place);
 }
 
 /**
- * Returns a function that schedules a render: at most one for each animation frame, and later while `skipUntil` has
- * not passed.
+ * Returns a function that renders the timeline with the next animation frame, or at the time `skipUntil` if that is
+ * later. Several calls before then cause only one render.
  */
 function scheduler(tl: Timeline): () => void {
   const run = () => {

@@ -16,8 +16,8 @@ export function headW(tl: TimelineView): number {
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
 /**
- * If a nested composition is edited inside the one that this timeline shows, returns the time on the ruler at which
- * the nested one starts; otherwise 0.
+ * If the user edits a nested composition in this timeline, returns the time in seconds at which it starts in the
+ * outer one. Otherwise returns 0. `temp` means that the nested composition is open only while its rows are drawn.
  */
 function nestedStart(tl: TimelineView): number {
   const { st } = Inplace;

@@ -44,7 +44,6 @@ export class Timeline implements TimelineView {
     max: 100,
     title: "Phóng to/thu nhỏ timeline (Ctrl + cuộn chuột)",
   });
-  /** Text node that shows the playhead's time. */
   readonly timeText = document.createTextNode("");
   api!: TimelineApi;
   pps = START_PPS;

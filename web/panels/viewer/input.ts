@@ -20,7 +20,7 @@ interface ActivePress {
   pointerId: number;
   button: number;
   owner: PressOwner;
-  /** Ends the drag of the pointer (see `holdDrag`). */
+  /** Ends the drag that began with this press. */
   release(): void;
 }
 
@@ -33,8 +33,9 @@ function correction(layout: number, shown: number): number {
 }
 
 /**
- * Returns the intermediate samples of a pointer move. Some screens report them at a small offset from the pointer's
- * real path, which is corrected here.
+ * Returns the intermediate samples of a pointer move. On some screens, all of them lie beside the pointer's real
+ * path. If the last sample is more than `MAX_OFFSET` pixels away from the event's position, all samples are moved by
+ * this distance.
  */
 function earlierSamples(event: PointerEvent): ToolEvent[] {
   const samples = event.getCoalescedEvents?.() ?? [];
@@ -70,13 +71,13 @@ function hover(event: ToolEvent): void {
   if (!taken) App.getTool()?.onPointerMove?.(event);
 }
 
-/** Ends the current press, if there is one. */
-function endPress(use: (owner: PressOwner) => void): void {
+/** Ends the current press, if there is one. `notify` tells the module that handled the press how it has ended. */
+function endPress(notify: (owner: PressOwner) => void): void {
   const ended = currentPress;
   currentPress = null;
   if (!ended) return;
   ended.release();
-  use(ended.owner);
+  notify(ended.owner);
   fitIfDelayed();
   Viewer.drawOverlay();
 }

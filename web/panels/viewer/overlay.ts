@@ -72,7 +72,7 @@ function drawGrid(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   ctx.stroke();
 }
 
-/** Draws the frame of a nested composition while it is edited inside the outer one. */
+/** Draws the outline and name of a nested composition while the user edits it inside the outer one. */
 function drawChild(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const comp = App.project.comp;
   if (Inplace.st?.childId !== comp.id) return;

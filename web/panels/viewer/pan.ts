@@ -45,7 +45,10 @@ presses.add({
   },
 });
 
-/** Ignores presses of the right button: the context menu has its own event. */
+/**
+ * Presses of the right button open the context menu, so the current tool doesn't receive them. `viewOnly` means that
+ * a press doesn't edit anything.
+ */
 presses.add({
   id: "menu",
   order: -20,

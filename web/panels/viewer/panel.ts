@@ -33,7 +33,7 @@ function watchResolution(): void {
   const query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`);
   const changed = () => {
     resize();
-    // Other canvases, such as the ruler and the waveforms, are also drawn in device pixels and must be redrawn.
+    // Canvases outside the viewer, such as the timeline's ruler, are also drawn in device pixels and must be redrawn.
     notifyResize();
     watchResolution();
   };

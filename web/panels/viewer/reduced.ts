@@ -17,7 +17,10 @@ const ctx = canvas.getContext("2d", { alpha: false })!;
 /** A smaller copy of the picture, shown in its place when the view is zoomed out far. */
 export const reducedPicture = canvas;
 
-/** Whether the reduced copy of the picture shows the newest frame. */
+/**
+ * When the user zooms out far, the viewer shows a smaller copy of the picture. `isFresh` tells whether this copy
+ * shows the newest frame.
+ */
 let isFresh = false;
 
 /**
@@ -64,7 +67,10 @@ export function fitReduced(): void {
   showCopy(isSmall && !waits);
 }
 
-/** Updates the reduced copy of the picture. Call this after a new frame was drawn. */
+/**
+ * Updates the smaller copy of the picture, which the viewer shows when the user zooms out far. Call this after each
+ * new frame.
+ */
 export function refreshReduced(): void {
   isFresh = false;
   fitReduced();

@@ -22,7 +22,8 @@ function viewIn({ x0, y0, x1, y1 }: Box, { width, height }: Composition) {
 }
 
 /**
- * Whether a floating panel would cover a part of the picture that fills `room`. `box` is the panel's bounding box.
+ * Whether a floating panel would cover a part of the picture if the picture were scaled to fit into `room`, a part of
+ * the viewer. `box` is the panel's bounding box.
  */
 function covers(box: Box, room: Box, comp: Composition): boolean {
   const { zoom, panX: x, panY: y } = viewIn(room, comp);

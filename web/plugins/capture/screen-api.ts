@@ -11,12 +11,12 @@ import type { MediaItem } from "../../core/records";
 
 /** Options that the user chooses before a screenshot or recording. */
 export interface RecordOptions {
-  /** Record the system's sound. This option and `mic` apply only to recordings, not to screenshots. */
+  /** Whether the system's sound is recorded. This option and `mic` apply only to recordings, not to screenshots. */
   sys: boolean;
   mic: boolean;
-  /** Let the user drag a region to capture. Otherwise the whole screen or window is captured. */
+  /** Whether the user selects a region to capture. Otherwise, the whole screen or window is captured. */
   region: boolean;
-  /** Add the screenshot or recording to the timeline at the playhead. */
+  /** Whether the screenshot or recording is added to the timeline at the playhead. */
   timeline: boolean;
 }
 
@@ -107,7 +107,10 @@ export type TranscoderStatus =
 /** The folder for recordings: a path in the desktop window, a handle in a browser. */
 export type RecordFolder = string | FileSystemDirectoryHandle;
 
-/** How and where a recording was saved. */
+/**
+ * How a recording was saved. "native" and "fsa" mean that the desktop window or the browser has written the file into
+ * the folder for recordings.
+ */
 export interface SaveResult {
   via: "native" | "fsa" | "download" | "share";
   name: string;
@@ -153,6 +156,7 @@ export interface RecordApi {
   ): Promise<MediaItem>;
   /** Returns why this browser or device can't capture the screen, or null if capturing may work. */
   captureBlockReason(): string | null;
+  /** Returns a message for the user that explains an error of the browser's `getDisplayMedia`. */
   explainGdmError(error?: unknown): string;
   available(): boolean;
   supported(): boolean;
@@ -189,9 +193,16 @@ export interface RecordApi {
     stream: MediaStream,
     region: CaptureRegion | null,
     canvas: HTMLCanvasElement | null,
-    /** If `take` is given, it receives each captured frame, and nothing is drawn on the canvas. */
+    /**
+     * `take` receives each captured frame instead of the canvas. With `force: "worker"`, a timer in a worker triggers
+     * the frames; by default, the video track does if the browser supports this.
+     */
     options?: { force?: "track" | "worker"; take?(source: FrameSource): void },
   ): CropPumpHandle;
+  /**
+   * Draws the captured region on a canvas and returns the canvas. With `even`, its width and height are even numbers,
+   * as video encoders require.
+   */
   cropCanvas(
     source: FrameSource,
     region: CaptureRegion | null,

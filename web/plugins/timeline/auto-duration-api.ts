@@ -6,7 +6,10 @@ declare module "../../shell/api" {
   interface AutoFitApi {
     /** Whether the composition's duration follows its content. By default for the open composition. */
     isOn(comp?: Composition): boolean;
-    /** Adapts the duration of a composition. Returns true if the composition or one of its layers has changed. */
+    /**
+     * If the composition's automatic duration is on, makes the composition end together with its last clip. Returns
+     * true if anything has changed.
+     */
     fitComp(comp?: Composition | null, layers?: Layer[] | null): boolean;
     /** Switches the automatic duration of the open composition on or off, as one undo step. */
     set(on: boolean): void;

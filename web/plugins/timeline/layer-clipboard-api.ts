@@ -8,7 +8,7 @@ import type { TakenPicture } from "../../projects/file/pictures";
 export interface ShownByLayers {
   media: IncomingMedium[];
   comps: SavedComp[];
-  /** Pictures of the drawings in these compositions. */
+  /** Pictures of the hand-drawn layers in `comps`. */
   pictures: TakenPicture[];
 }
 
@@ -21,16 +21,17 @@ export interface LayerClipboard {
   compId: string;
   mark: symbol;
   /**
-   * Copies of the layers with their own bitmaps, from top to bottom. They keep the ids and references of the
-   * originals.
+   * Copies of the layers with their own bitmaps, from top to bottom. They still have the ids of the original layers.
    */
   layers: Layer[];
+  /** Ids of the original layers, in the order of `layers`. */
   srcIds: string[];
   /**
-   * One function per layer. It moves a pasted copy to the place where the original was visible, if the copy has lost
-   * its parent.
+   * One function for each copied layer. After pasting, it moves the copy to the place where the original was visible.
+   * This is needed if the layer's parent wasn't copied.
    */
   stay: ((copy: Layer) => void)[];
+  /** Media and compositions that the layers show. */
   shown: ShownByLayers;
 }
 

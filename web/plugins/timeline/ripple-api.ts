@@ -5,10 +5,11 @@ import type { RippleApi, RippleMode } from "../../model/tracks/ripple";
 declare module "../../model/tracks/ripple" {
   interface RippleApi {
     /**
-     * Returns which clips an edit moves now. If ripple editing is off, but magnetic snapping is on, gaps on the
-     * edited row are closed.
+     * Returns which later clips an edit moves: 0 for none, 1 for those on the same row, 2 for those on all rows. Also
+     * returns 1 if ripple editing is off but magnetic snapping is on.
      */
     editMode(): RippleMode;
+    /** Returns the ripple mode that the user has chosen, whether or not magnetic snapping is on. */
     mode(): RippleMode;
     /** Removes clips and closes their gaps. If ripple editing is off, removes nothing and returns false. */
     rippleDelete(ids: readonly string[]): boolean;

@@ -2,12 +2,17 @@ import { App } from "../../core/app";
 import type { CharLibApi } from "../characters/library-api";
 import type { CacheInfo } from "./offline/messages";
 
-/** A copy of the open project in the browser's database. It is made only if the project library is switched off. */
+/**
+ * An automatic copy of the open project in the browser's database. Copies are made only in touch mode and in the
+ * installed app, and only if the project library is switched off.
+ */
 export interface TabletAutosave {
   blob: Blob;
   name: string;
   time: number;
+  /** Version of the app that made the copy. */
   ver: string;
+  /** Number of layers in the project. */
   layers: number;
 }
 
@@ -49,10 +54,13 @@ declare module "../../projects/store/migrate" {
     share(blob: Blob, name: string): Promise<true>;
     /** Returns a valid file name for what the user has typed. */
     fileName(base: string, ext: string): string;
+    /** Installs the new version of the app that the browser has downloaded, and reloads the page. */
     applyUpdate(waiting?: ServiceWorker | null): Promise<void>;
     /** Asks the service worker about its versions. Resolves with null if no service worker answers. */
     swInfo(): Promise<CacheInfo | null>;
+    /** Goes back to the previous version of the app, which is then used until `unpin` is called. */
     rollback(): Promise<void>;
+    /** Loads the newest version of the app again. */
     unpin(): Promise<void>;
     /** Looks for a new version of the app. Resolves with false if the check failed, for example without a network. */
     checkUpdate(): Promise<boolean>;

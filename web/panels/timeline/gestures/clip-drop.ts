@@ -24,14 +24,14 @@ function fits(clips: readonly ClipBefore[], delta: number, row: Row | null): row
 }
 
 /**
- * Whether a new row at this place would only replace the row that the clips already fill alone. The clips then stay
- * in their row, so that the row's name and links aren't lost.
+ * Whether moving the clips into a new row above `rowBelow` would change nothing, because they are the only clips of
+ * their row and the new row would be next to it. The clips then stay in their row, which keeps its name.
  */
-function replacesOwnRow(clips: readonly ClipBefore[], above: string | null): boolean {
+function replacesOwnRow(clips: readonly ClipBefore[], rowBelow: string | null): boolean {
   const rows = Tracks.rows();
   const index = rows.findIndex(({ id }) => id === clips[0]?.layer.row);
-  const here = above === rows[index]?.id || above === (rows[index + 1]?.id ?? null);
-  return here && rows[index]?.clips.length === clips.length;
+  const isAdjacent = rowBelow === rows[index]?.id || rowBelow === (rows[index + 1]?.id ?? null);
+  return isAdjacent && rows[index]?.clips.length === clips.length;
 }
 
 /**

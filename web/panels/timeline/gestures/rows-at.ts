@@ -9,7 +9,7 @@ export interface RowBox {
 }
 
 export type RowHit =
-  /** The pointer is over a row or over the lanes below that row. */
+  /** The pointer is over a layer row, or over the lines below it that show its keyframes. */
   | { kind: "on"; row: string }
   /** The pointer is between rows. A new row would open at `y`, above the row `above`; null means below all rows. */
   | { kind: "new"; above: string | null; y: number };
@@ -18,8 +18,9 @@ export type RowHit =
 const NEW_ROW_ZONE = 6;
 
 /**
- * Finds the row for a pointer at `y`, or the place for a new one. `bottom` is the end of the last row; `margin`
- * pixels above it already count as below.
+ * Returns the row at the height `y` of the pointer, or the place where a new row would be inserted. `bottom` is the
+ * end of the last row. If the pointer is below `bottom`, or less than `margin` pixels above it, the new row comes
+ * last.
  */
 export function rowAt(rows: readonly RowBox[], y: number, bottom: number, margin = 0): RowHit {
   const first = rows[0];

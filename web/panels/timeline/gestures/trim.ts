@@ -52,7 +52,10 @@ export function setEnd({ layer, start, end, dur }: ClipBefore, to: number): void
   layer.dur = to === end ? dur : to - start;
 }
 
-/** Trims the start of a clip but keeps its position: the rest of the clip and all later clips move instead. */
+/**
+ * Cuts `cut` seconds off the start of a clip and closes the gap by moving the rest of the clip and the later clips to
+ * the left.
+ */
 function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): void {
   const { layer, start, dur } = clip;
   Object.assign(layer, { start, dur: dur - cut, srcOffset: offsetAfter(clip, cut) });

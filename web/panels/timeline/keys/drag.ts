@@ -47,17 +47,16 @@ function tracksOf(held: readonly Held[]): Track[] {
 }
 
 /**
- * Compares the times of keyframes before a drag (`times`) and after it (`to`). `back` converts a time after the drag
- * to the matching time before it. `frame` is the length of one frame before the drag, which differs if the drag has
- * stretched the timing.
+ * Dragging keyframes may have stretched the distances between them. `back` converts a time after the drag into the
+ * matching time before the drag. `frame` is the length of one frame in seconds, divided by the stretch factor.
  */
 function undoStretch(
-  times: readonly number[],
-  to: readonly number[],
+  oldTimes: readonly number[],
+  newTimes: readonly number[],
 ): { back(t: number): number; frame: number } {
-  const [oldStart, newStart] = [Math.min(...times), Math.min(...to)];
-  const newLength = Math.max(...to) - newStart;
-  const factor = newLength && (Math.max(...times) - oldStart) / newLength;
+  const [oldStart, newStart] = [Math.min(...oldTimes), Math.min(...newTimes)];
+  const newLength = Math.max(...newTimes) - newStart;
+  const factor = newLength && (Math.max(...oldTimes) - oldStart) / newLength;
   return { back: (t) => oldStart + (t - newStart) * factor, frame: util.timeOfFrame(1) * factor };
 }
 

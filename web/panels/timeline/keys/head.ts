@@ -73,8 +73,8 @@ function expression(layer: Layer, prop: string): HTMLElement | null {
 }
 
 /**
- * Returns the clip's name or number if the row has several clips and it isn't clear which one the property belongs
- * to.
+ * Returns a label that tells to which of the row's clips a property belongs: the clip's name, or its number if all
+ * clips have the same name. Returns null if no label is needed.
  */
 function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
   if (hint && !hint.same) return util.h("span", { class: "tl-propclip" }, layer.name);
@@ -84,7 +84,8 @@ function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
 const shownStates = new WeakMap<HTMLElement, string>();
 
 /**
- * Updates the header of a keyframe lane. The buttons are only built again if something that they show has changed.
+ * Updates the left part of a row that shows a property's keyframes. The buttons are only built again if something
+ * that they show has changed.
  */
 export function showHead(head: HTMLElement, layer: Layer, prop: string, hint: ClipHint | null): void {
   const label = Anim.propLabel(layer, prop);

@@ -1,2 +1,2 @@
-/** Shows the animated properties of an expanded clip as lanes with keyframes. */
+/** Shows a row with keyframes for each animated property of an expanded clip. */
 import "./row";

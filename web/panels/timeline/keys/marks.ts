@@ -31,7 +31,7 @@ function updateMark(mark: HTMLElement, key: Keyframe, left: number, selected: bo
   mark.title = `Keyframe @${key.t.toFixed(2)}s (${NAMES[mode]}) • ${USAGE_TIP}`;
 }
 
-/** Shows a mark in the lane for each keyframe. Existing elements are reused, so only changed marks cost time. */
+/** Shows a mark for each keyframe of a property. Existing elements are reused, so only changed marks cost time. */
 export function showMarks(
   track: HTMLElement,
   layer: Layer,

@@ -4,7 +4,7 @@ import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { keyFilters, type TimelineView } from "../api";
 
-/** Returns the keyframes that a lane shows. Filters may hide some. */
+/** Returns the keyframes of a property that the timeline shows. Filters may hide some. */
 export function shownKeys(layer: Layer, prop: string): Keyframe[] {
   const keys = Anim.sorted(layer, prop);
   const filters = keyFilters.sorted();
@@ -21,8 +21,8 @@ export interface PlacedKey {
 }
 
 /**
- * Returns the keyframes of all lanes of the edited composition. Lanes outside the visible part are included, although
- * they have no marks.
+ * Returns the positions of all keyframes in the rows of the edited composition, even of those outside the visible
+ * part of the timeline.
  */
 export function placedKeys(tl: TimelineView): PlacedKey[] {
   const { top: contentTop } = tl.inner.getBoundingClientRect();

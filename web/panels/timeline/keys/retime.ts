@@ -9,42 +9,43 @@ export interface HeldKey {
 }
 
 /**
- * Smallest factor for the distances between keyframes when their timing is compressed. Keeps their order even if the
- * user drags beyond the fixed end.
+ * Smallest factor by which a drag can shrink the distances between keyframes. With a factor of 0, all keyframes would
+ * fall on the same time.
  */
 const MIN_STRETCH = 0.02;
 const MIN_DISTANCE = 1e-6;
 
 /**
- * When the first or last of several keyframes is dragged to stretch their timing, returns the time of the fixed other
- * end. Returns null if the timing can't be stretched from this keyframe.
+ * Dragging the first or last of several keyframes stretches their timing. Returns the time of the keyframe at the
+ * other end, which doesn't move. Returns null if the dragged keyframe lies between others, or if all have the same
+ * time.
  */
-export function pivotFor(times: readonly number[], anchor: number): number | null {
+export function pivotFor(times: readonly number[], draggedTime: number): number | null {
   const first = Math.min(...times);
   const last = Math.max(...times);
   if (last - first <= MIN_DISTANCE) return null;
-  if (Math.abs(anchor - first) < MIN_DISTANCE) return last;
-  return Math.abs(anchor - last) < MIN_DISTANCE ? first : null;
+  if (Math.abs(draggedTime - first) < MIN_DISTANCE) return last;
+  return Math.abs(draggedTime - last) < MIN_DISTANCE ? first : null;
 }
 
 /**
- * Returns the new times of the selected keyframes when the dragged one moves from `anchor` to `to`. The keyframe at
- * the time `pivot` stays, and the distances to it are stretched. If `pivot` is null, all keyframes move by the same
- * distance.
+ * Returns the new times of the selected keyframes when the dragged one moves from `draggedTime` to `to`. The keyframe
+ * at the time `pivot` stays, and the distances to it are stretched. If `pivot` is null, all keyframes move by the
+ * same distance.
  */
 export function retimed(
   times: readonly number[],
-  anchor: number,
+  draggedTime: number,
   to: number,
   pivot: number | null,
 ): number[] {
   const onFrame = (t: number) => util.snapTime(Math.max(0, t));
-  if (Math.abs(to - anchor) < 1e-9) return [...times];
+  if (Math.abs(to - draggedTime) < 1e-9) return [...times];
   if (pivot !== null) {
-    const factor = Math.max(MIN_STRETCH, (to - pivot) / (anchor - pivot));
+    const factor = Math.max(MIN_STRETCH, (to - pivot) / (draggedTime - pivot));
     return times.map((t) => onFrame(pivot + (t - pivot) * factor));
   }
-  const shift = Math.max(to - anchor, -Math.min(...times));
+  const shift = Math.max(to - draggedTime, -Math.min(...times));
   return times.map((t) => onFrame(t + shift));
 }
 

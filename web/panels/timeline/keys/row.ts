@@ -12,7 +12,7 @@ import { selectKeys } from "./select";
 import "./keys.css";
 
 /**
- * Whether the timeline shows a lane for the property. A lane is hidden if the property has keyframes but all of them
+ * Whether the timeline shows a row for the property. There is no row if the property has keyframes but all of them
  * are hidden.
  */
 const propShown = (layer: Layer, prop: string): boolean =>
@@ -25,13 +25,14 @@ function toggleEase(keyId: string, layerId: string, prop: string): void {
 }
 
 /**
- * Returns the selected keyframes after a press on one of them. Shift adds or removes it. Without Shift, pressing a
- * selected keyframe keeps the whole selection, so that it can be dragged.
+ * Returns the ids of the keyframes that are selected after a press on the keyframe `id`. With Shift, the press adds
+ * this keyframe to the selection or removes it. Without Shift, a press on a selected keyframe changes nothing, so
+ * that the user can drag the whole selection.
  */
-function keysAfter(id: string, toggles: boolean): string[] {
+function keysAfter(id: string, withShift: boolean): string[] {
   const { selectedKeys: keys } = App.state;
-  if (!keys.includes(id)) return toggles ? [...keys, id] : [id];
-  return toggles ? keys.filter((one) => one !== id) : keys;
+  if (!keys.includes(id)) return withShift ? [...keys, id] : [id];
+  return withShift ? keys.filter((one) => one !== id) : keys;
 }
 
 function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): void {
@@ -95,7 +96,10 @@ clipLanes.add({
 });
 
 /**
- * Updates the keyframe buttons when the playhead moves onto or away from a keyframe. No render is needed for that.
+ * Highlights the keyframe buttons of all properties that have a keyframe at the playhead.
+ *
+ * Only rows of nested compositions have `iphost` (the id of the outer composition) and `ipchain` (the ids of the
+ * layers in which the composition is nested).
  */
 function markKeysHere(tl: TimelineView): void {
   const { time } = App.state;

@@ -51,8 +51,8 @@ interface Switch {
   label: string;
   title: string;
   /**
-   * Returns the icon and CSS class of the switch. `all`: every clip of the row has the field turned on; `any`: at
-   * least one has.
+   * Returns the icon and CSS class of the switch. `all` tells whether `field` (for example `visible`) is true for
+   * every clip of the row, `any` whether it is true for at least one.
    */
   look(all: boolean, any: boolean): { icon: string; cls: string };
   /** Whether to show an empty space instead of the switch, because the switch has no use for this row. */

@@ -21,7 +21,10 @@ const ALL_SHY = 'Mọi hàng đang được giấu (shy). Bấm nút "Giấu l�
 
 const isHidden = (row: Row) => Tracks.shyHidden() && Tracks.isShyRow(row);
 
-/** Lists the rows and lanes of the open composition and of nested compositions unfolded in it. */
+/**
+ * Lists the timeline's rows: those of the open composition, and those of nested compositions that the user has
+ * unfolded.
+ */
 class Listing {
   hidden = 0;
 

@@ -3,7 +3,10 @@ import type { Line } from "./list";
 import { markChild } from "./nested";
 import { inside, type Shared } from "./shared";
 
-/** A lane below a layer row. Another module creates its content. */
+/**
+ * A line below a layer row of the timeline, for example with the keyframes of a property. The feature that adds the
+ * line creates its content.
+ */
 export class LaneLine implements Line {
   readonly el: HTMLElement;
   #lane: Lane;

@@ -2,15 +2,18 @@ import { setChildren } from "../../../ui/children";
 import type { TimelineView } from "../api";
 import { seenWidth } from "../scale";
 
-/** A row or lane of the timeline. The object is kept from render to render while its layer or property is listed. */
+/**
+ * A layer row of the timeline, or a line below it that shows, for example, keyframes. The object is kept from one
+ * render to the next, so that its elements needn't be created again.
+ */
 export interface Line {
   readonly el: HTMLElement;
-  /** Updates the content. Called only if the row or lane is in or near the visible part. */
+  /** Updates the content. Called only if the row or line is in or near the visible part of the timeline. */
   draw(): void;
 }
 
-/** What a `RowList` needs from the timeline whose rows it keeps. */
-interface Listed extends TimelineView {
+/** The timeline to which a list of rows belongs, with the values that the list reads and sets. */
+interface TimelineOfRows extends TimelineView {
   /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };
   /**
@@ -23,23 +26,22 @@ interface Listed extends TimelineView {
 const MARGIN = 112;
 
 /**
- * CSS class of rows and lanes far from the visible part. They keep their size, but the browser doesn't lay out or
+ * CSS class of timeline rows far from the visible part. They keep their size, but the browser doesn't lay out or
  * paint their content.
  */
 const FAR_CLASS = "far";
 
-/**
- * Keeps the rows and lanes of a timeline ("lines") from one render to the next, so that only changed ones are built
- * again.
- */
+/** Keeps the elements of a timeline's rows from one render to the next, so that only changed ones are built again. */
 export class RowList {
   #lines = new Map<string, Line>();
   #next = new Map<string, Line>();
   #near = new Set<Line>();
 
-  constructor(readonly tl: Listed) {}
+  constructor(readonly tl: TimelineOfRows) {}
 
-  /** Returns the next row or lane of the list. If the last render had one with the same key, it is reused. */
+  /**
+   * Adds the next row to the list and returns it. If the last render had a row with the same key, this row is reused.
+   */
   take<T extends Line>(key: string, make: () => T): T {
     let line = this.#lines.get(key) as T | undefined;
     if (!line) {
@@ -50,7 +52,10 @@ export class RowList {
     return line;
   }
 
-  /** Shows the rows and lanes that `take` has returned since the last call, followed by `rest`. */
+  /**
+   * Shows the rows that were added with `take` since the last call of `show`, followed by the elements in `rest`. All
+   * other rows disappear.
+   */
   show(rest: readonly HTMLElement[]): void {
     this.#lines = this.#next;
     this.#next = new Map();
@@ -66,7 +71,7 @@ export class RowList {
     this.tl.rows.replaceChildren();
   }
 
-  /** Updates the rows and lanes in or near the visible part. */
+  /** Updates the rows in or near the visible part of the timeline. */
   drawSeen(): void {
     // Measure all rows before changing any. Alternating would force the browser to lay out the page for each row.
     const barHeight = this.tl.rows.querySelector<HTMLElement>(".tl-bar")?.offsetHeight ?? 0;

@@ -131,7 +131,7 @@ function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
   }
 }
 
-/** Handles presses on the rows that no other module has taken. */
+/** Handles a press on the timeline's rows, if no other module has handled this press. */
 export function pressRows(tl: Timeline, event: PointerEvent): void {
   const target = event.target as Element;
   if (target === tl.rows || target.matches(".tl-empty")) {

@@ -3,27 +3,40 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import type { Timeline } from "../timeline";
 
-/** Values that all rows of one composition need during a render. */
+/** Values that are computed once for each render, because all rows of one composition need them. */
 export interface Shared {
   tl: Timeline;
-  /** Ids of the layers through which the composition is unfolded; empty for the timeline's own composition. */
+  /**
+   * Ids of the layers in which the rows' composition is nested, the outermost first. Empty if the timeline shows the
+   * composition itself.
+   */
   chain: readonly string[];
-  /** `chain` as a text, which each row stores in its `data-ipctx` attribute. */
+  /**
+   * The ids in `chain`, joined by commas. Each row's element stores this text to tell to which composition it
+   * belongs.
+   */
   ctx: string;
-  /** The timeline's own composition and its current time. */
+  /** The composition that the timeline shows, and the time of its playhead in seconds. */
   host: { id: string; time: number };
   fps: number;
+  /** Zoom of the timeline, in pixels per second. */
   pps: number;
   /** Device pixels per CSS pixel. Stored here because reading `devicePixelRatio` for each clip would be slow. */
   ratio: number;
-  /** Pixels between the start of the timeline and the start of an unfolded nested composition. */
+  /**
+   * Distance in pixels between time 0 of the timeline and the start of the nested composition; 0 for rows of the
+   * outer one.
+   */
   shift: number;
   selected: ReadonlySet<string>;
   /** Ids of the clips that are used as mattes of other clips. */
   sources: ReadonlySet<string>;
 }
 
-/** Collects the values that all rows of the open composition need during a render. */
+/**
+ * Collects the values that all rows of the open composition need during a render. `host` is the composition that the
+ * timeline shows. If the open composition is nested in it, `chain` contains the ids of the layers in between.
+ */
 export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly string[]): Shared {
   const { comp, layers } = App.project;
   const ctx = Inplace.ctxKey();
@@ -41,7 +54,10 @@ export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly str
   };
 }
 
-/** Runs `work` with the composition of these rows open. */
+/**
+ * Runs `work` with the composition open to which the rows of `shared` belong. This composition may be nested in the
+ * one that the timeline shows.
+ */
 export function inside(shared: Shared, work: () => void): void {
   const { chain, host } = shared;
   if (chain.length) Inplace.inChild(host.id, chain, host.time, work);

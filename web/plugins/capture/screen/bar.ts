@@ -140,8 +140,8 @@ async function showInPage(): Promise<void> {
 }
 
 /**
- * Pauses the recording when the user opens the editor's window from the taskbar, because the editor must not be
- * recorded. The recording bar in the editor then lets the user continue or stop.
+ * If the computer's only screen is recorded, the editor's window is hidden, and its title shows the recording's time.
+ * When the user opens this window, the recording pauses, so that the editor isn't recorded.
  */
 async function pauseWhenOpened(): Promise<void> {
   if (place !== "title" || document.hidden) return;

@@ -17,7 +17,7 @@ interface Sized {
 
 const context = (canvas: HTMLCanvasElement) => canvas.getContext("2d", { alpha: false });
 
-/** Crops the captured region out of a picture. */
+/** Functions that copy the captured region of a picture onto a canvas. */
 export const cropping = {
   cropRect,
 

@@ -42,8 +42,8 @@ async function otherDisplay(video: FrameSource): Promise<DisplayInfo | undefined
 const BAR_WINDOW = { width: 428, height: 102, below: 84, above: 24 };
 
 /**
- * Returns where the recording bar's own window should open: on a display that isn't captured, or else outside the
- * captured region.
+ * Returns where the window with the recording's buttons should open, so that it isn't recorded. If a whole screen is
+ * captured, this is another screen; if only a region is captured, the place is outside the region.
  */
 export async function barPlace(video: HTMLVideoElement, region: CaptureRegion | null) {
   const elsewhere = region ? undefined : await otherDisplay(video);

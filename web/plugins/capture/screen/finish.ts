@@ -90,8 +90,9 @@ interface Recorded {
 }
 
 /**
- * Whether the file has certainly been saved. Browsers don't report whether a download succeeded. If the recording
- * folder couldn't be used because its disk is full, the download may fail too.
+ * Whether the copy of the recording in the browser's database can be deleted. If writing into the chosen folder has
+ * failed, the download that replaced it may have failed too. Only the desktop window would report this, so in a
+ * browser the copy is kept.
  */
 const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean =>
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
@@ -146,7 +147,7 @@ let savingCount = 0;
 
 leaveSteps.add({
   id: "recording",
-  // Runs before the steps that let the user leave the page because the project is stored.
+  // Must run before the steps of the project library, which skip all later steps if the project is already stored.
   order: -10,
   run(event) {
     if (Recorder.busy || savingCount) event.preventDefault();

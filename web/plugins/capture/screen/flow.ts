@@ -20,7 +20,10 @@ const MAX_SIZE_POLLS = 81;
  */
 const STREAM_SETTLES_MS = 300;
 
-/** Chromium's error message when the user clicks "Cancel". The error type is the same as for a missing permission. */
+/**
+ * Chromium's error message when the user cancels the browser's dialog for choosing a screen. Only the message differs
+ * from the error for a missing permission.
+ */
 const CANCELLED = /^permission denied( by user)?\.?$/i;
 
 export function storedOptions(): RecordOptions {
@@ -33,7 +36,7 @@ export const storeOptions = (options: RecordOptions) =>
 
 const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
-/** Options for capturing a screen that only some browsers support. */
+/** Options for capturing a screen, including `systemAudio`, which only some browsers support. */
 interface DisplayOptions extends DisplayMediaStreamOptions {
   systemAudio?: "include" | "exclude";
 }

@@ -8,8 +8,8 @@ type Key = [start: number, number: number];
 const allOf = (start: number) => IDBKeyRange.bound([start], [start, []]);
 
 /**
- * Returns the name of the browser lock that a page holds while it works on a recording. Other pages can see from the
- * lock that the recording isn't lost.
+ * Returns the name of the browser lock that a page holds while it records or saves. If nobody holds the lock of an
+ * unsaved recording, the page has crashed or was closed, and the recording can be restored.
  */
 const lockOf = (start: number) => `svl-record-${start}`;
 

@@ -19,8 +19,8 @@ tick();`;
 type Draw = (source: FrameSource) => void;
 
 /**
- * Passes every frame of the video track to `draw`. Calls `ended` if the track ends although the returned function
- * wasn't called.
+ * Passes every frame of the video track to `draw`. Returns a function that stops this. If the track ends earlier,
+ * calls `ended`.
  */
 function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void): () => void {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();

@@ -14,8 +14,8 @@ export interface BoardOptions {
 }
 
 /**
- * Size of the selected region after a press without a drag, as a fraction of the picture. Regions smaller than
- * `MIN_SIDE` don't count.
+ * Width and height of the selected region when the user has just pressed and not yet dragged, as a fraction of the
+ * picture. A region of this size is too small to be captured.
  */
 const PRESS_SIZE = 0.002;
 const MIN_MOVE = 0.003;

@@ -42,8 +42,8 @@ export function frameCopy(video: FrameSource): HTMLCanvasElement {
 }
 
 /**
- * Shows the board on which the user chooses the region in full screen. In full screen, the page receives no Escape
- * key, which only ends full screen. So the end of full screen cancels the choice.
+ * Shows the dialog for selecting a region in full screen. There, the Escape key only ends full screen and isn't
+ * reported to the page. So the end of full screen cancels the selection.
  */
 async function fillScreen(board: RegionBoard): Promise<() => void> {
   const onFullscreenChange = () => {

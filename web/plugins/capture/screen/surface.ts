@@ -23,14 +23,18 @@ export function noteSurface(stream: MediaStream): void {
 }
 
 /**
- * Whether the captured window or tab can change its size during a recording. Encoders need a constant size, so such
- * pictures are scaled to fit.
+ * Whether the captured picture can change its size during a recording, because it shows a window or a browser tab.
+ * Such a picture is scaled, because video encoders need a constant size.
  */
 export const changesSize = (stream: MediaStream): boolean =>
   ["window", "browser"].includes(surfaceOf(stream) ?? "monitor");
 
 export const WHOLE: CaptureRegion = { x: 0, y: 0, w: 1, h: 1 };
 
+/**
+ * Size of a coloured square that the editor shows for a moment. If the square appears in the captured picture, the
+ * user is capturing the editor's own window.
+ */
 const MARK_SIDE_PX = 72;
 const MARK_COLOURS = ["#ff00ff", "#00ff00"];
 const MAX_POLLS = 8;

@@ -11,7 +11,10 @@ interface Fit {
   /** Layers that last from the beginning to the end of the composition. */
   backgrounds: Layer[];
   hasContent: boolean;
-  /** Whether the content ends together with the composition. */
+  /**
+   * Whether the composition ends together with its last clip, so that the clips seem to determine its duration.
+   * Layers that fill the whole duration, such as a background, don't count.
+   */
   contentLeads: boolean;
   /** Whether two times are less than half a frame apart. */
   near(a: number, b: number): boolean;
@@ -58,10 +61,11 @@ export function noteEnds(): ReadonlySet<string> {
 }
 
 /**
- * Restores the set that `noteEnds` returned at the beginning of an edit, because nested edits may have replaced it.
+ * Restores the ids of the compositions that ended together with their last clip when the edit began. Edits inside
+ * this edit may have replaced the ids.
  */
-export function restoreEnds(noted: ReadonlySet<string>): void {
-  endedWithContent = noted;
+export function restoreEnds(compIds: ReadonlySet<string>): void {
+  endedWithContent = compIds;
 }
 
 /** Adapts the duration and the background layers to the content. Returns true if anything has changed. */

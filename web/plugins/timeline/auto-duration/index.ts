@@ -15,8 +15,8 @@ declare module "../../../core/events" {
 }
 
 /**
- * Milliseconds to wait after a change before the composition's duration is adapted. Changes outside edits come in
- * bursts.
+ * Milliseconds to wait after a change before the composition's duration is adapted. Changes often follow each other
+ * quickly, and adapting the duration once is enough.
  */
 const SETTLE_MS = 60;
 

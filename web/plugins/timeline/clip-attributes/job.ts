@@ -17,7 +17,10 @@ function copyOfKey(key: Keyframe, t: number): Keyframe {
 export class PasteJob implements AttributePaste {
   /** Ids of pasted masks, paths, groups and pins, by the ids of the copied ones. */
   readonly #ids = new Map<string, string>();
-  /** Prefixes of the properties that belong to pasted records, such as masks. */
+  /**
+   * The properties of masks, paths, groups and pins have names such as "mask:ID:path". Contains the first parts
+   * ("mask:") of these names for everything that was pasted.
+   */
   readonly #owners = new Set<string>();
 
   constructor(
@@ -75,7 +78,10 @@ export class PasteJob implements AttributePaste {
     return made;
   }
 
-  /** Copies keyframes. Their distance from the clip's start stays the same. */
+  /**
+   * Copies the keyframes of the property `from` of the copied clip to the property `to` of the target layer. Their
+   * times relative to the start of the clip stay the same. Returns false if there are none.
+   */
   #transfer(from: string, to: string): boolean {
     const { layer, clip, keyframes } = this;
     const copied = keyframes ? (clip.keys[from] ?? []) : [];

@@ -10,7 +10,7 @@ const TRANSFORM = [
   ["anchor", "Tâm xoay (điểm neo)"],
 ] as const;
 
-/** Registers a single property as a group of attributes that can be copied from clip to clip. */
+/** Lets the user copy a single property, such as the position, from one clip to another. */
 function addProperty(prop: string, label: string, order: number, applies: (layer: Layer) => boolean): void {
   attributes.add({
     id: prop,
@@ -37,6 +37,6 @@ attributes.add({
   label: "Biểu thức",
   order: 50,
   take: ({ expr }) => (Object.keys(expr ?? {}).length ? { expr } : undefined),
-  // Nothing is pasted here. Expressions need the properties of the other groups, so they are pasted after all groups.
+  // Expressions are pasted later, after all other attributes, because they need the properties that these create.
   put: () => false,
 });

@@ -18,8 +18,8 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
 }
 
 /**
- * Pastes all suitable attributes onto one clip. Returns whether any attribute was pasted, and the names of those that
- * the user is told were skipped.
+ * Pastes all suitable attributes onto one clip. `done` tells whether any attribute was pasted. `skipped` contains the
+ * names of attributes that could not be pasted, for a message to the user.
  */
 export function putAttributes(job: PasteJob): { done: boolean; skipped: string[] } {
   const pasted: AttributeGroup[] = [];

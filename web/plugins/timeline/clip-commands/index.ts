@@ -64,7 +64,7 @@ function toggleShyHide(): void {
 
 declare module "../../../core/events" {
   interface ProjectChange {
-    /** Only the list of visible rows in the timeline has changed. */
+    /** Set if the change affects only whether the timeline hides rows that the user has marked as "shy". */
     shy?: boolean;
   }
 }

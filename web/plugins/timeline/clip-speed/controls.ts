@@ -77,8 +77,8 @@ export function buildSection(container: HTMLElement, given: Layer, port: Section
       get: speed,
       set(value: number, info) {
         if (info?.typed) apply(value);
-        // Ignore the intermediate values of a drag, because each one would move the later clips. Only a typed value
-        // is applied.
+        // Ignore the values while the user drags the number, because each change of the speed also changes the clip's
+        // length and moves the later clips. Only a typed number is applied.
         else queueMicrotask(field.refresh);
       },
     }),

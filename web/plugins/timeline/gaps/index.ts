@@ -41,8 +41,8 @@ function editRow<T>(rowId: string, label: string, work: () => T): T | null {
 }
 
 /**
- * Closes the gaps of a row one after another, because closing one gap moves the next. Gaps that can't be closed are
- * skipped.
+ * Closes the gaps between the clips of a row, one after another, because closing one gap moves the next. With
+ * `withLead`, also closes the gap before the first clip. Skips gaps that can't be closed.
  */
 function shortenAll(rowId: string, withLead: boolean): { moved: number; blocked: boolean } {
   const result = { moved: 0, blocked: false };

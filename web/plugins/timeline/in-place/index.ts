@@ -1,4 +1,4 @@
-/** Edits layers of a nested composition inside the picture of the composition that shows it. */
+/** Lets the user edit a nested composition while the viewer goes on showing the outer composition. */
 
 import { plugins } from "../../../core/registry";
 import { playSteps } from "../../../engine/playback/api";
@@ -12,7 +12,7 @@ import { exportSteps } from "../../../shell/export/api";
  * the press. A press on a row of the open composition ends the editing of a nested one.
  */
 function openPressedComposition({ rows, ruler, corner }: TimelineView, target: Element): void {
-  if (![rows, ruler, corner].some((part) => part.contains(target))) return;
+  if (![rows, ruler, corner].some((area) => area.contains(target))) return;
   const { iphost, ipchain } = target.closest<HTMLElement>(".tl-row")?.dataset ?? {};
   if (iphost && ipchain) Inplace.enter(iphost, ipchain.split(","));
   else Inplace.exit();

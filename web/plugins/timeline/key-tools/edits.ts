@@ -26,11 +26,10 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
     const source = before[last - i]!;
     key.t = allowedTime(key, startPlusEnd - source.t);
     key.v = source.v;
-    // The keyframe may have belonged to an effect with which the clip appears. After reversing, it is an ordinary
-    // keyframe.
+    // The keyframe no longer belongs to the effect that may have created it.
     delete key.fx;
-    // A keyframe's interpolation applies to the segment after it. Segments are reversed too, so this one gets the
-    // interpolation of the segment before `source`.
+    // `mode` is the interpolation from one keyframe to the next. Because the order is reversed, take the mode of the
+    // matching segment and exchange "ease in" and "ease out".
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));
   }
   Anim.sorted(layer, prop);

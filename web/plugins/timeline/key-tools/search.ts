@@ -19,7 +19,7 @@ function searchedLayers(): Layer[] {
   return App.project.layers.filter((layer) => !selected.size || selected.has(layer));
 }
 
-/** Returns the keyframes of the searched layers whose properties are visible in the timeline. */
+/** Returns the keyframes that the timeline shows for the selected layers, or for all layers if none is selected. */
 function shownKeys(): ShownKey[] {
   return searchedLayers().flatMap((layer) =>
     Anim.listProps(layer).flatMap(({ prop }) => Anim.sorted(layer, prop).map((key) => ({ prop, key }))),

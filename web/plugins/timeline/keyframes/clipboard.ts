@@ -32,7 +32,8 @@ export function copyKeys(): boolean {
 
 /**
  * Returns the layers into which keyframes are pasted. Keyframes of a single layer are pasted into all selected
- * layers. Keyframes of several layers are pasted into the layers from which they were copied.
+ * layers. Keyframes of several layers are pasted into the layers from which they were copied, if the same project
+ * (`mark`) is still open.
  */
 function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[] }[] {
   const sources = [...new Set(items.map(({ layerId }) => layerId))];

@@ -14,7 +14,10 @@ export interface PickOptions {
    */
   adds: boolean;
   base: readonly string[];
-  /** Id of the layer whose keyframes are preferred if only keyframes of one layer are selected. */
+  /**
+   * Id of the layer in whose row the user began to drag the selection rectangle. If only keyframes of one layer can
+   * be selected, this layer is preferred.
+   */
   anchor?: string;
 }
 

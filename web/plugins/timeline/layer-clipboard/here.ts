@@ -31,7 +31,7 @@ interface ProjectMapping {
   media: Ids;
   comps: Ids;
   layers: Ids;
-  /** Compositions that `bring` has prepared for pasting. */
+  /** Compositions that the open project lacks. They are added to the project when the copied layers are pasted. */
   ready: readonly SavedComp[];
 }
 
@@ -55,10 +55,10 @@ function idHere(clip: LayerClipboard, id: string, ids: Ids, has: (id: string) =>
   return other && has(other) ? other : null;
 }
 
-export const mediumHere = (clip: LayerClipboard, id: string): string | null =>
+export const mediumInOpenProject = (clip: LayerClipboard, id: string): string | null =>
   idHere(clip, id, mappingFor(clip).media, (one) => Media.items.has(one));
 
-export const compHere = (clip: LayerClipboard, id: string): string | null =>
+export const compInOpenProject = (clip: LayerClipboard, id: string): string | null =>
   idHere(clip, id, mappingFor(clip).comps, (one) => App.project.comps.has(one));
 
 interface Missing {
@@ -70,10 +70,12 @@ interface Missing {
 export function missingFor(clip: LayerClipboard, layers: readonly Layer[] = clip.layers): Missing {
   const { shown } = clip;
   const saved = new Map(shown.comps.map((one) => [one.comp.id, one]));
-  const comps = compsShown(layers, (id) => (compHere(clip, id) ? null : saved.get(id)));
+  const comps = compsShown(layers, (id) => (compInOpenProject(clip, id) ? null : saved.get(id)));
   const inside = [...comps.values()].flatMap((one) => one.layers as Layer[]);
   const usedMediaIds = namedByAny([...layers, ...inside], "media");
-  const media = shown.media.filter(({ meta: { id } }) => usedMediaIds.has(id) && !mediumHere(clip, id));
+  const media = shown.media.filter(
+    ({ meta: { id } }) => usedMediaIds.has(id) && !mediumInOpenProject(clip, id),
+  );
   return { comps, media };
 }
 
@@ -93,8 +95,8 @@ async function signaturesOf(pictures: readonly TakenPicture[]): Promise<Map<stri
 }
 
 /**
- * Checks whether the project from which the layers were copied has been closed and opened again. Its compositions are
- * recognised if they haven't changed since copying.
+ * The user may have closed the project from which the layers were copied, and opened it again. Finds its compositions
+ * that haven't changed since copying, so that pasting doesn't add them a second time.
  */
 async function findReopened(clip: LayerClipboard, { media, comps, layers }: ProjectMapping): Promise<void> {
   const missingComps = missingFor(clip).comps;
@@ -125,7 +127,7 @@ function tellLost(media: readonly MediaItem[]): void {
   UI.toast(text, "warn");
 }
 
-async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
+async function addMissing(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
   const mapping = mappingFor(clip);
   // Saving the project may have moved the files since the layers were copied.
   const files = media.map(({ meta, file }) => ({ meta, file: file && currentFile(file) }));
@@ -141,10 +143,10 @@ async function arrive(clip: LayerClipboard, media: readonly IncomingMedium[]): P
 }
 
 /**
- * Adds the media and compositions that the copied layers need to the open project. Returns null if nothing is missing
- * there.
+ * Adds missing media to the open project and prepares missing compositions, so that the copied layers can be pasted.
+ * Returns null if nothing is missing.
  */
 export function bring(clip: LayerClipboard): Promise<void> | null {
   const { comps, media } = missingFor(clip);
-  return comps.size || media.length ? arrive(clip, media) : null;
+  return comps.size || media.length ? addMissing(clip, media) : null;
 }

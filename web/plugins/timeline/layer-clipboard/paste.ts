@@ -9,7 +9,14 @@ import type { RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
-import { bring, compHere, isFromOpenProject, mappingFor, mediumHere, missingFor } from "./here";
+import {
+  bring,
+  compInOpenProject,
+  isFromOpenProject,
+  mappingFor,
+  mediumInOpenProject,
+  missingFor,
+} from "./here";
 
 /** Returns the id of a layer in the open composition with the same type and name as the given one. */
 function namesakeOf(id: string): string | undefined {
@@ -29,19 +36,23 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
   return {
     layer(id, tie) {
       if (tie === "together") return null;
-      // In another document the same id belongs to another layer.
+      // Ids are unique only within a project. If another project is open, use the id of the corresponding layer
+      // there.
       if (!isOpenProject) return mappingFor(clip).layers.get(id) ?? null;
       if (!tie) return isSameComp && App.getLayer(id) ? id : null;
+      // With "namesake", the reference changes to a layer with the same type and name in the open composition.
       return (!isSameComp && tie === "namesake" && namesakeOf(id)) || id;
     },
-    media: (id) => mediumHere(clip, id) ?? (isOpenProject ? id : null),
-    // References to the composition of the copied layers now mean the composition into which they are pasted.
-    comp: (id) => (id === clip.compId ? comp.id : (compHere(clip, id) ?? (isOpenProject ? id : null))),
+    media: (id) => mediumInOpenProject(clip, id) ?? (isOpenProject ? id : null),
+    // If a copied layer refers to the composition from which it was copied, the pasted layer refers to the
+    // composition into which it is pasted.
+    comp: (id) =>
+      id === clip.compId ? comp.id : (compInOpenProject(clip, id) ?? (isOpenProject ? id : null)),
   };
 }
 
 function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
-  const shown = compHere(clip, hostedComp(layer) ?? "");
+  const shown = compInOpenProject(clip, hostedComp(layer) ?? "");
   return shown !== null && Project.compUses(shown, App.project.comp.id);
 }
 
@@ -67,8 +78,8 @@ function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
 }
 
 /**
- * Moves layers that have lost a parent, bone or path to the place where they were visible. Parents are moved before
- * their children.
+ * Pasted layers may have lost the parent, bone or path that moved them. The function `stay` moves such a layer to the
+ * place where its original was visible. Parents are moved before their children.
  */
 function leaveInPlace(clip: LayerClipboard, sources: readonly Layer[], layers: readonly Layer[]): void {
   const stays = layers.map((layer, i) => ({ layer, stay: clip.stay[clip.layers.indexOf(sources[i]!)]! }));

@@ -28,8 +28,8 @@ function defaultOf(prop: string): PropValue | undefined {
 }
 
 /**
- * Whether the user has changed the property. Properties of pins and masks don't count, because they exist only if the
- * user has created them.
+ * Whether the property has keyframes, an expression, or a value that differs from that of a new layer. Properties of
+ * pins and masks have no standard value, so only their keyframes and expressions count.
  */
 function isModified(layer: Layer, prop: string): boolean {
   if (isAnimated(layer, prop)) return true;

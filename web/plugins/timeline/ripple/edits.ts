@@ -10,7 +10,10 @@ import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 
-/** A clip that is shortened by some seconds at its beginning or end. `end` is the time when the clip ends now. */
+/**
+ * A clip that will be shortened by `seconds` at its beginning or end. `end` is the time at which the clip ends before
+ * it is shortened.
+ */
 interface Cut {
   layer: Layer;
   end: number;
@@ -50,8 +53,8 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   let closedSeconds = 0;
   let heldBy: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Move the later clips only by the smallest of the remaining cuts. Otherwise, they would overlap a layer that is
-    // shortened less.
+    // Each cut shortens one layer by `seconds`. Move the later clips only by the smallest of the cuts that are still
+    // to be made. Otherwise, they would overlap the layer that is shortened least.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const context = Ripple.prepare(layer, end - closedSeconds, { exclude })!;
     const shift = Math.max(closedSeconds - wantedShift, context.minDelta);

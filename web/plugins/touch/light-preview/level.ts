@@ -49,7 +49,7 @@ export const levels = {
     try {
       localStorage.setItem(LEVEL_KEY, value);
     } catch {
-      // If the browser refuses to store the level, the default level applies.
+      // If the browser refuses to store the preview quality, the default quality applies.
     }
     const { Touch } = App;
     if (Touch?.st) {

@@ -21,7 +21,7 @@ export const isOn = (): boolean =>
   !PWA.disableLegacyAutosave &&
   !App.Projects?.enabled();
 
-/** Whether there are unsaved changes for an automatic copy. */
+/** Whether the project has unsaved changes and should be copied automatically now. */
 export const isDue = (): boolean => isOn() && App.state.dirty && !isEmpty();
 
 let running = false;
@@ -109,8 +109,8 @@ function ask({ name, time, blob }: TabletAutosave): Promise<void> {
 let asked = false;
 
 /**
- * Offers to restore the automatic copy. The crash recovery may have a copy too. The newer of the two is offered
- * first.
+ * At startup, offers to restore the project's automatic copy. The crash recovery (`App.AutoSave`) may have stored
+ * another copy. If that one is newer, does nothing unless `evenIfOlder` is true.
  */
 async function offer(evenIfOlder: boolean): Promise<void> {
   if (asked || !isOn() || !isEmpty()) return;
@@ -121,7 +121,7 @@ async function offer(evenIfOlder: boolean): Promise<void> {
   await ask(record);
 }
 
-// At startup, offer to restore the automatic copy. If it is newer than the crash recovery's copy, it is offered
-// first, otherwise afterwards.
+// The crash recovery offers its own copy of the project in step 20. A newer automatic copy is offered before this
+// step, an older one afterwards.
 startSteps.add({ id: "tablet-autosave", order: 19, run: () => offer(false) });
 startSteps.add({ id: "older-tablet-autosave", order: 21, run: () => offer(true) });

@@ -97,7 +97,8 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
           run: run(sharing ? (name) => shareOr(next, blob, name) : download),
         },
       ],
-      // A touch beside the dialog doesn't close it, because the file may not be stored anywhere else.
+      // A touch beside the dialog doesn't close it. Otherwise, a file that isn't saved yet, such as an exported film,
+      // could be lost.
       canClose: (reason) => reason !== "overlay",
       onClose: () => resolve(null),
     });

@@ -37,8 +37,8 @@ interface WorkerScope {
 }
 
 const scope = self as unknown as WorkerScope;
-// This imported script lists the app's files. Browsers notice a new version of the app by comparing this script as
-// well.
+// This script lists the files of the app. Browsers look for changes in imported scripts too, so they notice a new
+// version even if only this list has changed.
 scope.importScripts("./offline-files.js");
 
 const { version, build, files } = scope.offlineFiles;

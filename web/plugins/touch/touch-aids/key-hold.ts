@@ -13,8 +13,10 @@ import { ignoreNextClick } from "./tips";
 const HOLD_MS = 420;
 const MIN_SCROLL_PX = 8;
 const MIN_SELECT_PX = 6;
-const RING_PX = 44;
-const MARKS = ".kf, .mblk";
+/** Diameter of the ring that appears around the finger when it has rested long enough. */
+const RING_DIAMETER_PX = 44;
+/** CSS selector for keyframes and motion blocks (blocks of ready-made movement). */
+const DRAGGABLE = ".kf, .mblk";
 
 interface KeyHoldGesture {
   press: PointerEvent;
@@ -27,7 +29,7 @@ interface KeyHoldGesture {
 
 let gesture: KeyHoldGesture | null = null;
 
-function end(): void {
+function endGesture(): void {
   clearTimeout(gesture?.timer);
   gesture?.ring?.remove();
   gesture = null;
@@ -41,11 +43,11 @@ function keep(event: Event): void {
 function rest(): void {
   if (gesture?.mode !== "wait") return;
   if (App.Touch?.tlPinching()) {
-    end();
+    endGesture();
     return;
   }
   const { clientX, clientY } = gesture.press;
-  const style = { left: `${clientX - RING_PX / 2}px`, top: `${clientY - RING_PX / 2}px` };
+  const style = { left: `${clientX - RING_DIAMETER_PX / 2}px`, top: `${clientY - RING_DIAMETER_PX / 2}px` };
   gesture.mode = "hold";
   gesture.ring = util.h("div", { class: "svl-hold-ring", style });
   document.body.append(gesture.ring);
@@ -54,14 +56,14 @@ function rest(): void {
 
 function down(event: PointerEvent): void {
   if (gesture) {
-    // With two fingers, the user zooms and scrolls the timeline instead.
-    end();
+    // A second finger ends the gesture, because two fingers zoom and scroll the timeline.
+    endGesture();
     return;
   }
   const pressed = event.target as Element;
   const track = pressed.closest?.(".tl-row.prop > .tl-track");
   // Keyframes and motion blocks handle their own presses and drags.
-  if (track && pressed.closest(MARKS)) return;
+  if (track && pressed.closest(DRAGGABLE)) return;
   const tl = track && event.button === 0 ? timelineAt(track) : undefined;
   // If the pressed timeline isn't active, the press opens its composition instead of beginning a gesture.
   if (!tl?.active || App.Touch?.tlPinching()) return;
@@ -87,7 +89,7 @@ function startBox(press: PointerEvent): void {
 function move(held: KeyHoldGesture, event: PointerEvent): void {
   if (held.mode === "box") return;
   if (App.Touch?.tlPinching()) {
-    end();
+    endGesture();
     return;
   }
   const { press, last, scroller } = held;
@@ -117,7 +119,7 @@ function deselect(): void {
 
 function up(held: KeyHoldGesture, event: PointerEvent): void {
   const { mode, press } = held;
-  end();
+  endGesture();
   refreshSoon();
   if (mode === "box") return;
   keep(event);
@@ -142,7 +144,7 @@ firstInput.add({
   },
 });
 
-App.on("ipad:changed", end);
+App.on("ipad:changed", endGesture);
 // End the gesture when a second finger begins to zoom. The zoom stops the second finger's own events, so this module
 // doesn't receive them.
-App.on("ipad:tlpinch", end);
+App.on("ipad:tlpinch", endGesture);

@@ -34,8 +34,8 @@ function markSplits(area: HTMLElement): void {
 }
 
 /**
- * In touch mode, marks panel groups in the dock area as drawers. Otherwise removes these marks. The timeline always
- * keeps its mark.
+ * In touch mode, panels slide in from the right as drawers. Adds the CSS classes for this to the panel groups, or
+ * removes them when touch mode is off.
  */
 export function markDrawers(): void {
   const { area } = layout;
@@ -59,16 +59,16 @@ export function markDrawers(): void {
 const observer = new MutationObserver(markDrawers);
 
 /**
- * Starts or stops observing the dock area. Every change of the layout creates new elements, which must be marked
- * again.
+ * Starts or stops observing the area that contains the panels. Whenever its layout changes, its elements are created
+ * again, and `markDrawers` must add their CSS classes again.
  */
 export function watchDocks(on: boolean): void {
   observer.disconnect();
   if (on && layout.area) observer.observe(layout.area, { childList: true });
 }
 
-// When another panel of the same group comes to the front, no new elements are created, so the `MutationObserver`
-// isn't called.
+// When another panel of a group comes to the front, no new elements are created, so `observer` doesn't notice the
+// change.
 App.on("panel:shown", () => Touch.on && markDrawers());
 
 export const drawers = {

@@ -21,7 +21,8 @@ const TOOL_MOVE_PX = 6;
  */
 const UNINTENDED_MS = 300;
 /**
- * Maximum milliseconds between the system's cancellation of a resting hand's touches and the first event of the pen.
+ * When the pen comes near, the system cancels the touches of the resting hand. The first event of the pen follows
+ * within this time in milliseconds.
  */
 const PEN_FOLLOWS_MS = 100;
 const LONG_PRESS_MS = 550;
@@ -39,7 +40,7 @@ interface Finger {
 interface ToolFinger {
   id: number;
   time: number;
-  /** The newest undo step before the finger was pressed. Everything after this step can be undone. */
+  /** The newest undo step before the finger was pressed. If the touch was unintended, all later steps are undone. */
   since: HistoryEntry | undefined;
   last: PointerEvent;
   /** Whether the finger has moved further than a resting hand does. */

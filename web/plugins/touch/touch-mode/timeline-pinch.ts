@@ -43,7 +43,10 @@ const fingers = new Map<number, Finger>();
 let pinch: Pinch | null = null;
 /** Id of the animation frame in which the next movement is handled. */
 let frame = 0;
-/** True while this module itself releases the first finger by sending an event. The module must ignore this event. */
+/**
+ * True while this module sends an artificial event that ends the first finger's drag. The module must ignore this
+ * event.
+ */
 let releasing = false;
 
 function measure(): { distance: number; middle: Point } {
