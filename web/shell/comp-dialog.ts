@@ -26,8 +26,8 @@ function form(copy: Settings): HTMLElement {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
     if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
     for (const field of fields) field.refresh();
-    // `fields[1]` is the list of preset sizes. After a choice it shows its title again, since the user can still
-    // change the width and height. `refresh` skips a list that has the focus, so reset it here.
+    // The list of preset sizes (`fields[1]`) only fills in the width and height, and never shows a size as chosen.
+    // `refresh` skips a list that has the focus, so reset the list here.
     (fields[1].input as HTMLSelectElement).value = "";
   };
   // Compositions from older files may have an unusual frame rate. The list offers it too, so that it can be kept.

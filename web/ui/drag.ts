@@ -78,8 +78,8 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
     // A pen replaces a touch drag: the touch was the palm, which lands before the pen.
     const penComes = press.pointerType === "pen" && pointerType === "touch";
     if (!again && !penComes) return null;
-    // `again`: the pointer is pressed although the program has never received its last release. "interrupt" ends the
-    // old drag and keeps its changes; "cancel" undoes them.
+    // `again` is true if the same pointer is pressed a second time because its release was lost. "interrupt" then
+    // keeps the changes of the old drag. In all other cases "cancel" undoes them.
     running.stop(again ? "interrupt" : "cancel");
   }
   const listening = new AbortController();

@@ -49,8 +49,8 @@ export const state = {
 } satisfies Partial<typeof ProjectFile>;
 
 App.on("project:changed", ({ reset }) => {
-  // After a new project was created, the next save must not overwrite the previous project's file. When a project
-  // file is opened (`running` is "open"), the code that opens it sets `handle`.
+  // Another project has replaced the open one (`reset`), so the next save must not overwrite the old project's file.
+  // While a project file is being opened (`running` is "open"), the code that opens it sets `handle`.
   if (reset && running !== "open") ProjectFile.handle = null;
 });
 

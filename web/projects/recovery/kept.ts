@@ -1,6 +1,7 @@
 /**
  * Offers to restore lost projects from backup files. Earlier versions of the desktop program stored projects in the
- * browser's storage, which the browser may delete. They also wrote a backup file of each project, without its media.
+ * browser's storage, which the browser may delete. They also wrote backup files of recent projects, without the
+ * media.
  */
 
 import { App } from "../../core/app";

@@ -57,9 +57,10 @@ async function run(): Promise<void> {
     isConverted = true;
     await convertChangedLayers().catch((error) => console.warn("[Thư viện dự án]", error));
     // Another event, such as leaving the window, may have saved the changes while the layers were converted.
+    // `waitingSince` is then null.
     if (waitingSince === null) return;
-    // The next run saves without converting the layers again. Otherwise a user who never pauses could delay the save
-    // forever.
+    // The next run of this function saves, even if there are new changes. Converting their layers first could delay
+    // the save forever if the user never pauses.
     schedule(0);
   } else void saveNow();
 }
@@ -86,8 +87,8 @@ function scheduleThumbnail(delay: number): void {
 
 async function saveThumbnail(delay: number): Promise<void> {
   await untilPictureLoaded();
-  // Stop if newer changes are scheduled to be saved, because their save makes the thumbnail too. Also stop if another
-  // project was opened; `pictureLate` is then false.
+  // Stop if newer changes are scheduled to be saved, because the thumbnail is made after their save. Also stop if
+  // another project was opened; `pictureLate` is then false.
   if (waitingSince !== null || !session.pictureLate) return;
   // The user is playing, drawing or saving to a file: try again later.
   if (App.ProjectFile.turn() !== "yes") {

@@ -50,8 +50,8 @@ export const pendingFile = (
 declare module "../../core/events" {
   interface Events {
     /**
-     * Emitted when a media file starts waiting to be copied into the project library, has been copied, or couldn't be
-     * copied.
+     * Emitted when the list of media files that still have to be copied into the project library changes, or when
+     * copying a file has failed.
      */
     "projects:copying": undefined;
     /**
@@ -107,8 +107,9 @@ export function noRoom(): never {
 }
 
 /**
- * Returns the file from which a medium is copied into the library. If the user has saved the project to a file in the
- * meantime, media are read from that file, and `record.blob` may be outdated.
+ * Returns the file from which a medium is copied into the library. `record.blob` may be outdated, for example because
+ * the user has saved the project to a file, from which its media are read now. So the medium's present file is
+ * preferred.
  */
 function sourceOf({ project, key, record }: PendingFile): Blob {
   const id = mediaIdOf(key);

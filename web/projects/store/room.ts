@@ -77,8 +77,8 @@ export const checkRoom = (now = false) =>
 
 let first = true;
 App.on("projects:saved", () => {
-  // After a save, the free space is checked at most every 30 seconds. Only the first save of the session is always
-  // followed by a check.
+  // `checkRoom(true)` checks the free disk space at once, `checkRoom(false)` at most every 30 seconds. Only the first
+  // save of a session needs a check at once.
   checkRoom(first);
   first = false;
 });

@@ -97,7 +97,7 @@ App.on("project:changed", ({ reset, restored }) => {
   // Undo restores an older document with its old name. The newest name is set again, because renaming isn't an undo
   // step.
   else if (restored && givenNames.before.has(root().name)) nameOpen(givenNames.name);
-  // When the library opens a project, `exchanging` is true. In all other cases, for example when a project file was
-  // opened, the next save must not overwrite the previous project in the library.
+  // Another project has replaced the open one (`reset`), so the next save must not overwrite the old project in the
+  // library. If the library has opened the new project itself (`exchanging`), it calls `attach` too.
   if (reset && !session.exchanging) attach(null, false);
 });

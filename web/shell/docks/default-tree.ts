@@ -62,9 +62,8 @@ function pairNodes(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
 }
 
 /**
- * Adapts the default layout to another window size. If the user has resized or moved a panel, the layout stays as it
- * is. This is recognised by comparing the panels' sizes (`w`) with the default ones. Returns whether anything has
- * changed.
+ * Adapts the panels' sizes (`w`) to a new window size if the layout is still the default one. A layout that the user
+ * has changed stays as it is. Returns whether any size has changed.
  */
 export function fitDefault(root: DockNode | null, innerWidth: number, innerHeight: number): boolean {
   if (root?.t !== "s") return false;

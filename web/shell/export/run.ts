@@ -91,8 +91,8 @@ let runningExports = 0;
 
 leaveSteps.add({
   id: "export",
-  // A running export would be lost when the page closes, so this step must run first. A later step skips all others
-  // if the project is stored.
+  // When the page closes, the steps run by ascending `order`. This one must run before the step that skips all later
+  // ones if the project is stored. Otherwise a running export would be lost without a question.
   order: -10,
   run(event) {
     if (runningExports) event.preventDefault();

@@ -54,8 +54,8 @@ export const store = {
   },
 
   /**
-   * Upgrades shortcuts that an old version has stored: removes the keys with which the program now shows the
-   * properties of layers.
+   * Removes keys from the user's shortcuts that the program now needs for its own commands, which show the properties
+   * of layers.
    */
   migrate() {
     Keyboard.migrationNotes = [];

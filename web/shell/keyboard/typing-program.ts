@@ -13,8 +13,8 @@ const REPLACEMENT_DELAY_MS = 30;
  */
 export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
 /**
- * When an input method program intercepts a key press, the release of this key still arrives. It arrives within this
- * many milliseconds.
+ * Input method programs replace a key press by a letter of their own. The release of the pressed key still arrives,
+ * at most this many milliseconds later.
  */
 const MAX_RELEASE_DELAY_MS = 1000;
 
@@ -47,8 +47,8 @@ function cancelDelayed(): void {
 }
 
 /**
- * Runs the command for Backspace after a short delay. If a new letter arrives meanwhile, an input method program has
- * sent the Backspace to replace a letter, and the command is cancelled.
+ * Runs the command for Backspace after a short delay. Input method programs also send Backspace, to replace a letter.
+ * In this case the new letter follows at once, and the command is cancelled.
  */
 export function unlessReplaced(run: () => void): void {
   const one: DelayedCommand = {

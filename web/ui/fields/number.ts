@@ -117,8 +117,8 @@ function typingBox(
     if (event.key === "Enter") finish(input.value);
     else if (event.key === "Escape") finish(null);
   });
-  // If the text wasn't changed, report no value, so that the exact value stays. The text shows only a rounded number,
-  // and if several layers are selected, the number of one layer.
+  // If the text wasn't changed, report no value. The text is only a rounded number, which must not replace the exact
+  // one. If several layers are selected, it would also overwrite their different values.
   input.addEventListener("blur", () => finish(input.value === text ? null : input.value, true));
   display.replaceWith(input);
   input.focus();

@@ -60,8 +60,8 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
 
     async change(id, decide) {
       if (await isOld(id)) {
-        // If the project is to be deleted, delete it directly in the browser's storage. Moving it into files first
-        // would need free disk space, which the user may want to gain by deleting.
+        // If the project is to be deleted (`meta` is null), delete it directly in the browser's storage. Moving it
+        // into files first would need free disk space, which the user may want to gain by deleting.
         if (decide(await old.get(id))?.meta === null) {
           await removeOld(id);
           return true;

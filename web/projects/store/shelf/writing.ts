@@ -47,7 +47,7 @@ function apply(
 /** A change of one stored project, as it is written to the database. */
 export interface DatabaseChange {
   id: string;
-  /** The stored project's description when the change was made; undefined for a new project. */
+  /** The project's stored description on which the change is based; undefined for a new project. */
   seen: LibraryProjectMeta | undefined;
   change: StoredProjectChange & { text?: string };
   /** Names of the object stores into which the change is written. */

@@ -33,8 +33,8 @@ export const MIN_WORKER_LENGTH = 1_000_000;
 let lastTexts = new Map<string, RecordText>();
 
 /**
- * Converts a layer or medium to JSON text. If it hasn't changed since the last save, returns the text from then.
- * `place`: the position of the layer or medium in the document.
+ * Converts a layer or medium to JSON text. If it hasn't changed since the last save, returns the text of the last
+ * save. `place`: the position of the layer or medium in the document.
  */
 function textOf(place: string, record: object): RecordText {
   const before = lastTexts.get(place);

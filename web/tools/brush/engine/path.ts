@@ -30,7 +30,7 @@ export interface DabPosition {
 const MIN_STEP = 0.000001;
 /**
  * Brush tips can rotate with the direction of the stroke. With each small step along the path, the tip turns by this
- * fraction of the angle that is missing.
+ * fraction of the remaining angle.
  */
 const TURN_PER_STEP = 0.35;
 const FULL_TURN = Math.PI * 2;
@@ -66,11 +66,11 @@ export class PathWalker {
   constructor(
     readonly spacing: number,
     /** Called for each dab with its position. */
-    readonly stop: (stop: DabPosition) => void,
+    readonly stop: (dab: DabPosition) => void,
   ) {}
 
   /** Returns an independent copy that continues from the present position. */
-  copy(stop: (stop: DabPosition) => void): PathWalker {
+  copy(stop: (dab: DabPosition) => void): PathWalker {
     const copy = new PathWalker(this.spacing, stop);
     copy.arc = this.arc;
     copy.dir = this.dir;

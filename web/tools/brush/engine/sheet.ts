@@ -25,8 +25,8 @@ function partOfTile({ x, y }: Tile, box: Box) {
  * A transparent picture that covers a bitmap. It consists of tiles, which are created when something is drawn on
  * them, because a stroke rarely touches all of a large bitmap.
  *
- * Tiles also save time when the picture changes: after a canvas was drawn onto another one, browsers copy the whole
- * canvas before its next change.
+ * Tiles also save time: if a canvas was drawn onto another one, browsers copy it before its next change, and a tile
+ * is copied faster than a large canvas.
  *
  * Boxes are in pixels of the bitmap.
  */

@@ -279,8 +279,8 @@ export class BrushStroke implements Stroke {
       this.#tilt = remainingPath[i + 1]!;
       walk.segment(remainingPath, i);
     }
-    // Until the pointer moves, the stroke is shown as a dot. If the stroke begins thin (`#tapers`), no dot is shown,
-    // because it would be too thick and disappear with the first movement.
+    // Until the pointer moves, the preview (`tail`) is a single dot. If the stroke begins thin (`#tapers`), no dot is
+    // shown, because it would be too thick and disappear with the first movement.
     if (remainingPath.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
     this.#picture.addTail(tail);
   }
