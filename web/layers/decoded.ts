@@ -22,11 +22,9 @@ interface Entry {
 const MB = 1_048_576;
 /** Bytes of decoded pictures that browsers reliably cache. */
 const MAX_BROWSER_BYTES = 256 * MB;
-/** Number of frames after which a picture that is no longer shown is removed from the cache. */
+/** Bytes that the browser can decode in one frame without a noticeable delay. */
 const MAX_BYTES_PER_FRAME = 64 * MB;
-/**
- * Decoded pictures by file. Layers and their image elements can't be the keys, because undo and loading replace them.
- */
+/** Number of frames after which a picture that is no longer shown is removed from the cache. */
 const MAX_HIDDEN_FRAMES = 600;
 /** Number of pictures decoded at the same time. Each one uses a processor core. */
 const DECODERS = 4;

@@ -178,8 +178,8 @@ function usedSparsePicture(layer: Layer): SparsePicture | undefined {
 }
 
 /**
- * Returns the part of an image layer's picture that must be drawn; undefined if it is the whole picture or not known
- * yet.
+ * Returns the painted part of an image layer's picture. Returns undefined if the whole picture must be drawn, or if
+ * the part hasn't been found yet.
  */
 export const knownPart = (layer: Layer): PaintedPart | undefined => sparsePictureOf(layer)?.part;
 
@@ -192,8 +192,8 @@ export function shownPart(layer: Layer): PaintedPart | undefined {
   return part?.picture || !part?.box ? part : undefined;
 }
 
-// An export waits until the painted parts of large pictures are found. Otherwise the sharpness could change in the
-// middle of the film.
+// An export waits until the painted parts of large pictures are found. Pictures drawn in part look slightly sharper
+// than whole ones, and the film must not change in the middle.
 readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.seen });
 
 App.on("media:replaced", () => {

@@ -3,7 +3,7 @@ import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
 import type { MixResult } from "./api";
 import type { AudioEncodeStats } from "./packets";
 
-/** Maximum level of a mix that counts as silent. */
+/** Maximum level of a film's sound that counts as silent. */
 const MAX_SILENT_PEAK = 0.0005;
 
 /** Level above which clipping becomes audible. Loud music often exceeds full scale slightly. */

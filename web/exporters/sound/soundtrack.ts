@@ -102,7 +102,7 @@ class FilmSound implements Soundtrack {
     this.#encoder?.close();
   }
 
-  /** Returns the film with the uncompressed mix as its sound. If that fails, returns the film unchanged. */
+  /** Returns the film with uncompressed sound. If adding this sound fails, returns the film unchanged. */
   async #uncompressed(made: AudioFinish, sound: AudioBuffer, reason: string | null): Promise<AudioFinish> {
     try {
       const blob = await MovPcm.build(made.blob, sound, { replace: true });
@@ -113,7 +113,7 @@ class FilmSound implements Soundtrack {
     }
   }
 
-  /** Passes sound for the whole duration to the encoder. Where the mix is shorter or missing, it passes silence. */
+  /** Passes sound for the whole duration of the film to the encoder. Passes silence where the film has no sound. */
   async #feed(encoder: SoundEncoder): Promise<void> {
     const buffer = this.#mix?.buffer;
     const total = Math.round(this.options.duration * this.#rate);

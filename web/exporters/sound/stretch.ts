@@ -13,8 +13,8 @@ export interface StretchJob {
 }
 
 /**
- * Returns how many pieces of the source sound overlap at each point of the result. With enough overlap, no short
- * sound such as a drumbeat is skipped.
+ * Returns how many pieces of the original sound overlap at each point of the stretched sound. With enough overlap, no
+ * short sound such as a drumbeat is skipped.
  */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
 /**
@@ -84,7 +84,10 @@ class Matcher {
   }
 }
 
-/** Adds a piece of the source sound to the result. `fade` contains a volume factor for each sample of the piece. */
+/**
+ * Adds a piece of the original sound to the stretched sound. `fade` contains a volume factor for each sample of the
+ * piece.
+ */
 function addPiece(
   source: Float32Array,
   from: number,
@@ -113,8 +116,8 @@ export async function stretchSound(
     { length: size },
     (_, i) => (1 - Math.cos((2 * Math.PI * i) / size)) / overlap,
   );
-  // Align the centres of corresponding pieces in the source and in the result. If their beginnings were aligned, the
-  // sound would be late at high speeds and early at low ones.
+  // Align the centres of corresponding pieces in the original and in the stretched sound. If their beginnings were
+  // aligned, the sound would be late at high speeds and early at low ones.
   const ideal = (at: number) => Math.round(start + (at + half) * speed) - half;
   // The stretched sound consists of overlapping pieces of the original. The first piece begins before the stretched
   // sound, so that its first samples are covered by as many pieces as all others and aren't too quiet.

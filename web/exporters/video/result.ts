@@ -10,7 +10,7 @@ export interface FinishedRun {
   config: EncoderConfig;
   frames: number;
   fps: number;
-  /** Number of frames whose videos may not show exactly the right picture. */
+  /** Number of frames in which a video may show a wrong picture, because the right one wasn't ready in time. */
   missed: number;
   decoded: DecodeStats;
   seconds: number;

@@ -30,7 +30,10 @@ export interface PaintedStroke {
   points: readonly Point[];
 }
 
-/** A stroke in the layer's stroke log, for features that draw strokes again. The log never changes the bitmap. */
+/**
+ * One entry of the list of strokes that is saved with a drawing. Some features use the list to draw the strokes
+ * again. The list never changes the bitmap.
+ */
 export interface StrokeRecord {
   readonly id: string;
   /** `e`: 1 for an eraser stroke, 0 for paint. `c`: the stroke's colour. */
@@ -73,9 +76,9 @@ export interface PaintEdit {
   box: Box | null;
   /** Whether the edit erases. Alpha lock doesn't apply then. */
   erase: boolean;
-  /** The stroke to be added to the layer's stroke log. */
+  /** The stroke to be added to the drawing's list of strokes. */
   stroke?: PaintedStroke;
-  /** Whether the edit clears the drawing and its stroke log. */
+  /** Whether the edit clears the drawing and its list of strokes. */
   clear?: boolean;
   /**
    * Set if the edit has changed the bitmap's size: position of the new bitmap's top left corner, in pixels of the
@@ -88,13 +91,16 @@ export interface PaintOptions {
   /** Whether the tool may paint outside the bitmap, which then grows. */
   grow?: boolean;
   /**
-   * Whether the tool changes the bitmap only at the end (with `Draw.paint`) and shows its stroke by itself. Copying a
-   * large bitmap at the start of a stroke would cause a noticeable delay.
+   * Whether the tool changes the bitmap only when the stroke ends (with `Draw.paint`), and shows the unfinished
+   * stroke by itself. Copying a large bitmap at the start of a stroke would cause a noticeable delay.
    */
   late?: boolean;
 }
 
-/** Lets another module take part in every paint edit. */
+/**
+ * Functions that are called during every drag with a painting tool. Other parts of the program use them, for example
+ * to enlarge the bitmap.
+ */
 export interface PaintPart extends Ordered {
   /** Called before the bitmap is copied for undo. May give the layer another bitmap until the edit ends. */
   begin?(layer: Layer, options: PaintOptions): void;
@@ -109,8 +115,8 @@ export interface PaintPart extends Ordered {
    */
   widen?(edit: PaintEdit, box: Box): void;
   /**
-   * Called when the pixels are final, just before the undo step is added to the history. The module can extend the
-   * step (`History.chain`), change the area that the step restores (`rect`), or return another step to use instead.
+   * Called when the pixels are final, just before the undo step is added to the history. May extend the step
+   * (`History.chain`), change the area that the step restores (`rect`), or return another step to use instead.
    */
   end?(edit: PaintEdit, step: HistoryEntry): HistoryEntry | void;
   /**
@@ -153,10 +159,7 @@ export interface FrameFollower extends Ordered {
   closes?(layer: Layer): boolean;
 }
 
-/**
- * One step of the conversion between a point of the layer and the bitmap pixel that is shown there, for example for a
- * bent layer.
- */
+/** Converts between points of a deformed layer and points of the undeformed layer, for one kind of deformation. */
 export interface PointStep extends Ordered {
   /**
    * Converts a point of the deformed layer to the point of the undeformed layer that is shown there. Returns null or
@@ -224,13 +227,13 @@ export interface DrawApi {
   sizeFor(layer: Layer, size: number): number;
   /** Draws the brush cursor: two rings around the pointer. `size` is in composition pixels. */
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
-  /** Whether another module's data requires that the layer's bitmap keeps its size. */
+  /** Whether the drawing's bitmap must keep its size, because the layer has settings that depend on the size. */
   keepsFrame(layer: Layer): boolean;
   /** Whether the drawing's bitmap should have no empty space around the picture. */
   wantsClose(layer: Layer): boolean;
   /**
-   * Lets all modules move their data after the bitmap has got a new size or position. `restored`: undo has already
-   * restored the data that is part of the document.
+   * Corrects all positions that are stored for a drawing, such as the anchor point, after its bitmap has got another
+   * size. `restored`: undo has already restored the positions that are saved in the project.
    */
   moveFrame(layer: Layer, by: FrameMove, restored?: boolean): void;
   /**
@@ -265,7 +268,7 @@ export interface DrawApi {
   freehand: ToolHandlers["freehand"];
   shape: ToolHandlers["shape"];
   /**
-   * Returns the smallest box around all paint in the layer's bitmap; null if the bitmap is empty. The result is
+   * Returns the bounding box of all painted pixels in the layer's bitmap; null if the bitmap is empty. The result is
    * cached.
    */
   painted(layer: Layer): Box | null;
@@ -303,7 +306,7 @@ export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ")
  */
 export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
 
-/** Modules that take part in painting, for example to extend the undo step. */
+/** Objects whose functions are called during every drag with a painting tool, for example to extend the undo step. */
 export const strokeParts = new OrderedList<PaintPart>("Phần của nét vẽ");
 
 declare module "../../core/app" {

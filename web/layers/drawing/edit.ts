@@ -77,8 +77,8 @@ export const edits = {
       const { x, y, after } = piece;
       const before = piece.before ?? ctx.getImageData(x - left, y - top, after.width, after.height);
       if (isLocked) keepAlpha(after.data, before.data);
-      // Remember the old pixels for undo. An enlarged drawing doesn't need this, because undo keeps its whole old
-      // bitmap.
+      // Remember the old pixels for undo. If the drawing was enlarged (`shift` is set), undo keeps its whole old
+      // bitmap instead.
       if (!edit.shift) edit.under.change(x, y, before, after);
       ctx.putImageData(after, x - left, y - top);
       if (!piece.before) discard(before);

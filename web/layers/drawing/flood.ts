@@ -67,8 +67,8 @@ export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker
 }
 
 /**
- * Finds all matching pixels that are connected to the pixel with the index `seed`, row segment by row segment.
- * Overwrites `matches` with the result, because allocating another array would take longer.
+ * Finds all pixels with the mark `MATCHING` that are connected to the pixel with the index `seed`. Overwrites
+ * `matches` with the result, because allocating another array would take longer.
  */
 export function connected(matches: Uint8Array, width: number, seed: number, frame: Box): Region {
   const region: Region = { cells: matches, left: width, top: frame.y1, right: 0, bottom: 0 };
@@ -121,7 +121,7 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
   }
 }
 
-/** Enlarges the area by one pixel to the left, right, top and bottom. */
+/** Enlarges the filled area by one pixel on all four sides. */
 function widen(region: Region, width: number, height: number): void {
   const { cells } = region;
   const left = Math.max(0, region.left - 1);

@@ -8,21 +8,21 @@ import { Project } from "../../model/project/api";
 import { Draw, type DrawApi } from "./api";
 import { Part } from "./part";
 
-/** Cached position of the paint in a bitmap. */
+/** Cached bounding box of the painted pixels in a bitmap. */
 interface Paint {
-  /** Box that contains all paint; null if the bitmap is empty. */
+  /** Box that contains all painted pixels; null if the bitmap is empty. */
   box: Box | null;
   /**
-   * Whether the box fits closely around the paint. Strokes only enlarge the box, since finding its exact edges takes
-   * longer than a stroke.
+   * Whether the box is exact. Strokes only enlarge the box, because finding its exact edges takes longer than a
+   * stroke.
    */
   close: boolean;
   part?: Part;
 }
 
 /**
- * Position of the paint in each bitmap. Layers can't be the keys, because a layer may get another bitmap during an
- * edit.
+ * Bounding box of the painted pixels in each bitmap. Layers can't be the keys, because a layer may get another bitmap
+ * while the user paints.
  */
 const paintByBitmap = new WeakMap<Bitmap, Paint>();
 
@@ -46,8 +46,8 @@ const SIDES = [
 ] as const;
 
 /**
- * Finds the box around all paint by searching from each side inwards. For a full drawing only few pixels must be
- * read.
+ * Finds the bounding box of all painted pixels by searching from each side inwards. In a full drawing, only few
+ * pixels must be read.
  */
 function findPaintBox(bitmap: Bitmap, within: Box | null): Box | null {
   const remaining = wholePixels(within, bitmap.width, bitmap.height, 0);
@@ -131,7 +131,8 @@ export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
   void paintByBitmap.set(bitmap, { box, close: false });
 
 /**
- * Returns a box that contains all paint, but may be larger than necessary. Finding the exact box would take longer.
+ * Returns a box that contains all painted pixels, but may be larger than necessary. Finding the exact box would take
+ * longer.
  */
 export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
 
@@ -161,7 +162,8 @@ function changed(layerId: string, box?: Box): void {
 
 App.on("layer:pixels", ({ id, box }) => changed(id, box));
 App.on("history:changed", () => {
-  // An undoable edit of pixels may not have emitted "layer:pixels", so update the cache here too.
+  // Some edits change a drawing without emitting "layer:pixels". Update the cached bounding box after these edits
+  // too.
   const { pixLayer, rect } = History.undoStack.at(-1) ?? {};
   if (!pixLayer) return;
   changed(pixLayer, rect && boxAt(rect));
@@ -171,7 +173,7 @@ export const painted = {
   painted(layer) {
     const { canvas } = layer.rt;
     if (!canvas?.width || !canvas.height) return null;
-    // During an edit the current pixels may still be undone, so don't use the cache.
+    // While the user paints, the changed pixels may still be discarded. So don't use the cached bounding box.
     if (isChanging(layer)) return findPaintBox(canvas, { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height });
     return paintOn(canvas, true).box;
   },

@@ -6,7 +6,7 @@ import { shownOf } from "../../engine/renderer/part";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Paint of a stroke, to be blended by the canvas. */
+/** An unfinished stroke. The browser blends it with the picture below when drawing it. */
 export interface BlendedPaint {
   opacity: number;
   mode: GlobalCompositeOperation;
@@ -19,7 +19,7 @@ export interface Painting {
   readonly target: Bitmap;
   /** Area in which the stroke can paint. */
   readonly room: Box;
-  /** Everything that the stroke has touched. */
+  /** Areas that the stroke has touched. */
   readonly touched: Region;
   /**
    * Returns the stroke inside `part`, to be blended with the bitmap by the browser. Returns null if the browser's

@@ -35,8 +35,8 @@ export interface Measured {
 }
 
 /**
- * Makes a property of a layer follow the loudness that an amplitude layer stores. The property gets the value `min`
- * in silence and `max` at full level.
+ * Makes a property of a layer follow the loudness of a sound. The loudness is stored in another layer (amplitude
+ * layer).
  */
 export interface AmplitudeLink {
   prop: string;
@@ -97,7 +97,8 @@ export interface Remembered<T> {
 export interface AmplitudeApi {
   isAmplitude(layer: Layer | null | undefined): layer is Layer;
   /**
-   * Returns the level of an amplitude layer from 0 to 1. Outside the layer's clip, the level is 0.
+   * Returns the loudness that an amplitude layer stores for time `t`, from 0 to 1. Before the layer's start and after
+   * its end, the loudness is 0.
    *
    * `follower`: the layer that follows the sound, or the id of its composition. If `follower` is given, `t` is a time
    * of the follower's composition, otherwise a time of the amplitude layer's own composition.
@@ -114,7 +115,10 @@ export interface AmplitudeApi {
   list(all: true): AmplitudeEntry[];
 
   analyzeFile(file: Blob, options?: AmplitudeOptions): Promise<Measured>;
-  /** Measures a layer's sound, and adds an amplitude layer directly above this layer. */
+  /**
+   * Measures the loudness of a layer's sound, and adds a layer that stores the loudness (amplitude layer) directly
+   * above.
+   */
   convert(source: Layer, options: AmplitudeOptions): Promise<Layer>;
   keysPrefs: Remembered<KeysPrefs> & { defaults: KeysPrefs };
 
@@ -134,8 +138,8 @@ export interface AmplitudeApi {
    */
   pasteKeys(points: readonly LevelPoint[], layer: Layer, prop: string, t: number): string[];
   /**
-   * Pastes keyframes that were copied from the "Slider" property of an amplitude layer onto the selected property.
-   * Returns false if the clipboard holds something else.
+   * Pastes copied keyframes with the loudness of a sound onto the selected property. Returns false if the clipboard
+   * contains other keyframes.
    */
   pasteFromKeyClip(clip: CopiedKeys): boolean;
 
@@ -170,12 +174,12 @@ declare module "../../core/app" {
 
 declare module "../../core/records" {
   interface Layer {
-    /** Properties that follow the sound of an amplitude layer. */
+    /** Tells which properties of the layer follow the loudness of which sounds. */
     links?: AmplitudeLink[];
   }
 
   interface LayerRuntime {
-    /** The decoded level of an amplitude layer: one byte per frame. */
+    /** The loudness that an amplitude layer stores: one byte per frame. */
     vals?: Uint8Array;
   }
 }

@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import type { Channel, Measured } from "../amplitude-api";
 
-/** The stored data of an amplitude layer: the measured loudness, and the sound from which it was measured. */
+/** Data of an amplitude layer: the measured loudness of a sound, and where the sound came from. */
 export interface AmplitudeData extends Measured {
   channel?: Channel;
   smooth?: number;
@@ -25,7 +25,9 @@ const letters = (bytes: Uint8Array): string =>
 
 export const encode = (bytes: Uint8Array): string => btoa(letters(bytes));
 
-/** Decodes the stored loudness of an amplitude layer: one byte per frame. Damaged text gives a silent layer. */
+/**
+ * Decodes the loudness that a layer stores as text. Returns one byte per frame, or nothing if the text is damaged.
+ */
 export function decode(text: unknown): Uint8Array {
   try {
     return Uint8Array.from(atob(String(text ?? "")), (letter) => letter.charCodeAt(0));

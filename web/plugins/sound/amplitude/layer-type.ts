@@ -29,7 +29,7 @@ layerTypes.add({
   getSize: () => ({ w: 0, h: 0 }),
 });
 
-/** Draws the loudness of an amplitude layer for the visible part of the clip's bar. */
+/** Draws the loudness that a layer stores onto the visible part of its clip in the timeline. */
 function graph(layer: Layer, pps: number, { from, to, height }: BarPart): HTMLCanvasElement {
   const bytes = bytesOf(layer);
   const left = Math.max(0, Math.floor(from));

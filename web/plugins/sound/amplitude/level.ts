@@ -138,8 +138,8 @@ function continuedIn(sound: Found, follower: Layer | string, t: number): Heard |
 }
 
 /**
- * Returns the pieces of all cut clips that show a nested composition. Uses plain loops, because this function runs in
- * every frame.
+ * Returns all clips that show a nested composition and were cut from a longer clip. Uses plain loops, because this
+ * function runs in every frame.
  */
 function piecesOfCutHosts(): Layer[] {
   const found: Layer[] = [];

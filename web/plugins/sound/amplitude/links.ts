@@ -27,7 +27,7 @@ export const linking = {
 const targetsOf = (layer: Layer): AmplitudeLink[] =>
   layer.links ? linksOf(layer).filter(({ prop }) => Object.hasOwn(LINK_PROPS, prop)) : [];
 
-/** Returns the properties of the layer that are changed by its links to sounds. */
+/** Returns the properties of the layer that follow the loudness of sounds. */
 export const changedBy = (layer: Layer): (keyof LayerState)[] =>
   targetsOf(layer).map(({ prop }) => LINK_PROPS[prop]!.changes);
 
