@@ -171,8 +171,8 @@ export interface PointStep extends Ordered {
    * Overwrites `points`. Returns false if the points don't change.
    */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;
-  /** Copies the deformation to another layer of the same size. */
-  pass(from: Layer, to: Layer): void;
+  /** Copies the deformation to another layer of the same size. Returns false if the layer is never deformed. */
+  pass(from: Layer, to: Layer): boolean;
 }
 
 /** Whether a brush can paint on the layer. A photo is converted to a drawing first. */

@@ -15,7 +15,7 @@ import { showsFigure } from "./figure-parts";
 import { keepInPlace } from "./hanging";
 import { dropInherited } from "./inherited";
 import { copyInherited } from "./inheriting";
-import { framesPerLayer, MOVING_PROPS } from "./parents-motion";
+import { framesPerLayer } from "./parents-motion";
 import { isFlat } from "./standing";
 
 /**
@@ -32,16 +32,12 @@ export function attachAlike(from: Readonly<Layer>, to: Layer): void {
 }
 
 /**
- * Makes `to` move like `from`, from which it was created: attaches it to the same parent, bone and path, and copies
- * the expressions that move the layer.
+ * Makes `to` move like `from`, from which it was created: attaches it to the same parent, bone and path. Both must
+ * already have the same values, keyframes and expressions.
  */
 export function attachAndMoveAlike(from: Readonly<Layer>, to: Layer): void {
   attachAlike(from, to);
   placeSources.each((source) => source.handOn(from, to));
-  for (const prop of MOVING_PROPS) {
-    const expression = from.expr?.[prop];
-    if (expression) to.expr = { ...to.expr, [prop]: util.clone(expression) };
-  }
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { copyAnimation } from "../../../model/anim/copying";
 import { placeSources } from "../../../model/project/api";
 import { Motion, PROGRESS } from "../motion-path-api";
 
@@ -12,12 +13,11 @@ export function leavePath(layer: Layer): void {
 placeSources.add({
   id: "motion-path",
   holds: (layer) => Motion.evalAt(layer, layer.start) !== null,
-  handOn({ motion, keys, expr }, to) {
+  handOn(from, to) {
     leavePath(to);
-    if (!motion) return;
-    to.motion = util.clone(motion);
-    if (keys[PROGRESS]) to.keys[PROGRESS] = util.clone(keys[PROGRESS]);
-    if (expr?.[PROGRESS]) to.expr = { ...to.expr, [PROGRESS]: util.clone(expr[PROGRESS]) };
+    if (!from.motion) return;
+    to.motion = util.clone(from.motion);
+    copyAnimation(from, to, PROGRESS);
   },
   release: leavePath,
 });

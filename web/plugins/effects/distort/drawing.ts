@@ -21,7 +21,8 @@ const isUsed = (layer: Layer, id: PropId): boolean => Boolean(layer.keys[id]?.le
 /**
  * Returns false if the layer is never deformed. This check runs for every layer in every frame, so it must be fast.
  */
-const mayBeDeformed = (layer: Layer): boolean => IDS.some((id) => isUsed(layer, id) || layer.expr?.[id]);
+export const mayBeDeformed = (layer: Layer): boolean =>
+  IDS.some((id) => isUsed(layer, id) || layer.expr?.[id]?.on);
 
 for (const [i, id] of IDS.entries()) {
   Anim.PROPS[id] = {

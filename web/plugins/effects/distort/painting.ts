@@ -1,7 +1,9 @@
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
+import { copyAnimation } from "../../../model/anim/copying";
 import { DistortWarp } from "../distort-api";
+import { mayBeDeformed } from "./drawing";
 import { mapping, nearZero, unmapped } from "./geometry";
 
 /**
@@ -30,10 +32,12 @@ pointSteps.add({
     return true;
   },
   pass(from, to) {
+    if (!mayBeDeformed(from)) return false;
     for (const id of ["distort", "warp"] as const) {
       if (from[id]) to[id] = util.clone(from[id]);
-      if (from.keys[id]) to.keys[id] = util.clone(from.keys[id]);
+      copyAnimation(from, to, id);
     }
+    return true;
   },
 });
 

@@ -4,6 +4,7 @@ import "../../../engine";
 import "../../../layers";
 import "../../../shell/keyboard";
 import "../../../panels/viewer";
+import "../../animation/expressions";
 import "../../effects/distort";
 import "../../rig/puppet";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -34,9 +35,9 @@ function drawing(fields: Partial<Layer>): Layer {
   return Object.assign(layer, { pos: [100, 80] }, fields);
 }
 
-const seen = (): number[] => {
+const seen = (t = 0): number[] => {
   const ctx = new OffscreenCanvas(W, H).getContext("2d", { willReadFrequently: true })!;
-  Renderer.render(ctx as never, 0, { transparent: true });
+  Renderer.render(ctx as never, t, { transparent: true });
   return Array.from(ctx.getImageData(0, 0, W, H).data).filter((_, i) => i % 4 === 3);
 };
 
@@ -88,4 +89,25 @@ test.each<[string, Record<string, unknown>]>([
   const piece = seen();
   expect(piece.filter((alpha, i) => isIn(i, -3) && Math.abs(alpha - whole[i]!) > 40)).toEqual([]);
   expect(piece.filter((alpha, i) => !isIn(i, 3) && alpha > 40)).toEqual([]);
+});
+
+const still = pins([-50, 0, -50, 0], [0, 0, 0, 0], [50, 0, 50, 0]);
+
+test.each<[string, Record<string, unknown>]>([
+  ["fades", { expr: { opacity: { on: true, text: "100 - time * 20" } } }],
+  ["swings around a moving anchor", { rotation: 20, expr: { anchor: { on: true, text: "[time * 8, 5]" } } }],
+  ["bends later", { puppet: still, expr: { "pin:p2": { on: true, text: "[50, time * 12]" } } }],
+  ["is squeezed later", { expr: { distort: { on: true, text: "[0, 0, 0, 0, 0, 0, 0, -time / 10]" } } }],
+])("pixels cut out of a drawing that %s move and fade with it", (_, fields) => {
+  drawing(structuredClone(fields) as never);
+  const before = seen(3);
+  expect(before).not.toEqual(seen(0));
+  const frame = [
+    { x: 50, y: 30 },
+    { x: 100, y: 140 },
+  ];
+  expect(PixelSel.shapeSelect("rect", frame)).toBe(true);
+  expect(PixelSel.toLayer(true)).not.toBeNull();
+  // Where the two layers touch, their soft edges let some light through.
+  expect(seen(3).filter((alpha, i) => Math.abs(alpha - before[i]!) > 100)).toEqual([]);
 });

@@ -1,7 +1,9 @@
 import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { copyAnimation } from "../../../model/anim/copying";
 import { UI } from "../../../ui/api";
 import type { PuppetApi } from "../puppet-api";
 import { Puppet, type PuppetData, type PuppetPin } from "../puppet-api";
@@ -40,12 +42,23 @@ interface Linked {
   links?: { prop?: string }[];
 }
 
+/** Whether a link to a sound moves the pin. */
+const movesPin = ({ prop }: { prop?: string }, { id }: PuppetPin): boolean =>
+  prop === `pinX:${id}` || prop === `pinY:${id}`;
+
+/** Copies everything that controls a pin to a layer with the same pin. */
+export function copyPinDrivers(from: Readonly<Layer & Linked>, to: Layer & Linked, pin: PuppetPin): void {
+  copyAnimation(from, to, propOf(pin.id));
+  const links = from.links?.filter((link) => movesPin(link, pin)) ?? [];
+  if (links.length) to.links = [...(to.links ?? []), ...util.clone(links)];
+}
+
 /** Removes everything that controls a pin. */
-function removePinDrivers(layer: Layer & Linked, { id }: PuppetPin): void {
+function removePinDrivers(layer: Layer & Linked, pin: PuppetPin): void {
+  const { id } = pin;
   delete layer.keys[propOf(id)];
   delete layer.expr?.[propOf(id)];
-  const linkedProps = [`pinX:${id}`, `pinY:${id}`];
-  if (layer.links) layer.links = layer.links.filter(({ prop }) => !linkedProps.includes(prop ?? ""));
+  if (layer.links) layer.links = layer.links.filter((link) => !movesPin(link, pin));
   if (layer.rt.pinSel === id) layer.rt.pinSel = null;
 }
 

@@ -3,6 +3,7 @@ import { util } from "../../../core/util";
 import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
 import { moved, moveKeys } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
+import { copyPinDrivers } from "./edits";
 import { propOf } from "./pins";
 
 /** Converts the pen's position on a deformed drawing, so that strokes appear under the pen. */
@@ -12,9 +13,10 @@ pointSteps.add({
   toRest: (layer, { x, y }, t) => Puppet.toRest(layer, t, x, y),
   fromRest: (layer, points, t) => Puppet.fromRest(layer, t, points),
   pass(from, to) {
-    if (!from.puppet?.pins.length) return;
+    if (!from.puppet?.pins.length) return false;
     to.puppet = util.clone(from.puppet);
-    for (const { id } of to.puppet.pins) to.keys[propOf(id)] = util.clone(from.keys[propOf(id)] ?? []);
+    for (const pin of to.puppet.pins) copyPinDrivers(from, to, pin);
+    return true;
   },
 });
 

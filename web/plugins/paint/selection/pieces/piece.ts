@@ -3,9 +3,10 @@ import { type Bitmap, newBitmap, penOf } from "../../../../core/bitmap";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Draw, pointSteps } from "../../../../layers/drawing/api";
+import { pointSteps } from "../../../../layers/drawing/api";
 import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
+import { copyAnimation } from "../../../../model/anim/copying";
 import { History } from "../../../../model/history/api";
 import { newLayer, runsFilm } from "../../../../model/layer";
 import { extendLists } from "../../../../model/pieces";
@@ -45,12 +46,11 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur"> {
 }
 
 /**
- * Gives the layer with the copied pixels the same deformation as its source. The bitmaps of both layers have the same
- * size, so the deformation needs no conversion.
+ * Gives the new layer a bitmap of the same size as its source. Deformations and expressions of the anchor point then
+ * need no conversion.
  */
-function deformLikeSource(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
+function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
-  pointSteps.each((step) => step.pass(layer, piece));
   for (const side of ["flipH", "flipV"] as const) if (layer[side]) piece[side] = true;
   const whole = newBitmap(w, h);
   penOf(whole).drawImage(canvas, bx, by);
@@ -84,10 +84,14 @@ function pieceOf(extraction: PixelExtraction): Layer {
   const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
   for (const prop of COPIED_PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
-    piece.keys[prop] = util.clone(layer.keys[prop] ?? []);
+    copyAnimation(layer, piece, prop);
   }
   attachAndMoveAlike(layer, piece);
-  if (Draw.bentPoints(layer, new Float64Array(2))) deformLikeSource(piece, extraction);
+  const isDeformed = pointSteps
+    .sorted()
+    .map((step) => step.pass(layer, piece))
+    .some(Boolean);
+  if (isDeformed || layer.expr?.anchor?.on) keepSize(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, visibleTime(layer));
 }
