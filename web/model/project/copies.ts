@@ -5,6 +5,7 @@ import { asideIn } from "../comp";
 import { extendLists } from "../pieces";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
+import { rememberRowLinks } from "../tracks/linked-rows";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
 import { changedStructure } from "./layers";
 
@@ -102,11 +103,14 @@ export const copies = {
   duplicate: (layer: Layer): Layer => Project.duplicateAll([layer])[0]!,
 
   duplicateAll(layers: readonly Layer[]): Layer[] {
+    const linkRows = rememberRowLinks(layers);
     const made = Project.copyLayers(layers);
     for (const [i, copy] of made.entries()) {
       insertAt(layers[i]!, copy);
       Tracks.moveToNewRow([copy], layers[i]!.row ?? null);
     }
+    linkRows(made, { isHome: true });
+    Tracks.normalize();
     extendLists(layers, made);
     App.setSelection(made.map(({ id }) => id));
     changedStructure();

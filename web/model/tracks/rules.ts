@@ -3,6 +3,7 @@ import type { Composition, Layer } from "../../core/records";
 import { asideIn } from "../comp";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
+import { newRowLike } from "./linked-rows";
 import { deleteUnusedMeta, rowsInUse } from "./links";
 import { replaceItems } from "./place";
 
@@ -28,7 +29,7 @@ function rowsForAll(layers: readonly Layer[], comp: Composition): boolean {
   return without.length > 0;
 }
 
-function oneKindPerRow(layers: readonly Layer[], comp: Composition): boolean {
+function oneKindPerRow(layers: Layer[], comp: Composition): boolean {
   const kinds = new Map<string, string>();
   let changed = false;
   for (const layer of layers) {
@@ -37,7 +38,7 @@ function oneKindPerRow(layers: readonly Layer[], comp: Composition): boolean {
     const settled = kinds.get(row) ?? kind;
     kinds.set(row, settled);
     if (settled === kind) continue;
-    layer.row = Tracks.newRowId(comp);
+    layer.row = newRowLike(row, comp, layers);
     changed = true;
   }
   return changed;
@@ -61,7 +62,7 @@ function noOverlap(layers: Layer[], comp: Composition): boolean {
     if (!clip) return sweep > 0;
     const row = clip.row;
     layers.splice(layers.indexOf(clip), 1);
-    clip.row = Tracks.newRowId(comp);
+    clip.row = newRowLike(row, comp, layers);
     const above = layers.findIndex((layer) => layer.row === row);
     layers.splice(above, 0, clip);
   }

@@ -5,6 +5,7 @@ import type { Point } from "../../core/geometry";
 import type { ViewerApi } from "../../core/ports";
 import type { Layer } from "../../core/records";
 import type { FlatPath, PathVertex } from "../../model/path/bezier";
+import type { RowLinker } from "../../model/tracks/linked-rows";
 
 /** How a new mask is combined with the existing selection. */
 export type SelectionOp = "replace" | "add" | "sub";
@@ -57,6 +58,7 @@ export interface PixelClipboard {
    * copied layer, but doesn't move the pasted one.
    */
   stay(layer: Layer): void;
+  linkRows: RowLinker;
   /** Id of the timeline row from which the pixels were copied. */
   row: string | undefined;
   /** Id of the composition from which the pixels were copied. */

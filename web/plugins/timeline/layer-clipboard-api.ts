@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import type { IncomingMedium } from "../../engine/media/api";
 import type { SavedComp } from "../../model/project/api";
+import type { RowLinker } from "../../model/tracks/linked-rows";
 import type { TakenPicture } from "../../projects/file/pictures";
 
 /** The media and compositions that the copied layers show, as they were when copied. */
@@ -31,6 +32,8 @@ export interface LayerClipboard {
    * This is needed if the layer's parent wasn't copied.
    */
   stay: ((copy: Layer) => void)[];
+  /** Gives the timeline rows of pasted copies the same parents and mattes that the originals' rows had. */
+  linkRows: RowLinker;
   /** Media and compositions that the layers show. */
   shown: ShownByLayers;
 }

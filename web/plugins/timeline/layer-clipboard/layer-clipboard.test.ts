@@ -83,6 +83,51 @@ test("links lead to what was copied along, and to others only where they still m
   expect(linksOf(paste()[0]!)).toEqual([null, undefined, undefined, undefined]);
 });
 
+const copyAndPaste = (layers: Layer[], go = () => {}) => {
+  LayerClip.copy(layers);
+  go();
+  return paste({ original: true });
+};
+const cutAndPaste = (layers: Layer[]) => {
+  LayerClip.cut(layers);
+  return paste({ original: true });
+};
+
+test.each<[string, (clips: Layer[]) => Layer[]]>([
+  ["a copy", ([shown]) => copyAndPaste([shown!])],
+  ["a copy made together with one of them", ([shown, matte]) => copyAndPaste([shown!, matte!])],
+  ["a copy in another composition, made together with them", (all) => copyAndPaste(all, elsewhere)],
+  ["a clip that is cut and pasted", ([shown]) => cutAndPaste([shown!])],
+  ["a clip that is cut and pasted with all others", cutAndPaste],
+  ["a duplicate", ([shown]) => Project.duplicateAll([shown!])],
+  ["a duplicate made together with them", (all) => Project.duplicateAll(all)],
+  [
+    "a clip that gets a row of its own",
+    ([shown]) => {
+      App.Tracks.moveToNewRow([shown!], null);
+      return [shown!];
+    },
+  ],
+])("%s keeps all clips that take turns as its matte or parent", (_, act) => {
+  const shown = clip({ row: "R1", dur: 6 });
+  const inTurn = (name: string, row: string) => [0, 3].map((start) => clip({ name, row, start, dur: 3 }));
+  const [mattes, parents] = [inTurn("khuôn", "R2"), inTurn("cha", "R3")];
+  App.Tracks.normalize();
+  App.Tracks.setRowMatte("R1", mattes[0]!);
+  App.Tracks.setRowParent("R1", parents[0]!);
+  const [copy] = act([shown, ...mattes, ...parents]);
+  App.Tracks.normalize();
+  const { comp, layers } = App.project;
+  const startsAt = (t: number) => [
+    App.Renderer.matteSource(comp, layers, copy!, t)?.start,
+    App.Renderer.parentOf(copy!, t)?.start,
+  ];
+  expect([startsAt(1), startsAt(4)]).toEqual([
+    [0, 0],
+    [3, 3],
+  ]);
+});
+
 test("a composition does not come into itself; the rest is pasted", () => {
   const inner = Project.createComp();
   LayerClip.copy([clip({ type: "comp", name: "Trong", data: { compId: inner } }), clip({ name: "Chữ" })]);

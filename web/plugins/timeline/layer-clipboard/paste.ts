@@ -104,13 +104,16 @@ export const pasting = {
     App.project.layers.splice(Project.insertIndex(null, layers), 0, ...layers);
     leaveInPlace(clip, sources, layers);
     const shift = timeFor(clip, options);
+    const isHome = isFromOpenProject(clip) && clip.compId === App.project.openId;
+    const copyOf = (source: Layer) => layers[sources.indexOf(source)];
+    clip.linkRows(clip.layers.map(copyOf), { isHome, isShifted: shift !== 0 });
     for (const layer of layers) {
       layer.start += shift;
       Anim.shiftKeys(layer, shift);
       // The layers may come from a composition with another frame rate.
       Project.snapLayerTiming(layer);
     }
-    if (isFromOpenProject(clip) && clip.compId === App.project.openId) extendLists(sources, layers);
+    if (isHome) extendLists(sources, layers);
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });

@@ -3,6 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
 import { rememberPlaces } from "../../../model/project/carriers";
+import { rememberRowLinks } from "../../../model/tracks/linked-rows";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard } from "../layer-clipboard-api";
 import { shownBy } from "./shown";
@@ -52,6 +53,7 @@ export const taking = {
       layers: layers.map(copyForClipboard),
       srcIds: layers.map(({ id }) => id),
       stay: rememberPlaces(layers),
+      linkRows: rememberRowLinks(layers),
       shown: shownBy(layers),
     };
     App.clipKind = "layers";

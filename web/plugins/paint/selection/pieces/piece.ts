@@ -13,6 +13,7 @@ import { extendLists } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { attachAndMoveAlike, rememberPlaces } from "../../../../model/project/carriers";
 import { Tracks } from "../../../../model/tracks/api";
+import { rememberRowLinks } from "../../../../model/tracks/linked-rows";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
 
@@ -99,6 +100,7 @@ function pieceOf(extraction: PixelExtraction): Layer {
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
   piece: pieceOf(extraction),
   stay: rememberPlaces([extraction.layer])[0]!,
+  linkRows: rememberRowLinks([extraction.layer]),
   row: extraction.layer.row,
   compId: App.project.comp.id,
   mark: App.project.mark,
@@ -132,7 +134,9 @@ function layerFrom(held: PixelClipboard, known: (id: string) => string | null): 
 function dropEndedMatte(layer: Layer): void {
   const { comp, layers } = App.project;
   const matte = layer.matte && Renderer.matteSource(comp, layers, layer, layer.start);
-  if (matte && !Renderer.isActive(matte, layer.start)) delete layer.matte;
+  if (!matte || Renderer.isActive(matte, layer.start)) return;
+  delete layer.matte;
+  Tracks._setMeta(layer.row!, "matte", null);
 }
 
 /**
@@ -146,6 +150,7 @@ export function place(held: PixelClipboard, shift = 0): Layer {
   layer.row = Tracks.newRowId();
   App.project.layers.splice(Project.insertIndex(), 0, layer);
   held.stay(layer);
+  held.linkRows([layer], { isHome: home, isShifted: shift !== 0 });
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
   if (shift) dropEndedMatte(layer);
