@@ -5,7 +5,8 @@ import { Anim } from "./api";
 declare module "../../core/records" {
   interface Keyframe {
     /**
-     * Time in seconds after the start of the motion to which the keyframe belongs, at the motion's original speed.
+     * Time in seconds after the start of the motion to which the keyframe belongs, at the motion's original speed. Also
+     * set if the keyframe was copied without its motion.
      */
     mo?: number;
   }

@@ -58,6 +58,7 @@ export interface PixelClipboard {
    * copied layer, but doesn't move the pasted one.
    */
   stay(layer: Layer): void;
+  /** Gives the timeline row of a pasted layer the same parent and matte that the copied layer's row had. */
   linkRows: RowLinker;
   /** Id of the timeline row from which the pixels were copied. */
   row: string | undefined;

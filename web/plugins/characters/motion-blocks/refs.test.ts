@@ -38,9 +38,16 @@ test("pasted elsewhere, the motion moves what was pasted there", () => {
 test("keyframes without their owner are free, and an owner without its keyframes has no motion", () => {
   const hand = clip({ keys: { rotation: [key("k1")] } });
   const body = clip(owner("C1", hand.id));
-  expect(keyOf(Project.duplicate(hand))).toEqual({ id: expect.any(String), t: 0, v: 1 });
+  expect(keyOf(Project.duplicate(hand))).toEqual({ id: expect.any(String), t: 0, v: 1, mo: 0 });
   expect(Project.duplicate(body)).not.toHaveProperty("mblk");
   expect(Project.duplicate(body)).not.toHaveProperty("mstr");
+});
+
+test("keyframes between frames stay there when they are pasted without their motion", () => {
+  const t = 1.013;
+  const hand = clip({ keys: { rotation: [{ ...key("k1"), t }] } });
+  App.LayerClip.copy([hand]);
+  expect(keyOf(App.LayerClip.paste({ original: true })[0])).toMatchObject({ t, v: 1 });
 });
 
 test("both parts of a split character move by themselves, and a third clip of it keeps its keyframes", () => {

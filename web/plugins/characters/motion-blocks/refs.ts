@@ -63,13 +63,13 @@ refs.add({
   },
   tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    // A copied keyframe no longer belongs to its motion, unless the motion was copied too. The fields `mb`, `mo` and
-    // `md` connect the two. Clips that come from a cut (`pieces`) stay connected.
+    // A copied keyframe no longer belongs to its motion, unless the motion was copied too. The fields `mb` and `md`
+    // connect the two. Clips that come from a cut (`pieces`) stay connected. The field `mo` is kept because keyframes
+    // without it are rounded to frames, and the copy would move differently.
     const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
     for (const key of copiedKeys) {
       if (!key.mb || blocks.has(key.mb)) continue;
       delete key.mb;
-      delete key.mo;
       delete key.md;
     }
     const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
