@@ -1,4 +1,3 @@
-/** Loads the exporters in the right order. */
 import "./video";
 import "./sound";
 import "./recorder";

@@ -25,8 +25,8 @@ function soundTracks(): MediaStreamTrack[] {
 
 /** Returns a stream of the viewer's picture at full size, and of the sound if `hasAudio` is set. */
 export async function recordedStream(hasAudio: boolean): Promise<MediaStream> {
-  // If the preview has a reduced size, drawing restores the full size now. Media recorders don't accept a change of
-  // size later.
+  // The viewer may have drawn its picture at a reduced size to save time. During an export, frames are drawn at full
+  // size. Draw one now, because media recorders don't accept a change of size later.
   Engine.render();
   const pictures = Engine.canvas.captureStream(App.project.comp.fps || 30).getVideoTracks();
   if (!hasAudio) return new MediaStream(pictures);

@@ -42,15 +42,15 @@ export async function firstPicture(stream: MediaStream, signal?: AbortSignal | n
  */
 export function watchRecorder(recorder: MediaRecorder, signal?: AbortSignal | null): () => Promise<void> {
   const begun = performance.now();
-  let delay: number | null = null;
-  const write = () => {
-    delay = performance.now() - begun;
+  let startupMs: number | null = null;
+  const noteStartup = () => {
+    startupMs = performance.now() - begun;
   };
-  recorder.addEventListener("start", write, { once: true });
+  recorder.addEventListener("start", noteStartup, { once: true });
   return async () => {
     // Pause the recorder, so that the film doesn't become longer while the last pictures are being written.
     if (recorder.state === "recording") recorder.pause();
-    await waitUntil(() => delay !== null || recorder.state === "inactive", MAX_WAIT_MS, signal);
-    await waitUntil(() => false, Math.min(delay ?? 0, MAX_WAIT_MS), signal);
+    await waitUntil(() => startupMs !== null || recorder.state === "inactive", MAX_WAIT_MS, signal);
+    await waitUntil(() => false, Math.min(startupMs ?? 0, MAX_WAIT_MS), signal);
   };
 }

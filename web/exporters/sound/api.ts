@@ -14,8 +14,9 @@ export interface AudioSource {
   a: number;
   b: number;
   /**
-   * The composition layers that contain the clip, the outermost first. `off`: seconds to add to a time of the
-   * composition that contains `l`, to get the time in the film.
+   * The layers that show the nested compositions around the clip, the outermost layer first. Empty if the clip isn't
+   * in a nested composition. For each layer `l`: film time = time in the composition that contains `l`, plus `off`
+   * seconds.
    */
   chain: { l: Layer; off: number }[];
 }
@@ -37,7 +38,10 @@ export interface MixResult {
 
 export type MixProgress = (fraction: number, text?: string) => void;
 
-/** The functions of `FrameStep` that find, decode and mix the sound of a film. */
+/**
+ * Functions that find, decode and mix the sound of an exported film. They are added to the object `FrameStep`, which
+ * prepares the frames of exports.
+ */
 export interface SoundStepApi {
   /** Finds out which videos have sound, so that silent videos can be left out of the mix. Never rejects. */
   probeAudioTracks(signal?: AbortSignal | null): Promise<void>;

@@ -9,8 +9,11 @@ import type { AudioEncodeStats } from "./packets";
 
 /** Maximum level (0 to 1) of sound that counts as silent. Silent films aren't checked for damaged sound. */
 const MAX_QUIET_PEAK = 0.003;
-/** If the exported film is quieter than this share of the original sound, the encoder has damaged the sound. */
-const MAX_LOST_SHARE = 0.05;
+/**
+ * Minimum peak level of the exported sound, as a share of the original peak level. Sound below this level was damaged
+ * by the encoder.
+ */
+const MIN_REMAINING_SHARE = 0.05;
 /**
  * In films that are longer or larger than these limits, only the first seconds of the sound are checked for damage.
  */
@@ -57,7 +60,7 @@ const unreadable = (codec: SoundCodec, verify: string): Verdict =>
 
 function compare(found: AudioBuffer, expected: number, codec: SoundCodec, verify: string): Verdict {
   const outPeak = FrameStep.peak(found);
-  const lost = expected >= MAX_QUIET_PEAK && outPeak < expected * MAX_LOST_SHARE;
+  const lost = expected >= MAX_QUIET_PEAK && outPeak < expected * MIN_REMAINING_SHARE;
   return lost
     ? { verify: null, outPeak, fault: `tiếng ${codec.toUpperCase()} xuất ra bị im lặng` }
     : { verify, outPeak };

@@ -2,7 +2,10 @@ import type { ExportSoundApi, SoundTrackWriter } from "../video/api";
 import type { AacAnswer, AacOrder } from "./aac-worker";
 
 export interface SoundEncoder {
-  /** Encodes the next samples, given as one array per channel. Resolves when more samples are accepted. */
+  /**
+   * Encodes the next samples, given as one array per channel. `first` is the index of the first of these samples in
+   * the whole sound. Resolves when the encoder accepts more samples.
+   */
   add(planes: readonly Float32Array[], first: number): Promise<void>;
   /** Resolves when all samples have been encoded and their packets were delivered. */
   flush(): Promise<void>;

@@ -26,7 +26,7 @@ function box(type: string, ...parts: (readonly number[] | Bytes)[]): Bytes {
   return data;
 }
 
-const full = (type: string, flags: number, ...parts: (readonly number[] | Bytes)[]): Bytes =>
+const fullBox = (type: string, flags: number, ...parts: (readonly number[] | Bytes)[]): Bytes =>
   box(type, u32(flags), ...parts);
 
 export interface SoundTrackSettings {
@@ -63,39 +63,42 @@ function sampleTables({ rate, frames, dataStart }: SoundTrackSettings): Bytes[] 
     zeros(2),
   );
   return [
-    full("stsd", 0, u32(1), entry),
-    full("stts", 0, u32(1), u32(frames), u32(1)),
-    full("stsc", 0, u32(runs.length), runs.flat().flatMap(u32)),
-    full("stsz", 0, u32(FRAME_BYTES), u32(frames)),
-    full("stco", 0, u32(offsets.length), offsets.flatMap(u32)),
+    fullBox("stsd", 0, u32(1), entry),
+    fullBox("stts", 0, u32(1), u32(frames), u32(1)),
+    fullBox("stsc", 0, u32(runs.length), runs.flat().flatMap(u32)),
+    fullBox("stsz", 0, u32(FRAME_BYTES), u32(frames)),
+    fullBox("stco", 0, u32(offsets.length), offsets.flatMap(u32)),
   ];
 }
 
-/** Returns the description of a track with uncompressed 16-bit stereo sound. */
+/**
+ * Returns the `trak` box of an MP4 file for a sound track with uncompressed 16-bit stereo sound. The box contains the
+ * track's settings and the positions of its samples, but not the samples.
+ */
 export function soundTrack(settings: SoundTrackSettings): Bytes {
   const { id, rate, frames, duration } = settings;
-  const place = [...zeros(8), ...u16(0), ...u16(1), ...u16(0x100), ...u16(0)];
+  const layerAndVolume = [...zeros(8), ...u16(0), ...u16(1), ...u16(0x100), ...u16(0)];
   return box(
     "trak",
-    full(
+    fullBox(
       "tkhd",
       ENABLED_IN_FILM,
       zeros(8),
       u32(id),
       u32(0),
       u32(duration),
-      place,
+      layerAndVolume,
       MATRIX.flatMap(u32),
       zeros(8),
     ),
     box(
       "mdia",
-      full("mdhd", 0, zeros(8), u32(rate), u32(frames), u16(UNDETERMINED_LANGUAGE), u16(0)),
-      full("hdlr", 0, u32(0), ascii("soun"), zeros(12), ascii("SoundHandler\0")),
+      fullBox("mdhd", 0, zeros(8), u32(rate), u32(frames), u16(UNDETERMINED_LANGUAGE), u16(0)),
+      fullBox("hdlr", 0, u32(0), ascii("soun"), zeros(12), ascii("SoundHandler\0")),
       box(
         "minf",
-        full("smhd", 0, zeros(4)),
-        box("dinf", full("dref", 0, u32(1), full("url ", 1))),
+        fullBox("smhd", 0, zeros(4)),
+        box("dinf", fullBox("dref", 0, u32(1), fullBox("url ", 1))),
         box("stbl", ...sampleTables(settings)),
       ),
     ),

@@ -31,16 +31,16 @@ async function readFilm(file: Blob): Promise<Film> {
 }
 
 /**
- * Returns the boxes of an MP4 index that the new file keeps, and the highest track id. With `replace`, sound tracks
- * are left out.
+ * Copies the tracks and other boxes from the index of an MP4 file, for the index of a new file. With `withoutSound`,
+ * sound tracks are left out. `lastId` is the highest id of the copied tracks.
  */
-function keptParts(moov: Bytes, replace: boolean): { body: Bytes; lastId: number } {
+function keptParts(moov: Bytes, withoutSound: boolean): { body: Bytes; lastId: number } {
   const view = viewOf(moov);
   let lastId = 0;
   const kept = boxes(view, 0, moov.length).filter((box) => {
     if (box.type !== "trak") return true;
     const handler = child(view, box, "mdia", "hdlr");
-    if (replace && handler && text4(view, handler.body + 8) === "soun") return false;
+    if (withoutSound && handler && text4(view, handler.body + 8) === "soun") return false;
     const header = child(view, box, "tkhd");
     if (header)
       lastId = Math.max(lastId, view.getUint32(header.body + (view.getUint8(header.body) ? 20 : 12)));
@@ -76,10 +76,10 @@ function moveChunks(view: DataView<ArrayBuffer>, shift: number): void {
 }
 
 /**
- * Sets the film's duration in the MP4 header to at least `seconds`, the duration of the sound. Returns the sound's
- * duration in the film's time units.
+ * Writes two values into the header of an MP4 index: the film's duration, which must be at least `seconds`, and the
+ * next free track id, which follows the id of the new sound track. Returns `seconds` in the film's time units.
  */
-function setHeader(view: DataView<ArrayBuffer>, seconds: number, lastId: number): number {
+function setHeader(view: DataView<ArrayBuffer>, seconds: number, maxTrackId: number): number {
   const header = boxes(view, 0, view.byteLength).find(({ type }) => type === "mvhd");
   if (!header) return Math.round(seconds * 1000);
   const long = view.getUint8(header.body) === 1;
@@ -89,7 +89,7 @@ function setHeader(view: DataView<ArrayBuffer>, seconds: number, lastId: number)
   // enough to need the upper half.
   const durationAt = scaleAt + (long ? 8 : 4);
   if (duration > view.getUint32(durationAt)) view.setUint32(durationAt, duration);
-  view.setUint32(header.end - 4, lastId + 2);
+  view.setUint32(header.end - 4, maxTrackId + 2);
   return duration;
 }
 

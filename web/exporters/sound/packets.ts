@@ -11,15 +11,16 @@ export interface AudioEncodeStats {
   length: number;
   /** Number of packets from which an ADTS header was removed. */
   adts: number;
-  /**
-   * Decoder configuration of the sound in hexadecimal, as the encoder provided it (`desc`) and as it was corrected
-   * for the film (`descFixed`).
-   */
+  /** Decoder configuration of the sound in hexadecimal, as the encoder provided it. */
   desc: string | null;
+  /** Decoder configuration in hexadecimal, as it was corrected for the film. */
   descFixed: string | null;
+  /** Sample rate and number of channels of the encoded sound. */
   outRate: number | null;
   outCh: number | null;
+  /** Time of the first packet, in microseconds. */
   firstTs: number | null;
+  /** Whether the encoder has changed the sample rate. The sound is then replaced by uncompressed sound. */
   rateMismatch: boolean;
 }
 

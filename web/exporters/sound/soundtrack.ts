@@ -62,7 +62,8 @@ class FilmSound implements Soundtrack {
   }
 
   async reach(time: number): Promise<void> {
-    // If the encoder fails to accept a piece, encoding ends, and the loop must not wait for further pieces.
+    // Wait until the encoder has accepted the sound up to `time`. If the encoder rejects a piece of sound, `#feeding`
+    // ends the encoding and sets `#fedSeconds` to infinity, which ends this loop.
     while (this.#fedSeconds < time) await this.#latestPiece.catch(() => this.#feeding);
   }
 

@@ -1,7 +1,4 @@
-/**
- * Changes the speed of a sound without changing its pitch. Overlapping pieces of the sound are placed closer together
- * or further apart. Each piece is shifted slightly, so that its wave continues the previous piece.
- */
+/** A sound whose speed is to be changed without changing its pitch. */
 export interface StretchJob {
   channels: readonly Float32Array[];
   rate: number;
@@ -18,13 +15,15 @@ export interface StretchJob {
  */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
 /**
- * Maximum distance in seconds by which a piece is shifted to continue the previous one smoothly: half a wave of the
- * lowest notes.
+ * The stretched sound is made of short overlapping pieces of the original sound. Each piece may be shifted by this
+ * many seconds, so that its wave continues the wave of the previous piece. The value is half a wave of the lowest
+ * notes.
  */
 const MAX_SHIFT_SECONDS = 0.01;
 const COARSE_STEP = 8;
 /**
- * When two pieces of sound are compared, only every fourth sample is used. This gives the same result as using all.
+ * When two places of the original sound are compared, only every fourth sample is used. This gives the same result as
+ * using all samples.
  */
 const COMPARE_STEP = 4;
 /** Added to the measured loudness, so that nearly silent parts don't count as similar to everything. */
@@ -100,40 +99,43 @@ function addPiece(
 }
 
 /**
- * Changes the speed of a sound. `rest` is called regularly during the work and may return a promise, to let the page
- * react to the user.
+ * Changes the speed of a sound without changing its pitch. To do this, short overlapping pieces of the original sound
+ * are placed closer together or further apart.
+ *
+ * `rest` is called after each piece and may return a promise, to let the page react to the user.
  */
 export async function stretchSound(
   { channels, rate, start, speed, length }: StretchJob,
   rest?: () => Promise<void> | undefined,
 ): Promise<Float32Array<ArrayBuffer>[]> {
-  const size = rate >= 32_000 ? 2048 : 1024;
-  const overlap = Math.min(size / 4, overlapAt(speed));
-  const hop = size / overlap;
-  const half = size / 2;
-  const reach = Math.round(rate * MAX_SHIFT_SECONDS);
+  const pieceSamples = rate >= 32_000 ? 2048 : 1024;
+  const overlap = Math.min(pieceSamples / 4, overlapAt(speed));
+  const pieceDistance = pieceSamples / overlap;
+  const halfPiece = pieceSamples / 2;
+  const maxShift = Math.round(rate * MAX_SHIFT_SECONDS);
   const fade = Float32Array.from(
-    { length: size },
-    (_, i) => (1 - Math.cos((2 * Math.PI * i) / size)) / overlap,
+    { length: pieceSamples },
+    (_, i) => (1 - Math.cos((2 * Math.PI * i) / pieceSamples)) / overlap,
   );
-  // Align the centres of corresponding pieces in the original and in the stretched sound. If their beginnings were
-  // aligned, the sound would be late at high speeds and early at low ones.
-  const ideal = (at: number) => Math.round(start + (at + half) * speed) - half;
-  // The stretched sound consists of overlapping pieces of the original. The first piece begins before the stretched
-  // sound, so that its first samples are covered by as many pieces as all others and aren't too quiet.
-  const first = hop - size;
-  const searchMargin = 2 * reach + size;
+  // Returns the first sample to copy from the original sound for the piece that begins at sample `at` of the
+  // stretched sound. The centres of both pieces are aligned. If their beginnings were aligned, the sound would be
+  // late at high speeds and early at low ones.
+  const sourceStartOf = (at: number) => Math.round(start + (at + halfPiece) * speed) - halfPiece;
+  // The first piece begins before the stretched sound. Its first samples are then covered by as many pieces as all
+  // others, and aren't too quiet.
+  const firstPieceAt = pieceDistance - pieceSamples;
+  const searchMargin = 2 * maxShift + pieceSamples;
   const matcher = new Matcher(
     channels,
-    ideal(first) - searchMargin,
-    ideal(length) + searchMargin + size,
-    half,
-    reach,
+    sourceStartOf(firstPieceAt) - searchMargin,
+    sourceStartOf(length) + searchMargin + pieceSamples,
+    halfPiece,
+    maxShift,
   );
   const output = channels.map(() => new Float32Array(length));
-  let from = ideal(first);
-  for (let at = first; at < length; at += hop) {
-    if (at > first) from = matcher.best(ideal(at), from + hop);
+  let from = sourceStartOf(firstPieceAt);
+  for (let at = firstPieceAt; at < length; at += pieceDistance) {
+    if (at > firstPieceAt) from = matcher.best(sourceStartOf(at), from + pieceDistance);
     for (const [channel, target] of output.entries()) addPiece(channels[channel], from, target, at, fade);
     const pause = rest?.();
     if (pause) await pause;

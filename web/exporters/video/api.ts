@@ -20,14 +20,21 @@ export interface EncoderConfig {
 }
 
 export interface VideoExportWCApi {
-  /** Switches for tests. The program itself never sets them. */
+  /** For tests: records films in real time instead of encoding them frame by frame. */
   disabled: boolean;
+  /** For tests: doesn't prefer the graphics card's encoder. */
   noHw: boolean;
+  /** For tests: never encodes sound as Opus. */
   noOpus: boolean;
+  /** For tests: always writes uncompressed sound. */
   forcePcm: boolean;
+  /** For tests: gets the frames of videos from video elements instead of decoding the files. */
   noDecode: boolean;
+  /** For tests: doesn't check the exported sound for damage. */
   noVerify: boolean;
+  /** For tests: treats the exported sound as damaged. */
   forceVerifyFail: boolean;
+  /** For tests: checks only this many seconds of the exported sound. */
   verifyWindow: number | null;
   /**
    * Set when the graphics card's encoder has failed. From then on, films are encoded by the processor until the
@@ -158,8 +165,9 @@ export interface SoundReport {
   fields: SoundFields;
   /** Description of the sound for the summary of the export, where it follows the text "tiếng: ". */
   info: string;
-  /** Warnings about the file format, and about audible problems. Warnings about pictures are shown between them. */
+  /** Warnings about the file format of the film. They are shown before warnings about pictures. */
   fileWarnings: string[];
+  /** Warnings about missing, silent or too loud sound. They are shown after warnings about pictures. */
   soundWarnings: string[];
 }
 

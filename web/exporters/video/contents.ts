@@ -5,16 +5,17 @@ import type { EncoderConfig } from "./api";
 import { isFilmed } from "./filmed";
 
 /**
- * Content hints for the encoder. With the hint for camera pictures, moving drawings leave visible traces on flat
- * colours of equal brightness. With the hint for drawings they don't, but films with camera pictures become several
- * times larger.
+ * Values of the video encoder's setting `contentHint`, which tells the encoder what the pictures show. With the value
+ * for camera pictures, moving drawings leave visible traces on flat colours of equal brightness. With the value for
+ * drawings they don't, but films with camera pictures become several times larger.
  */
 const CAMERA_HINT = "";
 const DRAWING_HINT = "detail";
 
 /**
- * Minimum duration in seconds of a part of the film that gets its own content hint. Each change of the hint costs a
- * complete key frame, so shorter parts keep the hint of their surroundings.
+ * Minimum duration in seconds for which the encoder is switched between its settings for camera pictures and for
+ * drawings. Each switch costs a complete key frame, so shorter parts of the film are encoded with the settings of the
+ * part before.
  */
 const MIN_PART_SECONDS = 1;
 /** Seconds of the film between two checks whether it shows mostly camera pictures or mostly drawings. */
@@ -28,10 +29,10 @@ const textOf = (bytes: AllowSharedBufferSource): string =>
   );
 
 /**
- * Whether the encoder's content hint can change during the film. An MP4 film has only one decoder configuration, so
- * the encoder must produce the same configuration with both hints.
+ * Whether the encoder's setting `contentHint` can change in the middle of a film. An MP4 film has only one decoder
+ * configuration, so the encoder must produce the same configuration with both values.
  */
-async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | null): Promise<boolean> {
+async function canSwitchHint({ video, W, H }: EncoderConfig, signal: AbortSignal | null): Promise<boolean> {
   const decoders = new Set<string>();
   const encoder = new VideoEncoder({
     output: (_, meta) => {
@@ -58,13 +59,18 @@ async function canChange({ video, W, H }: EncoderConfig, signal: AbortSignal | n
   }
 }
 
-/** Determines the content hint for each frame of a film: mostly camera pictures, or mostly drawings. */
+/**
+ * Chooses the video encoder's setting `contentHint` for each frame of a film: for camera pictures or for drawings.
+ */
 export class FilmContents {
   readonly #hasFilms = Project.allLayers().some(isFilm);
   #currentHint = CAMERA_HINT;
-  /** Index of the next frame for which the content hint (camera pictures or drawings) is determined again. */
+  /** Index of the next frame at which the program checks again whether the film shows camera pictures or drawings. */
   #nextCheck = 0;
-  /** Whether the encoder accepts another content hint during the film; undefined until this was tested. */
+  /**
+   * Whether the encoder can switch between its settings for camera pictures and for drawings in the middle of a film.
+   * Undefined until this was tested.
+   */
   #canChange?: boolean;
 
   constructor(
@@ -74,14 +80,17 @@ export class FilmContents {
     private readonly signal: AbortSignal | null,
   ) {}
 
-  /** Returns the content hint for frame `i`. Must be called for the frames in order. */
+  /**
+   * Returns the encoder's setting `contentHint` for frame `i`: for camera pictures or for drawings. Call this for all
+   * frames in their order.
+   */
   async at(i: number): Promise<string> {
     if (!this.#hasFilms) return DRAWING_HINT;
     if (i < this.#nextCheck || this.#canChange === false) return this.#currentHint;
     const hint = this.#hintOf(i);
     this.#nextCheck = this.#changeAfter(i, hint);
     if (hint === this.#currentHint || (i > 0 && !this.#lasts(i, hint))) return this.#currentHint;
-    this.#canChange ??= await canChange(this.config, this.signal);
+    this.#canChange ??= await canSwitchHint(this.config, this.signal);
     if (this.#canChange) this.#currentHint = hint;
     return this.#currentHint;
   }
@@ -91,8 +100,9 @@ export class FilmContents {
   }
 
   /**
-   * Returns the index of the next frame for which the content hint must be determined. `hint` is the content hint of
-   * frame `i`. If the hint changes before the next regular check, returns the exact frame of the change.
+   * Returns the index of the next frame at which the film must be checked for camera pictures or drawings. `hint` is
+   * the encoder setting that fits frame `i`. If another setting fits before the next regular check, returns the first
+   * frame of this change.
    */
   #changeAfter(i: number, hint: string): number {
     let next = i + Math.max(1, Math.round(CHECK_INTERVAL_SECONDS * this.fps));

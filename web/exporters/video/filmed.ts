@@ -8,14 +8,14 @@ import { compIn, timeInside } from "../../model/project/within";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Side in pixels of the small picture in which the areas covered by videos are drawn. */
+/** If videos cover at least this share of a frame, the frame is encoded with the settings for camera pictures. */
 const SMALL_SIDE_PX = 32;
 /** If videos cover at least this share of a frame, the frame is encoded with the settings for camera pictures. */
 const MIN_FILMED_SHARE = 0.5;
 
 /** Determines which areas of the picture are covered by videos at one point in time. */
 class FilmedPlaces {
-  /** Whether anything other than videos is visible. */
+  /** Whether the frame contains a visible layer that isn't a video. */
   isDrawn = false;
   #hasFilm = false;
 
@@ -28,7 +28,10 @@ class FilmedPlaces {
     });
   }
 
-  /** Returns the share of the canvas that is covered by videos, from 0 to 1. */
+  /**
+   * Returns the share of the frame that is covered by videos, from 0 to 1. The canvas is opaque where a video is
+   * visible and transparent elsewhere, so the share is the average alpha.
+   */
   shareOf(ctx: Ctx): number {
     if (!this.#hasFilm) return 0;
     const { data } = ctx.getImageData(0, 0, SMALL_SIDE_PX, SMALL_SIDE_PX);
@@ -47,8 +50,9 @@ class FilmedPlaces {
   }
 
   /**
-   * Returns a function that fills the area in which the layer shows a video, or clears the area in which the layer
-   * hides videos below it. Returns null if the layer does neither.
+   * For measuring how much of a frame is covered by videos: returns a function that paints the area of a video layer
+   * on the canvas. For an opaque layer above a video, the function erases the layer's area. Returns null if the layer
+   * changes nothing.
    */
   #contentOf(layer: Layer, t: number) {
     const child = compIn(layer);

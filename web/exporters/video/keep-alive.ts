@@ -131,7 +131,8 @@ function hold(): KeepAliveHandle {
     try {
       stopTone = playTone();
     } catch {
-      // If the browser can't play the tone, the export still works, but takes longer while the window is hidden.
+      // The inaudible tone only keeps the browser from slowing down the page while its window is hidden. The export
+      // works without the tone too.
     }
   }
   keepScreenOn(ended.signal).catch(() => {});

@@ -2,8 +2,9 @@ import type { ExportContext } from "../../core/defs";
 import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
 
-/** Shares of the progress bar: for mixing the sound before the pictures, and for the pictures. */
+/** Share of the progress bar for mixing the sound, which happens before the first picture is drawn. */
 const SOUND_SHARE = 0.02;
+/** Share of the progress bar for drawing and encoding the pictures. */
 const PICTURES_SHARE = 0.97;
 /** Minimum remaining time in seconds that is shown to the user. Shorter times would change too quickly. */
 const MIN_SHOWN_SECONDS = 2;
@@ -13,8 +14,8 @@ export class ExportProgress {
   readonly #start = performance.now();
   #i = 0;
   /**
-   * Time at which the first picture was drawn. The time before it says nothing about the duration of the remaining
-   * pictures.
+   * Time in milliseconds at which drawing of the first picture began. The remaining time is estimated from the
+   * pictures drawn since then, without the preparations before.
    */
   #firstPicture = this.#start;
 
