@@ -13,7 +13,10 @@ interface Entry {
   bytes: number;
   /** Number of the frame that showed the picture first. */
   since: number;
-  /** Undefined if the browser decodes the picture itself; null while it is being decoded here. */
+  /**
+   * The picture, decoded in advance. Undefined if the browser decodes the picture itself when drawing it; null while
+   * decoding is still under way.
+   */
   bitmap?: ImageBitmap | null;
   /** Factor by which the decoded picture is smaller than the original. */
   reduced: number;

@@ -3,8 +3,9 @@ import { type Box, wholePixels } from "../core/box";
 /** Number of transparent pixels to keep around the copied part of a picture, so that its edges stay smooth. */
 const TRANSPARENT_RIM = 2;
 /**
- * Maximum factor by which the copied part of a picture is downscaled. The edges of the part lie at multiples of this
- * factor, so that its pixels match those of the whole downscaled picture.
+ * Some pictures are mostly transparent. To draw them faster, only the part with the painted pixels is copied and
+ * drawn. The copy may be downscaled by up to this factor. The part begins at a multiple of this factor, so that the
+ * downscaled copy has the same pixels as the whole downscaled picture.
  */
 export const MAX_REDUCTION = 16;
 /**
@@ -13,7 +14,10 @@ export const MAX_REDUCTION = 16;
  */
 const MAX_COPIED_SHARE = 0.7;
 
-/** Returns the part of a picture to copy for faster drawing; null if drawing the whole picture is as fast. */
+/**
+ * Returns the rectangle around the painted pixels of a picture. Drawing a copy of this rectangle is faster than
+ * drawing the whole picture. Returns null if the rectangle is so large that a copy would save no time.
+ */
 export function partAround(painted: Box, width: number, height: number): Box | null {
   const { x0, y0, x1, y1 } = wholePixels(painted, width, height, TRANSPARENT_RIM)!;
   const down = (side: number) => Math.floor(side / MAX_REDUCTION) * MAX_REDUCTION;

@@ -19,7 +19,10 @@ import SparsePictureWorker from "./sparse-picture-worker?worker&inline";
  * quickly anyway.
  */
 const MIN_PICTURE_BYTES = 1 << 20;
-/** Larger pictures aren't searched for transparent areas, because the search needs this much memory once more. */
+/**
+ * Larger pictures aren't searched for transparent areas, because the search decodes the picture a second time and
+ * would need too much memory.
+ */
 const MAX_PICTURE_BYTES = 1 << 28;
 /** Pictures of shorter layers aren't searched for transparent areas. The layer would end before the search does. */
 const MIN_LAYER_SECONDS = 1;
@@ -70,7 +73,10 @@ function findPaintedPart(file: Blob): Promise<PaintedPart | undefined> {
 const lanes = Array.from({ length: MAX_PARALLEL }, () => takingTurns());
 let turn = 0;
 
-/** Copies of the painted parts, by picture. Drawing such a copy is faster than drawing the whole picture. */
+/**
+ * For large pictures that are mostly transparent: copies of the rectangle that contains all painted pixels. Drawing
+ * this copy is faster than drawing the whole picture.
+ */
 const copies = new MemoryCache<SparsePicture, ImageBitmap>({
   id: "sheet-parts",
   kind: "drawing",
@@ -83,9 +89,12 @@ const copies = new MemoryCache<SparsePicture, ImageBitmap>({
 });
 
 class SparsePicture {
-  /** Undefined until the painted part was found, or if the whole picture must be drawn. */
+  /**
+   * The rectangle that contains all painted pixels of the picture, and a copy of these pixels. Undefined while the
+   * picture is being searched, and if the whole picture must be drawn.
+   */
   part?: PaintedPart;
-  /** Resolves when the search for the picture's painted part has ended. */
+  /** Resolves when the search for the painted pixels has ended. */
   seen: Promise<void>;
   /**
    * The picture's file. The reference is weak: after a save, the file may belong to an outdated project file, which
@@ -178,8 +187,8 @@ function usedSparsePicture(layer: Layer): SparsePicture | undefined {
 }
 
 /**
- * Returns the painted part of an image layer's picture. Returns undefined if the whole picture must be drawn, or if
- * the part hasn't been found yet.
+ * Returns the rectangle that contains all painted pixels of an image layer's picture. Returns undefined if the
+ * picture has hardly any transparent areas or hasn't been searched yet.
  */
 export const knownPart = (layer: Layer): PaintedPart | undefined => sparsePictureOf(layer)?.part;
 
@@ -192,8 +201,8 @@ export function shownPart(layer: Layer): PaintedPart | undefined {
   return part?.picture || !part?.box ? part : undefined;
 }
 
-// An export waits until the painted parts of large pictures are found. Pictures drawn in part look slightly sharper
-// than whole ones, and the film must not change in the middle.
+// Before an export, wait until large pictures were searched for transparent areas. After the search, only their
+// painted part is drawn, which looks slightly sharper. This difference must not appear in the middle of a film.
 readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.seen });
 
 App.on("media:replaced", () => {

@@ -11,7 +11,10 @@ import type { OldPixels } from "./under";
 
 /** A brush stroke that is shown but not yet painted into the bitmap. */
 export interface LiveStroke {
-  /** Whether the stroke was painted into the bitmap or cancelled. */
+  /**
+   * False while the user draws the stroke. True as soon as the stroke was painted into the bitmap, and also if the
+   * stroke was cancelled.
+   */
   done: boolean;
   /** Number of pixels by which the stroke extends beyond the bitmap. */
   readonly bleed?: number;
@@ -23,16 +26,17 @@ export interface LiveStroke {
 export interface PaintedStroke {
   erase: boolean;
   color: string;
-  /** Width in bitmap pixels. */
+  /** Width of the stroke, in pixels of the bitmap. */
   sizePx: number;
-  /** Opacity in percent. */
+  /** Opacity of the stroke, in percent. */
   opacity: number;
   points: readonly Point[];
 }
 
 /**
- * One entry of the list of strokes that is saved with a drawing. Some features use the list to draw the strokes
- * again. The list never changes the bitmap.
+ * A stroke that was painted on a drawing. The strokes are saved in the project in addition to the drawing's pixels,
+ * because the animation of a hand that draws the picture follows them. The drawing itself is always shown from its
+ * saved pixels.
  */
 export interface StrokeRecord {
   readonly id: string;
@@ -72,7 +76,10 @@ export interface PaintEdit {
    * stroke ends outside it.
    */
   room: Box;
-  /** Box around all changed pixels. Tools extend it with `grow`. */
+  /**
+   * Box around all pixels that the tool has changed so far; null if there are none. Tools enlarge the box by calling
+   * `Draw.grow`.
+   */
   box: Box | null;
   /** Whether the edit erases. Alpha lock doesn't apply then. */
   erase: boolean;
@@ -101,7 +108,7 @@ export interface PaintOptions {
  * Functions that are called during every drag with a painting tool. Other parts of the program use them, for example
  * to enlarge the bitmap.
  */
-export interface PaintPart extends Ordered {
+export interface PaintHooks extends Ordered {
   /** Called before the bitmap is copied for undo. May give the layer another bitmap until the edit ends. */
   begin?(layer: Layer, options: PaintOptions): void;
   /**
@@ -110,8 +117,9 @@ export interface PaintPart extends Ordered {
    */
   room?(layer: Layer, options: PaintOptions): Box | null;
   /**
-   * Called when a finished stroke is about to be painted into the bitmap. `box` contains the stroke, in bitmap
-   * pixels. If the stroke extends beyond the bitmap, enlarges the bitmap and sets `edit.shift`.
+   * Called before a finished stroke is painted into the bitmap. `box` is the box around the stroke, in bitmap pixels.
+   * If this box extends beyond the bitmap, the function must enlarge the bitmap and set `edit.shift` to the position
+   * of the new top left corner.
    */
   widen?(edit: PaintEdit, box: Box): void;
   /**
@@ -126,11 +134,11 @@ export interface PaintPart extends Ordered {
   cancel?(layer: Layer): void;
 }
 
-/** Describes how a bitmap gets a new size or position while the picture stays at the same place on screen. */
+/** Tells how to correct positions that are stored for a drawing after its bitmap was enlarged or cropped. */
 export interface FrameMove {
-  /** Distance by which the pixels move inside the bitmap. */
+  /** Distance to add to positions that are measured from the bitmap's top left corner. */
   pixels: Point;
-  /** Distance by which the layer's own coordinates move. Their origin is the centre of the bitmap. */
+  /** Distance to add to positions that are measured from the bitmap's centre, such as the anchor point. */
   local: Point;
   /** Previous size of the bitmap, if the size changes. */
   from?: { w: number; h: number };
@@ -142,8 +150,8 @@ export interface FrameMove {
  */
 export interface FrameFollower extends Ordered {
   /**
-   * Whether the positions that `move` corrects are saved in the project. Undo then restores them by itself. All other
-   * positions are corrected by calling `move` again.
+   * Whether `move` corrects positions that are saved in the project, such as masks. Undo restores these positions by
+   * itself, so `move` isn't called again after undo.
    */
   saved?: boolean;
   move?(layer: Layer, by: FrameMove): void;
@@ -153,25 +161,31 @@ export interface FrameFollower extends Ordered {
    */
   holds?(layer: Layer): boolean;
   /**
-   * Returns true if the drawing's bitmap should have no empty space around the picture, for example because the layer
-   * is deformed by pins.
+   * Returns true if the drawing's bitmap should be only as large as the picture. For example, pins deform the whole
+   * bitmap, so empty space around the picture would be deformed too.
    */
   closes?(layer: Layer): boolean;
 }
 
-/** Converts between points of a deformed layer and points of the undeformed layer, for one kind of deformation. */
+/**
+ * One kind of deformation, such as deformation by pins. Converts between points on the deformed layer, as the user
+ * sees it, and points on the layer without this deformation.
+ */
 export interface PointStep extends Ordered {
   /**
-   * Converts a point of the deformed layer to the point of the undeformed layer that is shown there. Returns null or
-   * undefined if the point doesn't change.
+   * Converts a point on the deformed layer to the matching point on the layer without deformation. Returns null or
+   * undefined if both points are the same.
    */
   toRest(layer: Layer, point: Point, t: number): Point | null | undefined;
   /**
-   * Converts points (x, y, x, y, …) of the undeformed layer to the places where the deformed layer shows them.
+   * Converts points (x, y, x, y, …) on the layer without deformation to the matching points on the deformed layer.
    * Overwrites `points`. Returns false if the points don't change.
    */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;
-  /** Copies the deformation to another layer of the same size. Returns false if the layer is never deformed. */
+  /**
+   * Copies the settings of this deformation, such as the pins, from one layer to another layer of the same size.
+   * Returns false if the layer `from` is never deformed.
+   */
   pass(from: Layer, to: Layer): boolean;
 }
 
@@ -180,7 +194,10 @@ export const isPaintable = (layer: Layer | null | undefined): boolean =>
   layer?.type === "drawing" || layer?.type === "image";
 
 export interface DrawApi {
-  /** Longest side in pixels that a bitmap can get by conversion, growing or merging. */
+  /**
+   * Maximum width and height of a drawing's bitmap in pixels. Applies when an image is converted to a drawing, when
+   * drawings are merged, and when the user paints beyond the edge of a drawing.
+   */
   MAX_SIDE: number;
   /**
    * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
@@ -195,8 +212,8 @@ export interface DrawApi {
   /** Whether the layer is being painted on. Its pixels then change without events. */
   isOpen(layer: Layer): boolean;
   /**
-   * Paints a finished stroke into the bitmap, for edits with the option `late`. The rectangles in `pieces` contain
-   * the new pixels and must not overlap. `box` must contain all rectangles.
+   * Paints a finished stroke into the bitmap. Used by tools that don't change the bitmap before the stroke ends. The
+   * rectangles in `pieces` contain the new pixels and must not overlap. `box` must contain all rectangles.
    */
   paint(edit: PaintEdit, box: Box, pieces: Iterable<PaintPiece>): void;
   /** Extends the edit's box of changed pixels by a square around the pixel (x, y). `r`: half the square's side. */
@@ -229,7 +246,7 @@ export interface DrawApi {
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
   /** Whether the drawing's bitmap must keep its size, because the layer has settings that depend on the size. */
   keepsFrame(layer: Layer): boolean;
-  /** Whether the drawing's bitmap should have no empty space around the picture. */
+  /** Returns true if the drawing's bitmap should be only as large as the picture, without empty space around it. */
   wantsClose(layer: Layer): boolean;
   /**
    * Corrects all positions that are stored for a drawing, such as the anchor point, after its bitmap has got another
@@ -242,10 +259,12 @@ export interface DrawApi {
    */
   _shiftLocal(layer: Layer, dx: number, dy: number): void;
   /**
-   * Fills the connected area of similar colour around a pixel. Returns the changed box, or null if the pixel is
-   * outside the bitmap.
+   * Fills the connected area of similar colour around the pixel (x, y). Returns the changed box, or null if the pixel
+   * is outside the bitmap.
    *
-   * `frame` is the visible part of the bitmap: lines that touch its edges close an area.
+   * `grow`: number of pixels by which the filled area is enlarged, to cover the soft edges of outlines.
+   *
+   * `frame`: the visible part of the bitmap. The edges of this part stop the fill like an outline.
    */
   floodFill(
     canvas: Bitmap,
@@ -301,13 +320,16 @@ declare module "../../core/records" {
 export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ");
 
 /**
- * Conversions between points of a deformed layer and points of the undeformed layer. They are applied in this order
- * to find the bitmap pixel below the pointer.
+ * All kinds of deformation that a layer can have. To find the bitmap pixel below the pointer, they are undone in the
+ * order of this list.
  */
 export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
 
-/** Objects whose functions are called during every drag with a painting tool, for example to extend the undo step. */
-export const strokeParts = new OrderedList<PaintPart>("Phần của nét vẽ");
+/**
+ * Callbacks for each drag with a painting tool. With them, other parts of the program can change the bitmap before
+ * the user paints, or add their own changes to the undo step of the stroke.
+ */
+export const paintHooks = new OrderedList<PaintHooks>("Phần của nét vẽ");
 
 declare module "../../core/app" {
   interface Namespaces {

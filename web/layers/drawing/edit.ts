@@ -4,7 +4,7 @@ import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import { spares } from "../../core/spares";
 import { commitWorks, History, type KeptPixels, type PixelChange } from "../../model/history/api";
-import { Draw, type DrawApi, type PaintEdit, strokeParts } from "./api";
+import { Draw, type DrawApi, type PaintEdit, paintHooks } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
 import { OldPixels } from "./under";
@@ -52,9 +52,9 @@ export const edits = {
   begin(layer, options = {}) {
     // End the previous edit first. Its tool would otherwise continue on an outdated bitmap.
     Draw.finish();
-    strokeParts.each((part) => part.begin?.(layer, options));
+    paintHooks.each((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
-    const room = options.late ? strokeParts.first((part) => part.room?.(layer, options)) : null;
+    const room = options.late ? paintHooks.first((part) => part.room?.(layer, options)) : null;
     const { width, height } = canvas;
     currentEdit = {
       layer,
@@ -70,7 +70,7 @@ export const edits = {
   },
 
   paint(edit, box, pieces) {
-    strokeParts.each((part) => part.widen?.(edit, box));
+    paintHooks.each((part) => part.widen?.(edit, box));
     const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
     const isLocked = edit.layer.alphaLock && !edit.erase;
     for (const piece of pieces) {
@@ -111,14 +111,15 @@ export const edits = {
     const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
     if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
     let step = History.pixelStep(layer.id, rect, [changeOf(edit, box)], label);
-    strokeParts.each((part) => {
+    paintHooks.each((part) => {
       step = part.end?.(edit, step) ?? step;
     });
     History.push(step);
-    // Box around the changed pixels in the layer's present bitmap; undefined if unknown.
+    // Box around the changed pixels in the layer's present bitmap; undefined if any pixel may have changed.
+    // `step.rect` is missing if the edit has changed the bitmap's size.
     const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
-    // Without `snap`, the tool has already shown the finished stroke. If the bitmap has kept its size, the viewer
-    // needs no new frame.
+    // `snap` is a copy of the old bitmap. Tools without this copy have already shown the finished stroke on the
+    // screen, so the viewer needs no new frame unless the bitmap's size has changed.
     if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: changedBox });
     else pixelsChanged(layer, changedBox);
     return step;
@@ -126,7 +127,7 @@ export const edits = {
 
   cancelGrow(layer) {
     currentEdit = null;
-    strokeParts.each((part) => part.cancel?.(layer));
+    paintHooks.each((part) => part.cancel?.(layer));
   },
 
   keepAlpha({ ctx, snap }, x, y, w, h) {

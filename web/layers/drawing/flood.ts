@@ -21,8 +21,8 @@ export interface Picture {
 }
 
 /**
- * The filled area. `cells`: a mark for each pixel of the picture. `right` and `bottom`: the last column and row of
- * the area.
+ * The filled area of a picture. `cells` contains one byte for each pixel of the picture: `FOUND` (1) if the pixel is
+ * in the filled area, another value if not. The other fields are the first and last columns and rows of the area.
  */
 export interface Region {
   cells: Uint8Array;
@@ -100,18 +100,19 @@ export function connected(matches: Uint8Array, width: number, seed: number, fram
 }
 
 /**
- * Continues a filled area outside the visible part of the picture, which is given as a box. A pixel outside is filled
- * if it has the right colour and the nearest visible pixel is filled.
+ * Continues a filled area outside the visible part of the picture. The visible part is given as a box. A pixel
+ * outside is filled if it has the colour to be filled and the nearest visible pixel is filled.
  */
 function addOutside(region: Region, width: number, height: number, { x0, y0, x1, y1 }: Box): void {
   const { cells } = region;
   for (let y = 0; y < height; y++) {
-    const row = util.clamp(y, y0, y1 - 1) * width;
+    const nearestRow = util.clamp(y, y0, y1 - 1) * width;
     for (let x = 0; x < width; x++) {
-      // Skip the visible part (x0 to x1, y0 to y1), which is filled already.
+      // Skip the visible part, which is filled already. Its columns are `x0` to `x1`, and its rows are `y0` to `y1`.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
-      if (x >= width || cells[i] !== MATCHING || cells[row + util.clamp(x, x0, x1 - 1)] !== FOUND) continue;
+      if (x >= width || cells[i] !== MATCHING || cells[nearestRow + util.clamp(x, x0, x1 - 1)] !== FOUND)
+        continue;
       cells[i] = FOUND;
       region.left = Math.min(region.left, x);
       region.right = Math.max(region.right, x);
@@ -165,20 +166,20 @@ export function regionOf(
 }
 
 /**
- * Paints a filled area into an image with an opaque colour. The image shows a part of the picture in which the area
- * was found; `left` and `top` are the position of this part.
+ * Paints a filled area with an opaque colour. `data` contains the pixels to paint: a rectangle of the picture in
+ * which the area was found. `left` and `top` are the rectangle's position in this picture.
  */
 export function paintRegion(
   { data, width, height }: Picture,
   { cells }: Region,
-  cellsWidth: number,
+  pictureWidth: number,
   [left, top]: readonly [number, number],
   [r, g, b]: readonly number[],
 ): void {
   const [paint] = new Uint32Array(new Uint8ClampedArray([r!, g!, b!, 255]).buffer);
   const pixels = new Uint32Array(data.buffer, data.byteOffset, width * height);
   for (let row = 0; row < height; row++) {
-    const from = (top + row) * cellsWidth + left;
+    const from = (top + row) * pictureWidth + left;
     for (let x = 0; x < width; x++) if (cells[from + x] === FOUND) pixels[row * width + x] = paint!;
   }
 }

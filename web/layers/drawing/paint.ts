@@ -13,8 +13,8 @@ interface Paint {
   /** Box that contains all painted pixels; null if the bitmap is empty. */
   box: Box | null;
   /**
-   * Whether the box is exact. Strokes only enlarge the box, because finding its exact edges takes longer than a
-   * stroke.
+   * Whether `box` fits the painted pixels exactly. False after a stroke: a stroke only enlarges the box, because
+   * searching for the exact edges would take longer than the stroke.
    */
   close: boolean;
   part?: Part;
@@ -65,8 +65,8 @@ function findPaintBox(bitmap: Bitmap, within: Box | null): Box | null {
 }
 
 /**
- * Returns the cached box around a bitmap's painted pixels, or searches for it. The bitmap must not be changing.
- * `close`: whether the box must fit closely.
+ * Returns the cached box around a bitmap's painted pixels, or searches for it. The bitmap must not be changing. With
+ * `close`, the box must fit the painted pixels exactly.
  */
 function paintOn(bitmap: Bitmap, close: boolean): Paint {
   const paint = paintByBitmap.get(bitmap);
@@ -99,7 +99,7 @@ export function shownPart(layer: Layer): Part | null | undefined {
 
 /**
  * Updates the cached bounding box of a bitmap's painted pixels after a change. `box` contains the changed pixels;
- * omit it if any pixel may have changed. `close: false` means that the bounding box may be larger than necessary.
+ * omit it if any pixel may have changed.
  */
 export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   const paint = bitmap && paintByBitmap.get(bitmap);
@@ -110,8 +110,8 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
 }
 
 /**
- * Copies the cached bounding box of the painted pixels from a bitmap to its copy. (x, y): place of the original's top
- * left corner in the copy. `close`: whether the box is exact.
+ * Copies the cached bounding box of the painted pixels from one bitmap to another, after the pixels were copied too.
+ * (x, y) is the place of the original's top left corner in the copy.
  */
 export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = paintByBitmap.get(from);
@@ -124,8 +124,8 @@ export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
 }
 
 /**
- * Stores that all painted pixels of a bitmap are inside `box`, so that no search is needed. `close: false` means that
- * the box may be larger than necessary.
+ * Stores that all painted pixels of a bitmap are inside `box`, so that no search is needed. The box may be larger
+ * than necessary.
  */
 export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
   void paintByBitmap.set(bitmap, { box, close: false });
@@ -173,7 +173,8 @@ export const painted = {
   painted(layer) {
     const { canvas } = layer.rt;
     if (!canvas?.width || !canvas.height) return null;
-    // While the user paints, the changed pixels may still be discarded. So don't use the cached bounding box.
+    // While the user paints, the bitmap also contains pixels of the unfinished stroke, which may still be cancelled.
+    // So search the bitmap now, and don't cache the box that is found.
     if (isChanging(layer)) return findPaintBox(canvas, { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height });
     return paintOn(canvas, true).box;
   },

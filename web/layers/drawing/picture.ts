@@ -136,8 +136,10 @@ export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
 }
 
 /**
- * Loads a saved picture into the layer's bitmap, below anything that was painted meanwhile. Uses `rt`, which remains
- * valid when undo replaces the layer object. `blank`: the bitmap is still empty.
+ * Loads a drawing's saved picture from the given address into the layer's bitmap. Strokes that the user has painted
+ * while the picture was loading stay on top. `blank`: whether the bitmap is still empty.
+ *
+ * Only uses the layer's runtime data (`rt`), because undo replaces the layer object itself.
  */
 export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
   const reading = fileAt(address);
@@ -157,7 +159,8 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     picture.close();
     rt.savedPicture = undefined;
     rt.loading = null;
-    // The loaded file can be saved again if the bitmap contains nothing else.
+    // If nothing else was painted into the bitmap, the next save can write the loaded file again instead of encoding
+    // the bitmap.
     const isFileReusable = blank && rt.encoded === reading && file.type === "image/png";
     redrawIfNeeded(rt);
     App.emit("layer:pixels", { id });

@@ -17,7 +17,8 @@ export function* stripsOf(bitmap: Bitmap, { x0, y0, x1, y1 }: Box): Generator<St
   let rows = TILE_SIZE;
   while (rows > 1 && 4 * rows * (x1 - x0) > MAX_STRIP_BYTES) rows /= 2;
   for (let y = y0; y < y1; ) {
-    // A strip must not extend into a second row of the tiles that undo stores.
+    // Undo stores old pixels in square tiles. End each strip at the edge of a row of tiles at the latest, so that
+    // fewer tiles must be compared for each strip.
     const end = Math.min(y1, (Math.floor(y / rows) + 1) * rows);
     const image = penOf(bitmap).getImageData(x0, y, x1 - x0, end - y);
     yield { x: x0, y, image };

@@ -6,15 +6,18 @@ import { shownOf } from "../../engine/renderer/part";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** An unfinished stroke. The browser blends it with the picture below when drawing it. */
+/** A stroke that isn't painted into the bitmap yet. To show it, the browser blends it with the bitmap. */
 export interface BlendedPaint {
   opacity: number;
   mode: GlobalCompositeOperation;
-  /** Draws only the stroke, into the empty bitmap of `pen`. Returns false if there is nothing to draw. */
+  /**
+   * Draws the stroke alone on the empty canvas of the drawing context `pen`. Returns false if there is nothing to
+   * draw.
+   */
   lay(pen: Pen): boolean;
 }
 
-/** A bitmap with a stroke that isn't painted into it yet. */
+/** A bitmap, and a stroke that isn't painted into the bitmap yet. */
 export interface Painting {
   readonly target: Bitmap;
   /** Area in which the stroke can paint. */
@@ -22,8 +25,8 @@ export interface Painting {
   /** Areas that the stroke has touched. */
   readonly touched: Region;
   /**
-   * Returns the stroke inside `part`, to be blended with the bitmap by the browser. Returns null if the browser's
-   * result would be wrong; use `result` then.
+   * Returns the stroke inside `part`, so that the browser can draw it over the bitmap. Returns null if this would
+   * look wrong because the layer's transparent pixels are locked; use `result` then.
    */
   coat(part: Box): BlendedPaint | null;
   /**
@@ -40,8 +43,9 @@ export interface Painting {
 const views = new Spares("stroke-views", (width, height) => new OffscreenCanvas(width, height));
 
 /**
- * When only a part of the picture is drawn, the part starts at a multiple of this many pixels. Since pictures are
- * shrunk in steps of two, the part then gets exactly the same pixels as the whole picture.
+ * When only a part of a picture is drawn, the position of this part is a multiple of this many pixels. Drawing at a
+ * small scale may halve the picture's size several times. With this grid, the part then gets exactly the same pixels
+ * as the whole picture.
  */
 const PIECE_GRID = 64;
 
@@ -83,7 +87,7 @@ function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
 export class StrokeView {
   /**
    * Cached picture of the bitmap with the unfinished stroke, used while more than half of the picture is visible.
-   * `at`: the area that it covers.
+   * `cachedBox`: the area that it covers.
    */
   #whole: { canvas: Bitmap; at: Box } | null = null;
   /** Areas in which the cached picture is outdated. */
@@ -180,20 +184,20 @@ export class StrokeView {
     ctx.drawImage(canvas, x + at.x0, y + at.y0);
   }
 
-  #wholeFor(extent: Box) {
+  #wholeFor(shownBox: Box) {
     const { target, room, touched } = this.painting;
     const known = this.#whole;
-    if (known && areaOf(union(known.at, extent)) === areaOf(known.at)) return known;
+    if (known && areaOf(union(known.at, shownBox)) === areaOf(known.at)) return known;
     this.release();
-    const bounds = boundsOf(target);
-    // A stroke that extends beyond the bitmap can continue anywhere in its allowed area (`room`). Make the canvas
-    // large enough for this area.
-    const at = areaOf(extent) > areaOf(bounds) ? room : bounds;
-    const canvas = views.lend(at.x1 - at.x0, at.y1 - at.y0);
-    canvas.getContext("2d")!.drawImage(target, -at.x0, -at.y0);
-    // A restart of the browser's graphics process clears the canvas.
+    const bitmapBox = boundsOf(target);
+    // If the stroke extends beyond the bitmap, make the cached picture large enough for everything that the stroke
+    // may still reach (`room`). Otherwise the cached picture would be replaced again and again during the stroke.
+    const cachedBox = areaOf(shownBox) > areaOf(bitmapBox) ? room : bitmapBox;
+    const canvas = views.lend(cachedBox.x1 - cachedBox.x0, cachedBox.y1 - cachedBox.y0);
+    canvas.getContext("2d")!.drawImage(target, -cachedBox.x0, -cachedBox.y0);
+    // If the browser's graphics process restarts, the canvas becomes empty. Then draw a new one.
     canvas.addEventListener("contextrestored", this.#forget);
-    this.#whole = { canvas, at };
+    this.#whole = { canvas, at: cachedBox };
     this.#stale.take();
     this.#stale.addAll(touched);
     return this.#whole;

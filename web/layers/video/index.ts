@@ -41,8 +41,8 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
     rt.lastReversed = picture;
     return picture;
   }
-  // If decoding is too slow, show the previous picture again. The video element's own picture may be from any other
-  // time.
+  // If the frames of the reversed video aren't decoded in time, show the previous one again. Don't show the video
+  // element instead: it can't play backwards, so its picture may be from a completely different time.
   const last = Renderer.purpose === "film" || !rt.revReady?.() ? null : rt.lastReversed;
   return last && isOpenFrame(last) ? last : null;
 }

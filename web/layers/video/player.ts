@@ -87,7 +87,8 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   video.addEventListener("seeking", () => {
     isNew = false;
   });
-  // The new picture may arrive before or after the "seeked" event.
+  // The browser may deliver the new picture before or after the "seeked" event, so `showElement` is called in both
+  // cases.
   video.addEventListener("seeked", () => {
     showElement();
     redrawPaused(rt);
@@ -115,10 +116,10 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
   });
 }
 
-const sync = () => {
+const syncVideos = () => {
   if (Engine._started) Engine.syncMedia(Engine.playing);
 };
-let added: ReturnType<typeof setTimeout> | undefined;
+let syncTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Creates the video element of a clip. The engine keeps it at the clip's current time. */
 export function initPlayer({ id, rt, data }: Layer, url: string): void {
@@ -134,18 +135,19 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   video.addEventListener("emptied", () => {
     rt.pictured = false;
   });
-  video.addEventListener("loadedmetadata", sync);
+  video.addEventListener("loadedmetadata", syncVideos);
   // For some films the browser only knows the duration after it has reached their end.
-  video.addEventListener("durationchange", sync);
+  video.addEventListener("durationchange", syncVideos);
   rt.video = video;
   rt.showRightPicture = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
   followPictures(rt, video);
   watchFile(video);
   loadInTurn(video, url);
-  // Soon after clips were added, let the engine load the files near the playhead.
-  clearTimeout(added);
-  added = setTimeout(sync);
+  // When a project is opened, many clips are created at once. After the last one, let the engine load the video files
+  // near the playhead.
+  clearTimeout(syncTimer);
+  syncTimer = setTimeout(syncVideos);
   // Undo replaces the layer object but keeps its runtime data (`rt`). So find the present layer by its id.
   rt.revReady = () => {
     const layer = App.findLayer(id);

@@ -3,7 +3,7 @@
 import type { Layer } from "../../../core/records";
 import { plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
-import { Draw, type PaintOptions, strokeParts } from "../../../layers/drawing/api";
+import { Draw, type PaintOptions, paintHooks } from "../../../layers/drawing/api";
 import type { HistoryEntry } from "../../../model/history/api";
 import { Growth, paintableBox, widen } from "./growth";
 
@@ -26,7 +26,7 @@ function takeGrowth(layer: { rt: object }): Growth | undefined {
  */
 const canWait = (layer: Layer, { late }: PaintOptions) => late && !Renderer.isHooked(layer);
 
-strokeParts.add({
+paintHooks.add({
   id: "growth",
   order: 10,
 

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { frameFollowers, type PaintEdit, type PaintedStroke, strokeParts } from "../../../layers/drawing/api";
+import { frameFollowers, type PaintEdit, type PaintedStroke, paintHooks } from "../../../layers/drawing/api";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { StrokeLog, type StrokeLogApi, type StrokeRecord } from "../stroke-log-api";
 
@@ -86,7 +86,7 @@ function clear({ layer }: PaintEdit, step: HistoryEntry): void {
   History.chain(step, { undo: () => put(before), redo: () => put([]) });
 }
 
-strokeParts.add({
+paintHooks.add({
   id: "stroke-log",
   order: 50,
   end(edit, step) {
