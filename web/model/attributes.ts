@@ -42,14 +42,16 @@ export interface AttributePaste {
   /** Returns the new id that replaces the copied id `id`. Repeated calls return the same new id. */
   renew(id: string, prefix: string): string;
   /**
-   * Prepares the pasting of a list, such as the masks of a clip. Returns copies of the `copied` masks with new ids,
-   * which the caller stores in place of the `present` ones. Also replaces the keyframes of the masks.
+   * Call this to paste a list of things, such as the masks of a clip. Returns copies of the `copied` masks with new
+   * ids. The caller stores them in the clip, in place of the `present` masks. Keyframes of the masks are replaced
+   * too.
    *
-   * `owner` is the beginning of the masks' property names, such as "mask:"; `prefix` is the beginning of the new ids.
+   * `propPrefix` is the beginning of the masks' property names, such as "mask:"; `idPrefix` is the beginning of the
+   * new ids.
    */
   exchange<T extends Marked>(
-    owner: string,
-    prefix: string,
+    propPrefix: string,
+    idPrefix: string,
     present: readonly Marked[] | undefined,
     copied: readonly T[],
   ): T[];

@@ -28,8 +28,8 @@ export interface RowMeta {
 export interface LayerAside {
   layer: Omit<Layer, "rt">;
   /**
-   * Id of the layer that was directly above this one in the opened file; null if this was the top layer. Saving uses
-   * the id to keep the order of the layers.
+   * When the project is saved, the unknown layer is put directly below the layer with this id, where it was in the
+   * opened file. Null if it was the top layer.
    */
   below: string | null;
 }
@@ -65,11 +65,12 @@ declare module "../core/records" {
  * Returns the layers of a composition whose types this program doesn't know. New layers must not get the ids of these
  * layers, and the media that they use must not be deleted.
  */
-export const asideIn = ({ aside }: Composition): Layer[] => (aside ?? []).map(({ layer }) => layer as Layer);
+export const unknownLayersIn = ({ aside }: Composition): Layer[] =>
+  (aside ?? []).map(({ layer }) => layer as Layer);
 
 /** Returns all layers of the document whose types this program doesn't know. */
 export const layersAside = (): Layer[] =>
-  [...App.project.comps.values()].flatMap(({ comp }) => asideIn(comp));
+  [...App.project.comps.values()].flatMap(({ comp }) => unknownLayersIn(comp));
 
 /** Returns the settings of a new composition. The caller sets the id. */
 export function defaultComp(): Composition {

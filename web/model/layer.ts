@@ -17,7 +17,7 @@ declare module "../core/records" {
     /** Time in the layer's composition, in seconds. */
     t: number;
     v: PropValue;
-    /** If `interp` is missing, true means "ease" and false means "linear". True for new keyframes. */
+    /** Only used if `interp` is missing: true means the interpolation "ease", false means "linear". */
     smooth?: boolean;
     interp?: Interpolation;
   }
@@ -52,8 +52,9 @@ declare module "../core/records" {
     reverse?: boolean;
     shy?: boolean;
     /**
-     * Distance by which the origin of the layer's coordinates has moved, for example because a drawing has got larger
-     * at its left side. Layers whose parent this layer is are moved by the same distance, so that they stay in place.
+     * Distance by which the origin of this layer's coordinates has moved, for example because a drawing was enlarged
+     * at its left side. The layer's children are moved by the same distance, so that they stay in place in the
+     * picture.
      */
     childShift?: [number, number];
     labelColor?: string;
@@ -118,7 +119,7 @@ export const canSound = (layer: Layer): boolean =>
  * Whether the layer has a position in the picture. Guides, which only the viewer draws, have one too; sounds have
  * none.
  */
-export function hasPlace(layer: Layer): boolean {
+export function hasPosition(layer: Layer): boolean {
   return isVisual(layer) || Boolean(App.layerType(layer)?.drawGuide);
 }
 
@@ -172,8 +173,8 @@ function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
 }
 
 /**
- * Valid colours for label colours. They are inserted into CSS styles, so other texts from a file could change the
- * page.
+ * Matches valid label colours. Colours from an opened file are inserted into the CSS of the page. Any other text in
+ * their place could change how the page looks.
  */
 const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/-]+\))$/i;
 

@@ -35,11 +35,17 @@ interface MediaFacts {
   missing?: boolean;
   /** Name of the medium's file if it differs from `name`. */
   fileName?: string;
+  /** Name of the group in the media library, such as the name of the file from which the medium was imported. */
   group?: string;
+  /** Where the medium comes from: "psd" for a PSD file, "lib" for the character library; otherwise missing. */
   srcKind?: string;
   psd?: PsdLayerMeta;
   /** Set for media that came with an imported project file: id of the composition that was created from this file. */
   svlComp?: string;
+  /**
+   * Seed and settings with which a picture was generated. The program never sets these fields, but keeps them if an
+   * opened project contains them.
+   */
   aiSeed?: number;
   ai?: unknown;
 }

@@ -46,8 +46,8 @@ export const piecesOf = (clip: Layer, layers: readonly Layer[] = App.project.lay
   layers.filter((layer) => isPiece(layer, clip)).sort((a, b) => a.start - b.start);
 
 /**
- * When a clip is cut, each part gets its own copy of the clip's nested composition. Returns true if two layers of
- * such copies are copies of the same layer.
+ * Whether two layers are copies of the same original layer. When a clip is cut, each part gets its own copy of the
+ * clip's nested composition, so every layer inside exists once in each copy.
  */
 export const isCounterpart = (one: Layer, other: Layer): boolean =>
   (one.origin ?? one.id) === (other.origin ?? other.id);
@@ -72,7 +72,10 @@ export function markPieces(clip: Layer, piece: Layer): void {
   extendLists([clip], [piece]);
 }
 
-/** If parts of a cut clip were deleted, redirects references from them to the remaining parts. */
+/**
+ * Called after layers were deleted. If a deleted layer was a part of a cut clip, other layers may refer to this part,
+ * for example as their parent. Makes them refer to a remaining part of the clip instead.
+ */
 export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): void {
   const remainingPieceIds = new Map<string, string>();
   for (const layer of gone) {

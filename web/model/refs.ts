@@ -6,19 +6,21 @@ import { util } from "../core/util";
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
 
 /**
- * What happens to a reference from a pasted layer to a layer that wasn't copied with it:
+ * What happens when a layer is pasted, but another layer to which it refers wasn't copied:
  *
- * - together: the reference is removed. Meant for layers that only work as a pair.
+ * - "together": the reference is removed, because the two layers only work together.
  *
- * - anywhere: the reference stays, because it may lead to another composition.
+ * - "anywhere": the reference stays, because it may lead to a layer in another composition.
  *
- * - namesake: the reference is changed to a layer with the same type and name, if the composition has one. Otherwise
- * it stays.
+ * - "namesake": the reference is changed to a layer with the same name and type, if there is one. Otherwise it stays.
  */
-export type RefTie = "together" | "anywhere" | "namesake";
+export type UncopiedRefRule = "together" | "anywhere" | "namesake";
 
-/** Called with each id that a layer refers to. Returns the id to store instead, or null to remove the reference. */
-export type RefVisitor = (kind: RefKind, id: string, tie?: RefTie) => string | null;
+/**
+ * Called with each id to which a layer refers. Returns the id to store instead, or null to remove the reference.
+ * `ifUncopied` tells what to do if the layer was copied, but not the thing to which it refers.
+ */
+export type RefVisitor = (kind: RefKind, id: string, ifUncopied?: UncopiedRefRule) => string | null;
 
 /**
  * Describes where a feature stores ids of other layers, compositions or media inside a layer, so that copying and
@@ -49,7 +51,10 @@ export interface RefDef extends Ordered {
    * of a layer's new copy; undefined if it wasn't copied.
    */
   spread?(layer: Layer, more: (id: string) => string | undefined): void;
-  /** Called after layers have moved into a nested composition. Must keep the picture unchanged. */
+  /**
+   * Called after layers have moved into a new nested composition. Must adapt the feature's data, so that the layers
+   * look the same as before.
+   */
   nest?(move: NestedLayers): void;
 }
 
@@ -62,8 +67,8 @@ export interface NestedLayers {
   /** All layers that the open composition contained before some of them were moved into the new composition. */
   before: readonly Layer[];
   /**
-   * Copies a layer to the top of the new composition ("inside"), or to the open composition, right above the layer
-   * that shows the new one ("outside"). The copy is visible at the same place and time as the original.
+   * Copies a layer to the top of the composition `inner` ("inside"), or to the open composition, right above the
+   * layer `host` ("outside"). The copy is visible at the same place and time as the original.
    */
   copy(layer: Layer, where: "inside" | "outside"): Layer;
 }
@@ -75,16 +80,17 @@ export interface NestedLayers {
 export const refs = new OrderedList<RefDef>("Tham chiếu");
 
 /**
- * Functions that replace ids, one for each kind of id. They return the new id, or null to remove the reference. `tie`
- * tells what to do if the layer with this id wasn't copied. Ids of kinds without a function stay unchanged.
+ * Functions that replace ids, one for each kind of id. They return the new id, or null to remove the reference.
+ * `ifUncopied` tells what to do if the layer with this id wasn't copied. Ids of kinds without a function stay
+ * unchanged.
  */
-export type RefMaps = Partial<Record<RefKind, (id: string, tie?: RefTie) => string | null>>;
+export type RefMaps = Partial<Record<RefKind, (id: string, ifUncopied?: UncopiedRefRule) => string | null>>;
 
 const visitorOf =
   (maps: RefMaps): RefVisitor =>
-  (kind, id, tie) => {
+  (kind, id, ifUncopied) => {
     const map = maps[kind];
-    return map ? map(id, tie) : id;
+    return map ? map(id, ifUncopied) : id;
   };
 
 /** Replaces the ids to which the layers refer by the ids that `maps` returns. */
@@ -122,8 +128,9 @@ export interface CopiedLayers {
 }
 
 /**
- * Makes copies independent of their sources: ids defined inside them are replaced, and references between copied
- * layers lead to the copies. `outside` maps all other references.
+ * Makes copied layers independent of their originals: they get new ids for their keyframes, masks and so on, and
+ * refer to each other instead of the originals. `outside` returns new ids for all other references. `piece` is true
+ * if the copies are the second part of a cut clip.
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
@@ -131,8 +138,8 @@ export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, 
   const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
   renewIds(everyone);
   for (const { layers, ids, comp } of groups) {
-    const layer: RefMaps["layer"] = (id, tie) =>
-      ids.get(id) ?? anywhere(id) ?? (outside.layer ? outside.layer(id, tie) : id);
+    const layer: RefMaps["layer"] = (id, ifUncopied) =>
+      ids.get(id) ?? anywhere(id) ?? (outside.layer ? outside.layer(id, ifUncopied) : id);
     const maps = { ...outside, layer };
     remapRefs(layers, maps);
     if (comp) remapCompRefs(comp, maps);

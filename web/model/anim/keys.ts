@@ -4,7 +4,7 @@ import { util } from "../../core/util";
 import type { Interpolation } from "../layer";
 import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
-import { heldKeys, moveKeys } from "./moving";
+import { moveKeys, withTimesBefore } from "./moving";
 
 /** Part of `Anim` that finds, sets and moves keyframes. */
 export const keys = {
@@ -69,6 +69,6 @@ export const keys = {
   },
 
   shiftKeys(layer: Layer, dt: number, fps?: number): void {
-    moveKeys(heldKeys(Object.values(layer.keys ?? {}).flat()), dt, fps);
+    moveKeys(withTimesBefore(Object.values(layer.keys ?? {}).flat()), dt, fps);
   },
 } satisfies Partial<AnimApi>;

@@ -12,15 +12,17 @@ declare module "../../core/records" {
   }
 }
 
-/** A keyframe and its time when an edit began. */
+/** A keyframe, and its time before it was moved. */
 export interface KeyBefore {
   key: Keyframe;
   t: number;
 }
 
-export const heldKeys = (keys: readonly Keyframe[]): KeyBefore[] => keys.map((key) => ({ key, t: key.t }));
+export const withTimesBefore = (keys: readonly Keyframe[]): KeyBefore[] =>
+  keys.map((key) => ({ key, t: key.t }));
 
-const isHeld = (key: Keyframe | undefined): boolean => key !== undefined && Anim.interpOf(key) === "hold";
+const hasHoldInterpolation = (key: Keyframe | undefined): boolean =>
+  key !== undefined && Anim.interpOf(key) === "hold";
 
 /**
  * Returns the allowed time nearest to `t` for a keyframe, usually a whole frame. Keyframes of motions with adjustable
@@ -28,7 +30,7 @@ const isHeld = (key: Keyframe | undefined): boolean => key !== undefined && Anim
  * keyframes with "hold" interpolation are rounded; otherwise their value would appear a frame late.
  */
 export const allowedTime = (key: Keyframe, t: number, fps?: number): number =>
-  key.mo === undefined || isHeld(key) ? util.snapTime(t, fps) : util.exactTime(t, fps);
+  key.mo === undefined || hasHoldInterpolation(key) ? util.snapTime(t, fps) : util.exactTime(t, fps);
 
 /**
  * If the neighbours of a keyframe are less than this many frames apart, it is part of a continuous movement.
@@ -59,7 +61,7 @@ export function valueOnFrame(keys: readonly Keyframe[], index: number, t: number
     after &&
     after.t - before.t < MAX_MOVEMENT_FRAMES * frame &&
     !reversesAt(before.v, key.v, after.v);
-  if (!isInMovement || isHeld(key) || (t < key.t && isHeld(before))) return key.v;
+  if (!isInMovement || hasHoldInterpolation(key) || (t < key.t && hasHoldInterpolation(before))) return key.v;
   return Anim.valueRaw({ keys: { all: keys } } as unknown as Layer, "all", t) ?? key.v;
 }
 

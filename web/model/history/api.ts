@@ -83,7 +83,10 @@ export interface Rect {
 export interface CommitWork<T = any> extends Ordered {
   /** Finishes a running operation, such as a brush stroke, before a new transaction begins. */
   finish?(): void;
-  /** Whether an operation is running that depends on the current state. Redo is not possible meanwhile. */
+  /**
+   * Whether the user is in the middle of an edit that isn't an undo step yet, such as a brush stroke. Redo does
+   * nothing meanwhile, because it would change the drawing under the unfinished stroke.
+   */
   isUnderWay?(): boolean;
   /** Called when a transaction begins. The returned value is passed to `run` at the commit. */
   begin?(): T;
@@ -157,7 +160,10 @@ export interface HistoryApi {
   trim(keep: number): void;
 }
 
-/** Work that is done in every recorded edit, such as applying the rules for timeline rows. */
+/**
+ * Functions of features that run in every edit that can be undone. One of them, for example, makes sure that clips on
+ * the same timeline row don't overlap.
+ */
 export const commitWorks = new OrderedList<CommitWork>("Ghi bước hoàn tác");
 
 declare module "../../core/app" {

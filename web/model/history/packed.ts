@@ -24,7 +24,7 @@ const runBuffer = new Int32Array(TILE_SIZE * TILE_SIZE);
 
 /**
  * Compresses pixels by storing runs of equal pixels only once, which saves most of the memory for painted areas. The
- * given array may be changed afterwards.
+ * result shares no memory with `words`. Returns null if all pixels are transparent.
  */
 export function packPixels(words: Int32Array): PackedPixels | null {
   const { length } = words;

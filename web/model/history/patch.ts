@@ -42,8 +42,8 @@ function changedIn(one: ImageData, other: ImageData): Set<number> {
 }
 
 /**
- * One changed rectangle of a bitmap. It is compressed while the user is idle: only tiles that have changed are kept,
- * and of these only the version (before or after the change) that the bitmap doesn't contain at the moment.
+ * One changed rectangle of a drawing's bitmap, for undo and redo. It is compressed while the user is idle: only
+ * changed tiles are kept, and only the version that the bitmap doesn't show (for undo, the old pixels).
  */
 class Change {
   readonly #x: number;
@@ -88,14 +88,15 @@ class Change {
     return false;
   }
 
-  play(pen: Pen, done: boolean, left: number, top: number): void {
-    this.#isDone = done;
+  play(pen: Pen, isRedo: boolean, left: number, top: number): void {
+    this.#isDone = isRedo;
     if (this.#whole) {
-      // Compression into tiles isn't finished yet. It only keeps the pixels that the bitmap doesn't show at the
-      // moment. Undo or redo now swaps the shown pixels, so the tiles made so far are wrong: start again.
+      // The complete pictures (`#whole`) are still being compressed into tiles. The tiles made so far contain the
+      // pixels that this undo or redo is about to show. Only the pixels that are not shown must be kept, so start
+      // compressing again.
       this.#tiles = [];
       this.#row = 0;
-      put(pen, done ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);
+      put(pen, isRedo ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);
       return;
     }
     for (const tile of this.#tiles) {
@@ -132,12 +133,12 @@ export class PixelPatch {
   }
 
   /**
-   * Writes the new pixels (if `done` is true) or the old ones into the bitmap. The last argument is the patch's
-   * position in the bitmap.
+   * Restores the pixels after the stroke (`isRedo`) or before it (undo) in the drawing's bitmap. `x` and `y` are the
+   * position of the changed area in the bitmap.
    */
-  play(canvas: Bitmap, done: boolean, { x, y }: { x: number; y: number }): void {
-    if (done === this.#isDone) return;
-    this.#isDone = done;
-    for (const change of this.#changes) change.play(penOf(canvas), done, x, y);
+  play(canvas: Bitmap, isRedo: boolean, { x, y }: { x: number; y: number }): void {
+    if (isRedo === this.#isDone) return;
+    this.#isDone = isRedo;
+    for (const change of this.#changes) change.play(penOf(canvas), isRedo, x, y);
   }
 }

@@ -31,8 +31,8 @@ let runningEdits = 0;
 let pendingChange: ProjectChange | null = null;
 
 /**
- * Combines two changes, so that a single event reports both. `source` and `places` are only kept if they apply to
- * both changes.
+ * Combines the descriptions of two changes, so that a single event reports both. `source` (what has caused the
+ * change) and `places` (only positions, rotations or scales have changed) stay only if they are true for both.
  */
 function combineChanges(first: ProjectChange | null, second: ProjectChange): ProjectChange {
   const both = { ...first, ...second };
@@ -53,7 +53,10 @@ function withSingleEvent<T>(work: () => T): T {
   }
 }
 
-/** Whether an edit with the option `whole` is running. Edits inside that edit take no snapshots of their own. */
+/**
+ * Whether an edit is running that contains many other edits (option `whole` of `App.edit`). The inner edits then take
+ * no snapshots of the document for undo, because only the outer one becomes an undo step.
+ */
 let isWhole = false;
 
 /**
@@ -82,7 +85,10 @@ function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOp
   return result;
 }
 
-/** Runs an edit with the option `whole`: edits inside it take no snapshots of their own. */
+/**
+ * Runs an edit that contains many other edits. While `isWhole` is true, these inner edits take no snapshots of the
+ * document for undo.
+ */
 function runWhole<T>(fn: () => T): T {
   isWhole = true;
   try {
@@ -183,8 +189,9 @@ class Transaction implements HistoryTx {
   };
 
   /**
-   * Ends the transaction early. If another feature has added steps meanwhile, no step is added, because undoing this
-   * transaction would also undo their changes.
+   * Ends the transaction early, for example because the user presses undo. Its changes stay. They become an undo
+   * step, unless another feature has added a step since the transaction began: undoing this transaction would then
+   * also undo that step.
    */
   interrupt(): void {
     if (History.undoStack.at(-1) === this.#top) this.commit();

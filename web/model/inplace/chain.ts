@@ -26,8 +26,9 @@ function toOuterComp({ layer, compId }: InplaceLink, t: number): Matrix {
 }
 
 /**
- * Functions for editing a nested composition while the viewer shows the outer one. They convert positions and times
- * between both compositions.
+ * Part of `Inplace` that converts positions and times between a nested composition, which the user is editing, and
+ * the outer one, which the viewer shows. `chain` contains the ids of the layers in which the composition is nested,
+ * the outermost first.
  */
 export const chains = {
   resolve(hostId, chain) {

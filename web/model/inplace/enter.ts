@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Project } from "../project/api";
-import { frameFrom, frameUpTo } from "../project/timing";
+import { ceilToFrame, floorToFrame } from "../project/timing";
 import { timeInside } from "../project/within";
 import { Inplace, type InplaceApi } from "./api";
 import { layersOf } from "./chain";
@@ -11,8 +11,8 @@ let timesAtStart = { host: 0, child: 0 };
 
 /**
  * Returns the playhead's time in the outer composition, which the viewer shows while the user edits a nested one. If
- * the playhead hasn't moved since the user began, returns the time that was stored then. Converting the time back
- * could result in another frame.
+ * the playhead hasn't moved since the nested composition was opened, returns the time stored at that moment, because
+ * converting the time back could result in another frame.
  */
 const timeOutside = (): number =>
   Inplace.active() && App.state.time === timesAtStart.child ? timesAtStart.host : Inplace.hostTime();
@@ -23,13 +23,16 @@ function openAt(compId: string, time: number, selection: readonly string[]): voi
   const { state, project } = App;
   const { duration, fps } = project.comp;
   // Round to a frame of this composition. Keyframes set between two frames would take effect late.
-  state.time = frameUpTo(util.clamp(time, 0, Math.max(0, duration - util.timeOfFrame(1, fps))), fps);
+  state.time = floorToFrame(util.clamp(time, 0, Math.max(0, duration - util.timeOfFrame(1, fps))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
   state.selectedKeys = [];
   state.selectedProp = null;
 }
 
-/** Starts editing the nested composition to which the layers in `chain` lead, if it exists. */
+/**
+ * Opens a nested composition for editing, if it still exists. `chain` contains the ids of the layers in which it is
+ * nested, beginning with a layer of the composition `hostId`. `time` is the playhead's time in `hostId`.
+ */
 function editNested(
   hostId: string,
   chain: readonly string[],
@@ -42,7 +45,11 @@ function editNested(
   Inplace.st = { hostId, chain: [...chain], childId: resolved.childId };
 }
 
-/** Part of `Inplace` that starts and ends the editing of a nested composition while the outer one stays visible. */
+/**
+ * Part of `Inplace`: lets the user edit a nested composition while the viewer goes on showing the outer one
+ * (`hostId`). `chain` contains the ids of the layers in which the composition is nested, the outermost first. `st`
+ * describes what is being edited; null if it is no nested composition.
+ */
 export const entering = {
   enter(hostId, chain) {
     const { st } = Inplace;
@@ -63,11 +70,12 @@ export const entering = {
     const { st } = Inplace;
     if (!st || st.temp) return false;
     App.emit("drag:interrupt");
-    // Go to the first frame of the outer composition that isn't before the playhead. An earlier frame could show
-    // another picture of the nested composition.
-    const time = frameFrom(timeOutside(), Inplace.dispComp().fps);
+    // Set the playhead to a frame of the outer composition. Round up, because an earlier frame could show another
+    // picture of the nested composition.
+    const time = ceilToFrame(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
     openAt(st.hostId, time, App.state.selection);
+    // `bump` deletes the cached transform between both compositions. `_emit` also sends the events.
     if (silent) Inplace.bump();
     else Inplace._emit();
     return true;

@@ -120,7 +120,10 @@ export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
 export interface PathSplit {
   /** The new vertex, between the vertices `a` and `b`. */
   v: PathVertex;
-  /** New outgoing handle of `a` and new incoming handle of `b`, with which the curve keeps its shape. */
+  /**
+   * The new vertex splits the curve from vertex `a` to vertex `b`. So that the curve keeps its shape, `a` gets this
+   * new outgoing handle, and `b` this new incoming handle.
+   */
   a2: Pick<PathVertex, "ox" | "oy">;
   b2: Pick<PathVertex, "ix" | "iy">;
 }

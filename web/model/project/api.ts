@@ -104,7 +104,10 @@ export interface DocumentSection<T = unknown> extends Ordered {
    * contain the section.
    */
   load(value: T | undefined): void;
-  /** Adds the saved value of an imported project to this section of the open project. */
+  /**
+   * Called when another project is imported into the open one. Adds the feature's saved data from the imported
+   * project to those of the open project.
+   */
   merge?(value: T | undefined): void;
   /**
    * Set if the feature must receive its data last, after all other features have been loaded and the events for the
@@ -170,7 +173,10 @@ export interface Incoming {
   comps?: readonly SavedComp[];
   /** Layers for the open composition. */
   layers?: readonly SavedLayer[];
-  /** Maps media ids of the source to ids in the project, as returned by `Media.bringIn`. */
+  /**
+   * New ids of media: maps each media id in the imported data to the id in this project. `Media.bringIn` returns this
+   * map.
+   */
   media?: ReadonlyMap<string, string>;
   /**
    * New ids for references from imported layers to things that are not imported. Without this option, such references
@@ -198,8 +204,8 @@ export interface CopyOptions {
    */
   outside?: RefMaps;
   /**
-   * Set if the copy is the second part of a clip that is being cut. Unlike other copies, this one still belongs to
-   * the ready-made movements of the original.
+   * Set if the copy is the second part of a clip that is being cut. Copied keyframes usually lose their connection to
+   * a ready-made motion on the timeline. In the second part of a cut clip, they keep it.
    */
   piece?: boolean;
 }
@@ -217,8 +223,8 @@ export interface SplitOptions {
 
 export interface LoadOptions {
   /**
-   * Rebuilds the media library from the document's list. If omitted, layers are linked to existing media with the
-   * same names.
+   * Called with the project's list of media, to rebuild the media library. Without this function, the library stays
+   * as it is, and the layers use the media in it that have the same names.
    */
   restoreMedia?(list: MediaMeta[]): void;
   quiet?: boolean;
@@ -373,8 +379,8 @@ export interface PlaceSource extends Ordered {
 export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
 
 /**
- * Something besides a parent to which a layer can be attached, such as a bone. If the layer has parents, the topmost
- * parent is the one that is attached.
+ * A kind of thing, besides parent layers, to which a layer can be attached, such as the bone of a skeleton. While a
+ * layer has a parent, it follows only the parent.
  */
 export interface FrameSource extends PlaceSource {
   /**
@@ -390,20 +396,21 @@ export interface FrameSource extends PlaceSource {
 }
 
 /**
- * A frame source is something besides a parent to which layers can be attached, such as a bone. The positions of
- * these layers are relative to the bone. Edits that detach or replace such layers, or move them to another
+ * All kinds of things, besides parent layers, to which layers can be attached, such as bones. The position of an
+ * attached layer is relative to its bone. Edits that detach or replace such layers, or move them to another
  * composition, must use the functions of `carriers.ts`.
  */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 
 /** Keyframes that a layer has taken over from another layer. */
 export interface Inheritance {
-  /** The layer from which the keyframes were copied, and the name of the property to which they belong there. */
+  /** The layer from which the keyframes were copied. */
   from: Readonly<Layer>;
+  /** Name of the property that contains the original keyframes in the layer `from`. */
   prop: string;
   /**
-   * Name of the property in which the copied keyframes are stored now. May differ from `prop`, their property in the
-   * layer `from`.
+   * Name of the property that contains the copied keyframes in the layer that received them. May be another property
+   * than in the original layer.
    */
   own: string;
   keys: Keyframe[];
@@ -416,12 +423,15 @@ export interface Reframed extends Ordered {
    * from the old reference frame to the new one.
    */
   run(layer: Layer, frame: Matrix): void;
-  /** Called after the anchor point and the positions have moved by `by`, while the picture stayed in place. */
+  /**
+   * Called after the layer's anchor point was moved. So that the picture stays in place, the layer's position was
+   * changed by `by`, in pixels.
+   */
   moved?(layer: Layer, by: Pair): void;
   /**
-   * Called when a layer loses its `parents` but keeps their movement. Returns true if the keyframes of the parents
-   * must be copied for this, for example because they belong to a ready-made movement. Otherwise, new keyframes are
-   * created for the layer's own position, scale and rotation.
+   * Called when a layer loses its `parents` but must go on moving like them. Returns true if the layer must keep the
+   * parents' keyframes apart from its own, because they belong to a ready-made motion, for example. Otherwise, the
+   * movement is added to the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
   /**
@@ -429,10 +439,14 @@ export interface Reframed extends Ordered {
    * parents but keeps their movement.
    */
   gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
-  /** Called after a layer has lost its parents, and has got the keyframes `added` so that it moves as before. */
+  /**
+   * Called after a layer was detached from its `parents`. `added` contains the keyframes that were added to the
+   * layer, so that it goes on moving like its former parents.
+   */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }
 
+/** Functions of features that are called when layers get another parent or bone, or lose it. */
 export const reframed = new OrderedList<Reframed>("Khung mới");
 
 declare module "../../core/app" {

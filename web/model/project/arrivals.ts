@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { util } from "../../core/util";
-import { asideIn } from "../comp";
+import { unknownLayersIn } from "../comp";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SavedComp, type SavedLayer } from "./api";
@@ -37,7 +37,8 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 /** Prepares a composition for the import. Layers of unknown types get new ids too, and are stored in `aside`. */
 function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
   const ids = renumber(layers);
-  // The source may contain row ids although it has no row counter.
+  // The imported layers may already contain ids of timeline rows (`row`), even if the file doesn't contain the number
+  // for the next new row (`nextRow`). New rows must not get an existing id.
   const row = Math.max(0, ...layers.map((layer) => Project.idNum(layer.row ?? "")));
   const nextRow = Math.max(comp.nextRow ?? 1, row + 1);
   const settings = { ...Project.adoptComp(comp), id, nextRow, aside: asideOf(layers) };
@@ -76,10 +77,10 @@ export const importing = {
     for (const layer of layers) delete layer.row;
     Project.upgrade([...created, { comp: { ...App.project.comp }, layers }]);
     const groups = all.map(({ comp, layers, ids }): CopiedLayers => {
-      return { comp, ids, layers: [...layers, ...asideIn(comp)] };
+      return { comp, ids, layers: [...layers, ...unknownLayersIn(comp)] };
     });
-    // References to anything that wasn't imported are removed: in this project, the old id may belong to something
-    // else.
+    // Imported layers may refer to things that weren't imported. `outside` may return new ids for these references.
+    // Otherwise they are removed (null), because in this project, the old id may belong to something else.
     relateCopies([...groups, { layers, ids }], {
       layer: outside.layer ?? (() => null),
       media: (id) => media.get(id) ?? outside.media?.(id) ?? null,

@@ -1,7 +1,7 @@
 /**
- * A layer's carriers are the things that move it: its parent, the owner of a bone (`frameSources`), or a path
- * (`placeSources`). This file keeps the layer attached, or its picture in place, when an edit creates a layer from
- * another one, moves it to another composition or detaches it. Edits needn't know which kinds of carriers exist.
+ * A layer can be moved by a parent layer, by the bone of a skeleton (`frameSources`) or by a path (`placeSources`).
+ * This code calls them the layer's carriers. The functions here keep layers attached, or at least in place, when an
+ * edit replaces layers, detaches them or moves them to another composition.
  */
 
 import { App } from "../../core/app";
@@ -11,7 +11,7 @@ import { withoutAutoKey } from "../anim/auto-key";
 import { isPiece, piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, placeSources } from "./api";
-import { showsFigure } from "./figure-parts";
+import { isCharacterOpen } from "./figure-parts";
 import { keepInPlace } from "./hanging";
 import { dropInherited } from "./inherited";
 import { copyInherited } from "./inheriting";
@@ -19,14 +19,15 @@ import { framesPerLayer } from "./parents-motion";
 import { isFlat } from "./standing";
 
 /**
- * Attaches `to` to the same parent or bone as `from`, and copies the track matte. Both layers must already have the
- * same position, scale and rotation. `from` may also be a copy of a layer's data that was made before an edit.
+ * Attaches the layer `to` to the same parent or bone as the layer `from`, and gives it the same track matte. Both
+ * layers must already have the same position, scale and rotation. `from` may also be a copy of a layer's data that
+ * was made before an edit.
  */
 export function attachAlike(from: Readonly<Layer>, to: Layer): void {
   to.parent = App.Renderer.parentOf(from, from.start)?.id ?? null;
   copyInherited(from, to);
   frameSources.each((source) => source.handOn(from, to));
-  if (showsFigure()) to.figurePart = true;
+  if (isCharacterOpen()) to.figurePart = true;
   // The matte may have gone into another composition together with the replaced layer.
   if (from.matte && App.getLayer(from.matte.src)) to.matte = util.clone(from.matte);
 }
@@ -106,9 +107,9 @@ function visibleOn(carrier: Layer): Layer[] {
 }
 
 /**
- * Returns the time at which the picture must stay exactly the same when the layer's parent changes: the playhead, or
- * the nearest time at which the clip or something attached to it is visible. While the parent is scaled to zero, no
- * position can be computed, so the next possible time is used.
+ * When a layer gets another parent, its picture can only be kept exactly in place for one time. Returns this time:
+ * the playhead's, or the nearest time at which the clip or something attached to it is visible. Avoids times at which
+ * a parent is scaled to zero, because no position can be computed then.
  */
 export function exactTimeFor(child: Layer, parent: Layer | null): number {
   const { parentMatrix, childMatrix } = App.Renderer;
@@ -131,9 +132,9 @@ export function exactTimeFor(child: Layer, parent: Layer | null): number {
 }
 
 /**
- * Removes the parents of layers. The pictures stay in place; with `motion`, they also go on moving like the parents.
- * If a parent belongs to a whole timeline row, the other clips of the row lose it too. Layers that are attached to
- * bones stay attached.
+ * Removes the parents of layers. With `motion`, the layers go on moving as before; otherwise they only stay in place.
+ * If the parent was set for a whole timeline row, all clips of the row lose it. Layers that are attached to bones
+ * stay attached.
  */
 export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
@@ -156,15 +157,15 @@ interface LeaveOptions {
    */
   motion?: boolean;
   /**
-   * Time in seconds at which the layer must be shown exactly where it was before. At other times, there may be small
-   * differences. Default: the playhead.
+   * Time in seconds at which the picture must stay exactly in place when the layer is detached. At other times, there
+   * may be small differences. Default: the playhead's time, if the layer is visible then.
    */
   t?: number;
 }
 
 /**
- * Detaches layers from their parents, bones and paths. With `motion`, the layers go on moving as before. If a parent
- * was set for a whole timeline row, this setting is removed too.
+ * Detaches layers from those parents and bones for which `isParted` returns true; by default from all. With `motion`,
+ * the layers go on moving as before. If a parent was set for a whole timeline row, this setting is removed too.
  */
 export function leaveCarriers(
   layers: readonly Layer[],

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { asideIn } from "../comp";
+import { unknownLayersIn } from "../comp";
 import { extendLists } from "../pieces";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
@@ -42,7 +42,7 @@ function freshName(base: string): string {
 
 /** Gives new ids to the layers of unknown types in a copied composition. */
 function renumberAside({ comp }: CompData, ids: Map<string, string>): void {
-  for (const layer of asideIn(comp)) {
+  for (const layer of unknownLayersIn(comp)) {
     const id = Project.allocLayerId();
     ids.set(layer.id, id);
     layer.id = id;
@@ -59,7 +59,7 @@ function copyComp({ comp, layers }: CompData, sources: Sources): CopiedLayers {
   App.project.comps.set(copy.comp.id, copy);
   const ids = idsOf(copy.layers, sources);
   renumberAside(copy, ids);
-  return { comp: copy.comp, layers: [...copy.layers, ...asideIn(copy.comp)], ids };
+  return { comp: copy.comp, layers: [...copy.layers, ...unknownLayersIn(copy.comp)], ids };
 }
 
 export function insertAt(layer: Layer, copy: Layer): void {

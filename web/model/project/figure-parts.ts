@@ -15,7 +15,8 @@ declare module "../../core/records" {
 export const isFigurePart = ({ figurePart }: Layer): boolean => figurePart === true;
 
 /**
- * Whether the open composition contains nothing but a character. Such a composition is drawn without cropping at its
- * frame, which is what `isOpenFrame` tells.
+ * Whether the open composition contains nothing but a character. `isOpenFrame` returns true for such compositions,
+ * because characters aren't cropped at the edges of their composition.
  */
-export const showsFigure = (): boolean => App.Renderer.isOpenFrame(Project.getCompData(App.project.openId)!);
+export const isCharacterOpen = (): boolean =>
+  App.Renderer.isOpenFrame(Project.getCompData(App.project.openId)!);

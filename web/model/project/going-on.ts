@@ -1,7 +1,7 @@
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
-import { heldKeys, moveKeys } from "../anim/moving";
+import { moveKeys, withTimesBefore } from "../anim/moving";
 import { isCounterpart } from "../pieces";
 import { newId } from "../refs";
 import { Project } from "./api";
@@ -17,7 +17,10 @@ export interface CopiedKeyframe {
   from: Layer;
   prop: string;
   source: Keyframe;
-  /** The later part of the cut clip: either `layer` itself, or the clip whose nested composition contains `layer`. */
+  /**
+   * The part of the cut clip that received the keyframe. This is either `layer` itself, or the clip that shows the
+   * nested composition in which `layer` lies.
+   */
   clip: Layer;
 }
 
@@ -32,8 +35,8 @@ function movedProperties(layers: readonly Layer[], keys: ReadonlySet<Keyframe>):
   const lists = layers.flatMap((layer) =>
     Object.entries(layer.keys).map(([prop, list]) => ({ layer, prop, list })),
   );
-  const parts = lists.map(({ list, ...of }) => ({ ...of, keys: list.filter((key) => keys.has(key)) }));
-  return parts.filter(({ keys }) => keys.length);
+  const movements = lists.map(({ list, ...of }) => ({ ...of, keys: list.filter((key) => keys.has(key)) }));
+  return movements.filter(({ keys }) => keys.length);
 }
 
 /**
@@ -59,23 +62,24 @@ interface Span {
   /** Seconds by which the copied keyframes are shifted. */
   by: number;
   /**
-   * Time of the original movement at which the values of both layers are compared. Their difference is added to the
-   * copied values, so that the other layer moves from its own position.
+   * Time in seconds in the original movement. The copied values are adapted so that the layer that receives them
+   * keeps its own value at this time.
    */
   rest: number;
   fps: number;
-  /** Whether the other layer gets exactly the same values. Otherwise it moves from its own position. */
+  /** If true, the copied values are not adapted to the layer that receives them: it gets exactly the same values. */
   fixed?: boolean;
   /**
-   * Returns the value that the other layer has at rest, if this layer is in the middle of another movement at time
-   * `t`.
+   * If the layer that receives the keyframes is in the middle of another movement at time `t`, returns the value that
+   * its property has without this movement. Otherwise returns undefined.
    */
   restOf?: GoOnOptions["restOf"];
 }
 
 /**
- * Copies the keyframes of a movement to another layer. Keyframes that this layer already has during the movement are
- * replaced. The options are explained at `Span`.
+ * Copies the keyframes of a movement from one layer (`from`) to another (`layer`), `by` seconds later. Keyframes that
+ * are already there are replaced. Unless `fixed` is set, the values are shifted, so that `layer` moves from its own
+ * position and not from that of the other layer.
  */
 function copyOnto(
   layer: Layer,
@@ -83,15 +87,15 @@ function copyOnto(
   { by, rest, fps, fixed, restOf, ...span }: Span,
 ): Omit<CopiedKeyframe, "clip">[] {
   const half = 0.5 / util.fpsOf(fps);
-  const pose = Anim.valueRaw(from, prop, rest);
+  const sourceValue = Anim.valueRaw(from, prop, rest);
   const targetPose = restOf?.(Anim.sorted(layer, prop), rest + by) ?? Anim.valueRaw(layer, prop, rest + by);
-  const other = fixed ? pose : targetPose;
+  const targetValue = fixed ? sourceValue : targetPose;
   const copies = keys.map((key) => ({
     ...util.clone(key),
     id: newId("k"),
-    v: adaptedValue(key.v, pose, other),
+    v: adaptedValue(key.v, sourceValue, targetValue),
   }));
-  moveKeys(heldKeys(copies), by, fps);
+  moveKeys(withTimesBefore(copies), by, fps);
   const kept = (layer.keys[prop] ?? []).filter(
     ({ t }) => t < span.from + by - half || t > span.to + by + half,
   );
@@ -99,8 +103,9 @@ function copyOnto(
   return copies.map((key, i) => ({ layer, key, from, prop, source: keys[i]! }));
 }
 
-function deleteKeys(parts: readonly MovedProperty[], keys: ReadonlySet<Keyframe>): void {
-  for (const { layer, prop } of parts) layer.keys[prop] = layer.keys[prop]!.filter((key) => !keys.has(key));
+function deleteKeys(movements: readonly MovedProperty[], keys: ReadonlySet<Keyframe>): void {
+  for (const { layer, prop } of movements)
+    layer.keys[prop] = layer.keys[prop]!.filter((key) => !keys.has(key));
 }
 
 function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
@@ -111,15 +116,15 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
 /** Options for copying a movement to the later parts of a cut clip. */
 interface GoOnOptions {
   /**
-   * Time at which the movement ends, if that is later than its last keyframe. If this option is set, the caller must
-   * make the nested compositions long enough for the movement.
+   * Time in seconds at which the movement is going to end, if that is later than its last keyframe, for example
+   * because the user slows it down. Without this option, nested compositions that are too short are lengthened.
    */
   end?: number;
   /** Returns true for those later parts of the cut clip that must not get the movement. */
   without?(clip: Layer): boolean;
   /**
-   * Returns true if all parts of the cut clip must get exactly the same values for this property. Otherwise the
-   * movement begins at the value that the property has in the respective part.
+   * Returns true if all parts of a cut clip must get exactly the same values for this property. Otherwise the values
+   * are shifted, so that each part starts to move from its own value.
    */
   fixed?(prop: string): boolean;
   /**
@@ -130,19 +135,19 @@ interface GoOnOptions {
 }
 
 /**
- * Copies a movement to a later part of a cut clip. This part has its own nested composition, and `layers` are the
- * layers in it.
+ * Copies a movement to `clip`, a later part of a cut clip. Each part of a cut clip shows its own copy of the nested
+ * composition; `layers` are the layers in the copy that `clip` shows.
  */
 function copyToLaterPart(
   clip: Layer,
   layers: readonly Layer[],
-  parts: readonly MovedProperty[],
+  movements: readonly MovedProperty[],
   spanOf: (prop: string) => Span,
 ): CopiedKeyframe[] {
-  return parts.flatMap((part) => {
-    const counterparts = layers.filter((one) => isCounterpart(one, part.layer));
+  return movements.flatMap((movement) => {
+    const counterparts = layers.filter((one) => isCounterpart(one, movement.layer));
     return counterparts.flatMap((layer) =>
-      copyOnto(layer, part, spanOf(part.prop)).map((one) => ({ ...one, clip })),
+      copyOnto(layer, movement, spanOf(movement.prop)).map((one) => ({ ...one, clip })),
     );
   });
 }
@@ -161,7 +166,7 @@ export function continueMovement(
   const outer = host && Project.getCompData(Project.compIdOf(host))?.comp;
   if (!home || !outer || !keys.size) return [];
   const { from, to } = spanOf(keys);
-  const parts = movedProperties(home.layers, keys);
+  const movements = movedProperties(home.layers, keys);
   const made: CopiedKeyframe[] = [];
   for (let clip = successorOf(host); clip; clip = successorOf(clip)) {
     const begins = timeInside([host], clip.start);
@@ -170,21 +175,25 @@ export function continueMovement(
     if (!there || there.comp === home.comp || without?.(clip)) continue;
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
-    // If the movement has ended before this part of the cut clip begins, the picture in this part must not change.
-    // The copied values are then adapted to the end of the movement (`to`), otherwise to its start.
+    // The copied values are shifted so that the layers in `clip` keep their present values at the time `rest`. This
+    // is the end of the movement if it ends before `clip` begins, because the picture in `clip` must not change then.
+    // Otherwise it is the start of the movement.
     const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
-    made.push(...copyToLaterPart(clip, there.layers, parts, (prop) => ({ ...span, fixed: fixed?.(prop) })));
+    made.push(
+      ...copyToLaterPart(clip, there.layers, movements, (prop) => ({ ...span, fixed: fixed?.(prop) })),
+    );
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
   // The movement is only visible in later parts of the cut clip, so delete its keyframes in the first part.
   if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
-    deleteKeys(parts, keys);
+    deleteKeys(movements, keys);
   return made;
 }
 
 /**
- * `keys` are the keyframes of a movement that lasts until `end`. If a moved layer was cut, copies these keyframes to
- * the parts of the layer that begin after the last keyframe but before `end`. Returns the copies.
+ * `keys` are the keyframes of a motion that the user slows down, so that it is going to last until `end`. If a moved
+ * layer was cut after the last keyframe, the motion will reach its later parts, so copies the keyframes to them.
+ * Returns the copies.
  */
 export function continueOnPieces(
   layers: readonly Layer[],
@@ -193,15 +202,19 @@ export function continueOnPieces(
 ): CopiedKeyframe[] {
   const { to } = spanOf(keys);
   const made: CopiedKeyframe[] = [];
-  for (const part of movedProperties(layers, keys)) {
-    for (let clip = successorOf(part.layer); clip && clip.start < end - TOLERANCE; clip = successorOf(clip)) {
-      // This part of the cut clip already has keyframes of the movement, so neither this part nor later ones need
-      // copies.
-      if (clip.keys[part.prop]?.some((key) => keys.has(key))) break;
+  for (const movement of movedProperties(layers, keys)) {
+    for (
+      let clip = successorOf(movement.layer);
+      clip && clip.start < end - TOLERANCE;
+      clip = successorOf(clip)
+    ) {
+      // If `clip`, a later part of the cut layer, already contains keyframes of the movement, neither this part nor
+      // those after it need copies.
+      if (clip.keys[movement.prop]?.some((key) => keys.has(key))) break;
       if (clip.start < to - TOLERANCE) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);
-      const span = { ...spanOf(new Set(part.keys)), by: 0, rest: to, fps };
-      made.push(...copyOnto(clip, part, span).map((one) => ({ ...one, clip })));
+      const span = { ...spanOf(new Set(movement.keys)), by: 0, rest: to, fps };
+      made.push(...copyOnto(clip, movement, span).map((one) => ({ ...one, clip })));
     }
   }
   return made;

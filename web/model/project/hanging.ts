@@ -33,12 +33,12 @@ function withAutoKey(layer: Layer, t: number, change: () => void): void {
 }
 
 /**
- * Call this before a layer gets another parent or bone. Call the returned function afterwards: it converts the
- * layer's values and keyframes, so that the picture stays in place. If a copy of the layer is passed to the function,
- * the copy is converted instead.
+ * Call this before a layer gets another parent or bone, and the returned function afterwards. The function converts
+ * the layer's values and keyframes, so that the picture stays in place at time `t`. If a copy of the layer is passed
+ * to the function, it converts the copy instead.
  *
- * If the old parent was moving, the layer gets up to `moments` keyframes for each property, so that it moves as
- * before. With `whole`, this includes the movement of bones and paths.
+ * With `moments`, the layer also goes on moving like its old parent. It gets at most this many keyframes for each
+ * property. With `whole`, it also goes on moving like its old bone or path.
  */
 export function keepInPlace(
   layer: Layer,
@@ -50,23 +50,23 @@ export function keepInPlace(
   const place = shownPlace(layer, t);
   const { inherited } = layer;
   const moved = moments ? recordMotion(layer, t, moments, whole) : null;
-  return (one = layer) => {
-    const now = parentMatrix(one, t);
+  return (target = layer) => {
+    const now = parentMatrix(target, t);
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
-    withAutoKey(one, t, () => {
-      // Skip movements that the layer has just taken over from its former parents. They are already relative to the
-      // new parent.
-      if (one !== layer || inherited === layer.inherited) reframeInherited(one, frame, t);
-      convertValues(one, frame, place, t);
-      moved?.(one);
+    withAutoKey(target, t, () => {
+      // `inherited` contains movements that the layer keeps from former parents. If it was replaced since
+      // `keepInPlace` was called, the movements are already relative to the new parent. Otherwise convert them.
+      if (target !== layer || inherited === layer.inherited) reframeInherited(target, frame, t);
+      convertValues(target, frame, place, t);
+      moved?.(target);
     });
   };
 }
 
 /**
- * Moves the layer, including all keyframes, so that its transform in the composition is `world` at time `t`.
- * `carriedAt` is the time at which bones and paths are evaluated.
+ * Moves the layer, including all keyframes, so that its transform in the composition is `world` at time `t`. If the
+ * layer is attached to a bone, `carriedAt` is the time at which the bone's position is read.
  */
 export function placeAt(layer: Layer, world: Matrix, t: number, carriedAt = t): void {
   const { parentMatrix, localMatrix } = App.Renderer;

@@ -16,13 +16,13 @@ type Value = (typeof VALUES)[number];
  */
 export interface InheritedMove extends Pick<Layer, Value> {
   id: string;
-  /** Name of the former parent. */
+  /** Name of the layer that was the parent. The user sees it beside the keyframes of this movement. */
   name: string;
   flipH?: boolean;
   flipV?: boolean;
   /**
-   * Constant transform that is applied before this movement, for example the position of another former parent that
-   * didn't move.
+   * Constant transform that is applied before this movement. It comes, for example, from an outer parent that had no
+   * keyframes.
    */
   before: Matrix;
 }
@@ -92,8 +92,8 @@ const isMatrix = (value: unknown): boolean =>
   Array.isArray(value) && value.length === IDENTITY.length && value.every(Number.isFinite);
 
 /**
- * A layer may keep the movements of parents that it has lost (`inherited`). If these data are damaged in an opened
- * file, they are deleted, because the layer could be shown anywhere.
+ * `inherited` contains movements that a layer keeps from former parents. If these data are damaged in an opened file,
+ * deletes them. Otherwise the layer could appear in a wrong place.
  */
 documentUpgrades.add({
   id: "inherited",

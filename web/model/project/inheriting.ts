@@ -7,8 +7,9 @@ import { type Inheritance, reframed } from "./api";
 import { dropInherited, type InheritedMove, inheritedProp, inheritedProps, VALUES } from "./inherited";
 
 /**
- * Collects the movements of a layer's parents, beginning with the outermost parent: their positions, scales and
- * rotations (`moves`), and their keyframes (`keys`). `end` is a constant transform after the last movement.
+ * Collects the movements of all parents of a layer, the outermost parent first. Each parent with keyframes gets an
+ * entry in `moves` (position, scale and rotation), and copies of its keyframes in `keys`. Parents without keyframes
+ * only add a constant transform to the next entry, or to `end` if no entry follows.
  */
 class MovementChain {
   readonly moves: InheritedMove[] = [];
@@ -22,8 +23,8 @@ class MovementChain {
   }
 
   /**
-   * Adds a copy of a parent's movement: anchor point, position, scale and rotation, with their keyframes. `nameOf`
-   * returns the name of the property that contains the keyframes, for example of the position.
+   * Adds a copy of a parent's movement. Its keyframes are copied from the layer `from`. `nameOf` returns the name of
+   * the property in that layer for "pos", "scale", "rotation" and "anchor".
    */
   #add(from: Layer, values: InheritedMove | Layer, nameOf: (value: (typeof VALUES)[number]) => string): void {
     const id = newId("im");

@@ -5,7 +5,7 @@ import { layerTypes } from "../../core/registry";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { History } from "../history/api";
-import { hasPlace, newLayer } from "../layer";
+import { hasPosition, newLayer } from "../layer";
 import { redirectRefs } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { replaceItems } from "../tracks/place";
@@ -15,7 +15,10 @@ import { emptyRt, mediaAddresses } from "./media";
 
 /** Default duration of a new layer in seconds. */
 export const DEFAULT_DURATION = 5;
-/** If less than this many seconds remain until the end of the composition, a new clip keeps its full length. */
+/**
+ * New layers are usually shortened so that they end together with the composition. If less than this many seconds of
+ * a layer would remain, it keeps its full length.
+ */
 const MIN_REMAINING_SECONDS = 0.5;
 
 export const changedStructure = (): void => History.announce({ structure: true });
@@ -87,11 +90,13 @@ export const layers = {
   insertIndex(aboveRow?: string | null, added: readonly Layer[] = []): number {
     const all = App.project.layers;
     if (aboveRow === "__bottom") return all.length;
-    // Sounds are usually at the bottom. A picture inserted right above a selected sound would be hidden behind the
-    // film, so pictures ignore selected sounds.
-    const isSeen = !added.length || added.some(hasPlace);
-    const counts = (layer: Layer) => App.state.selection.includes(layer.id) && (hasPlace(layer) || !isSeen);
-    const above = aboveRow ?? all.find(counts)?.row;
+    // Sounds usually lie at the bottom of the timeline. A new picture right above a selected sound would be hidden
+    // behind other pictures. So a new picture is inserted above the selected picture, and selected sounds are
+    // ignored.
+    const addsPicture = !added.length || added.some(hasPosition);
+    const isNeighbour = (layer: Layer) =>
+      App.state.selection.includes(layer.id) && (hasPosition(layer) || !addsPicture);
+    const above = aboveRow ?? all.find(isNeighbour)?.row;
     return above
       ? Math.max(
           0,

@@ -3,7 +3,7 @@ import type { Composition, Layer } from "../../core/records";
 import { isPiece } from "../pieces";
 import { Project } from "./api";
 import { hostedComp } from "./nesting";
-import { frameFrom } from "./timing";
+import { ceilToFrame } from "./timing";
 import { timeAround, timeInside } from "./within";
 
 const START_TOLERANCE = 1e-6;
@@ -59,9 +59,9 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
 }
 
 /**
- * Lengthens a composition so that it lasts until `end`, with all layers that filled it. Also lengthens `host`, the
- * clip that shows the composition, but not beyond the next part of a cut clip. Returns `end`, or the time at which
- * that next part begins.
+ * Lengthens a composition so that it lasts until `end`, and all its layers that lasted until the old end. Also
+ * lengthens `host`, the clip that shows the composition. If `host` is a part of a cut clip, it can't reach beyond the
+ * start of the next part; the time of that start is then returned instead of `end`.
  */
 export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {
   const data = Project.getCompData(compId);
@@ -71,16 +71,16 @@ export function lengthen(compId: string | null, end: number, { host, parts }: Le
   const next = outer && successorOf(host);
   const until = next ? Math.min(end, timeInside([host], next.start)) : end;
   const before = comp.duration;
-  if (until > before + START_TOLERANCE) setDuration(comp, frameFrom(until, parts ?? comp.fps));
+  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, parts ?? comp.fps));
   if (!host) return until;
   lengthenLayers(
     layers,
     host,
     before,
-    Math.max(frameFrom(until, comp.fps), comp.duration > before ? comp.duration : 0),
+    Math.max(ceilToFrame(until, comp.fps), comp.duration > before ? comp.duration : 0),
   );
   if (!outer) return until;
-  const seen = frameFrom(timeAround([host], until, outer.comp.fps), outer.comp.fps);
+  const seen = ceilToFrame(timeAround([host], until, outer.comp.fps), outer.comp.fps);
   if (Project.layerEnd(host) < seen) host.dur = Math.min(seen, next?.start ?? seen) - host.start;
   lengthen(outer.comp.id, Project.layerEnd(host), { parts: 1 });
   return until;

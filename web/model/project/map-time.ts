@@ -25,24 +25,24 @@ function links(): Link[] {
 }
 
 /**
- * Returns the compositions that contain the composition `comp` or are nested in it. Compositions whose clip plays at
- * the given time come first.
+ * Returns the compositions in which `comp` is nested, and those that are nested in `comp`, each with its time at the
+ * same moment. Nested compositions whose clip isn't visible at the time `t` come last.
  */
 function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
-  const inside: Place[] = [];
-  const outside: Place[] = [];
+  const connected: Place[] = [];
+  const hidden: Place[] = [];
   for (const { parent, fps, child, layer } of all) {
     if (parent === comp) {
       const playing = layer.start <= t && t < Project.layerEnd(layer);
-      (playing ? inside : outside).push({ comp: child, t: timeInside([layer], t) });
-    } else if (child === comp) inside.push({ comp: parent, t: timeAround([layer], t, fps) });
+      (playing ? connected : hidden).push({ comp: child, t: timeInside([layer], t) });
+    } else if (child === comp) connected.push({ comp: parent, t: timeAround([layer], t, fps) });
   }
-  return [...inside, ...outside];
+  return [...connected, ...hidden];
 }
 
 /**
- * Converts a time of one composition to a time of another one, through the fewest possible nested layers. Returns
- * null if they aren't connected.
+ * Converts a time of the composition `from` to the time of the composition `to` at the same moment. One may be nested
+ * in the other, or both in a third one, at any depth. Returns null if they have nothing to do with each other.
  */
 export function mapTime(from: string, to: string, t: number): number | null {
   if (from === to) return t;

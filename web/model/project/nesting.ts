@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { UI } from "../../ui/api";
-import { asideIn } from "../comp";
+import { unknownLayersIn } from "../comp";
 import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
@@ -35,9 +35,9 @@ function hostedBy(compId: string): string[] {
 }
 
 /**
- * Returns the ids of all compositions that must be saved. Some layers show one of several pictures, such as mouth
- * shapes, which are stored in a hidden composition (`swOf`). After such a layer was deleted, only undo needs its
- * composition, so that composition isn't saved.
+ * Returns the ids of all compositions that must be saved. The pictures of a switch layer (a layer that shows one of
+ * several pictures, such as mouth shapes) are in a hidden composition (`swOf`). Hidden compositions are only saved if
+ * a layer still uses them.
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
@@ -45,8 +45,8 @@ export function compsInReach(): Set<string> {
   const reached = new Set([rootId, openId, ...listed.map(({ id }) => id)]);
   for (const id of reached) {
     const data = Project.getCompData(id);
-    const aside = data ? asideIn(data.comp).map(({ data }) => data.compId) : [];
-    for (const next of [...hostedBy(id), ...aside]) if (next) reached.add(next);
+    const unknownLayerComps = data ? unknownLayersIn(data.comp).map(({ data }) => data.compId) : [];
+    for (const next of [...hostedBy(id), ...unknownLayerComps]) if (next) reached.add(next);
   }
   return reached;
 }

@@ -38,7 +38,7 @@ function withoutRowParent<T>(layer: Layer, work: () => T): T {
   }
 }
 
-/** Returns the layer to which `layer` is attached: its parent, or the owner of its bone. */
+/** Returns the layer that moves `layer`: its parent, or the skeleton to whose bone `layer` is attached. */
 const nextCarrier = (layer: Layer): Layer | null =>
   App.getLayer(layer.parent) ?? frameSources.first((source) => source.carrier(layer)) ?? null;
 
@@ -49,7 +49,8 @@ export const parenting = {
     if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
     let ancestor: Layer | null = parent;
     for (let step = 0; ancestor && step < MAX_CHAIN; step++) {
-      // The parent is itself attached to the child, or to another part of the same cut clip. This would be a loop.
+      // The new parent is moved by `ancestor`. If this is the child itself, or another part of the same cut clip as
+      // the child, both layers would move each other in a loop.
       if (isPiece(ancestor, child)) return false;
       ancestor = nextCarrier(ancestor);
     }

@@ -73,14 +73,14 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
 }
 
 /**
- * Returns all layers that move this one: the parents and, for example, the skeleton to whose bone the layer is
- * attached. `props` lists the properties that move the layer.
+ * Returns all clips that move this layer, such as its parents and the skeleton to whose bone it is attached. Each
+ * clip comes with the names of its properties that move the layer.
  */
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
   const known = new Set(parents.map(({ clip }) => clip));
-  // A layer with a parent may be attached to a bone, too. The bone moves the layer only after the parent was removed,
-  // but its skeleton is included all the same.
+  // A layer can have a parent and be attached to a bone at the same time. While it has the parent, the bone doesn't
+  // move it. But the parent is about to be removed, so include the skeleton to which the bone belongs.
   const boneOwner = frameSources.first((source) => source.carrier(layer));
   const { carriersOf: carriersAbove } = App.Renderer;
   const all = [...carriersAbove(layer, t), ...(boneOwner ? [boneOwner, ...carriersAbove(boneOwner, t)] : [])];
@@ -105,16 +105,16 @@ function isShownElsewhere(layer: Layer, t: number): boolean {
 }
 
 /**
- * Returns the time span in which the layer's movement matters. A parent also matters while its children are visible,
- * which may be longer than its own clip.
+ * Returns the start and end of the time for which the layer's movement must be recorded. If other layers follow this
+ * one, this includes the time of all layers, because its children may be visible longer than the layer itself.
  */
 function spanOf(layer: Layer): [start: number, end: number] {
   const { layers } = App.project;
-  const isCarrier = layers.some(({ parent }) => {
-    const named = parent && App.getLayer(parent);
-    return named && isPiece(named, layer);
+  const hasChildren = layers.some(({ parent }) => {
+    const parentLayer = parent && App.getLayer(parent);
+    return parentLayer && isPiece(parentLayer, layer);
   });
-  const clips = isCarrier ? layers : [layer];
+  const clips = hasChildren ? layers : [layer];
   return [
     Math.min(...clips.map(({ start }) => start)),
     Math.max(...clips.map(({ start, dur }) => start + dur)),
@@ -135,8 +135,8 @@ export const framesPerLayer = (layers: number): number =>
   Math.ceil(MAX_RECORDED_FRAMES / Math.max(1, layers));
 
 /**
- * The layer's parent may be a cut clip, whose second part takes over as the parent at the cut. The layer may jump at
- * that time. Returns all such times, and the frames before them.
+ * A layer's parent may be a cut clip. At each cut, the next part of the clip becomes the parent, and the layer may
+ * jump. Returns the times of these cuts and of the frames before them. `carriers` contains the parents.
  */
 function changesOfClip(carriers: readonly Carrier[]): number[] {
   const clips = carriers.map(({ clip }) => clip);
@@ -173,8 +173,8 @@ function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: numb
 }
 
 /**
- * Returns the times of the frames in which the layer moves, by itself or because of its parents, bones or paths.
- * These are at most `maxFrames` times, plus the time `t`.
+ * Returns the times of the frames in which the layer moves, by itself or because of its parents, bones or paths. If
+ * the layer moves in more than `maxFrames` frames, only every few frames are returned.
  */
 export function movedTimes(layer: Layer, t: number, maxFrames: number): number[] {
   return movingTimes(
@@ -227,8 +227,9 @@ function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[
 }
 
 /**
- * Gives the property the values `values` at the times `times`, with as few keyframes as possible. All other values
- * result from interpolation, with small errors, except at the time `exact`. Returns the new keyframes.
+ * Adds keyframes, so that the property has the values `values` at the times `times`. Leaves out keyframes that aren't
+ * needed, because interpolation gives almost the same value. At the time `exact`, the value is always exact. Returns
+ * the new keyframes.
  */
 function setFewKeyframes(
   layer: Layer,
@@ -286,21 +287,21 @@ function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Key
 }
 
 /**
- * Called after a layer has got another parent. Adds keyframes, so that the layer moves as recorded in `samples`, most
- * exactly at the time `exact`. `toNow` returns the transform from the composition to the new parent. Returns the new
- * keyframes.
+ * Called after a layer has got another parent. Adds keyframes, so that the layer moves as recorded in `samples`.
+ * Small errors are allowed, except at the time `exact`. `toNewParent` returns the transform from the composition's
+ * coordinates to those of the new parent. Returns the new keyframes.
  */
 function repeatMovement(
   layer: Layer,
   samples: readonly Sample[],
   exact: number,
-  toNow: (t: number) => Matrix,
+  toNewParent: (t: number) => Matrix,
 ): Keyframe[] {
   const times = samples.map(({ t }) => t);
   const course: Course = {
     times,
     places: times.map((t) => shownPlace(layer, t)),
-    goals: samples.map(({ t, frame, place }) => placeThrough(mulMat(toNow(t), frame), place)),
+    goals: samples.map(({ t, frame, place }) => placeThrough(mulMat(toNewParent(t), frame), place)),
     exact: util.snapTime(exact),
   };
   return PLACE.flatMap((prop) => addMissingKeyframes(layer, prop, course));
@@ -332,18 +333,18 @@ export function recordMotion(
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (target) => {
-    // The former parents had no animation, so there is no movement to repeat. But an expression or a sound moves the
-    // layer itself. Keyframes can't correct this, so add none.
+    // If no former parent was animated, there is no movement that the layer must repeat. An expression or a sound may
+    // still move the layer itself. Keyframes can't replace such a movement, so add none.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
     // The layer can keep the movements of its former parents as separate data, which `inherit` stores. A copy of the
     // layer gets normal keyframes instead.
     const isCopy = target !== layer;
     if (!isCopy) inherit?.();
-    const toNow = (time: number) => {
+    const toNewParent = (time: number) => {
       const frame = parentMatrix(target, time, carriedAt(time));
       return invMat(isFlat(frame) ? parentMatrix(target, t) : frame);
     };
-    const added = repeatMovement(target, samples, t, toNow);
+    const added = repeatMovement(target, samples, t, toNewParent);
     const clips = carriers.map(({ clip }) => clip);
     if (added.length && !isCopy) reframed.each((entry) => entry.tookOver?.(target, clips, added));
   };

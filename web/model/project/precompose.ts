@@ -8,7 +8,7 @@ import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
 import { leaveCarriers } from "./carriers";
 import { insertAt } from "./copies";
-import { showsFigure } from "./figure-parts";
+import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
 
 import { offsetAt } from "./timing";
@@ -21,8 +21,8 @@ const MIN_DURATION = 0.5;
  * before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // The parent or matte may be a part of a cut clip. If this part isn't in the same composition as the layer, another
-  // part of the clip may be.
+  // A layer and its parent or matte must be in the same composition. The parent or matte may be one part of a cut
+  // clip. If this part is in the other composition, use a part of the clip that is in the layer's composition.
   const partInSameComp = (layer: Layer, other: Layer | null) => {
     const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
     return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));
@@ -68,8 +68,8 @@ function trimToComp(clip: Layer, duration: number): void {
 }
 
 /**
- * Returns a function that copies layers into the new composition ("inside"), or places copies in the open composition
- * ("outside"), right above the layer that shows the new one (`host`).
+ * Layers were moved into a new composition, which the layer `host` shows. Returns a function that copies a layer,
+ * either to the top of the new composition ("inside") or to the open composition, right above `host` ("outside").
  */
 function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;
@@ -96,7 +96,7 @@ export const precomposing = {
     const moved = Project.withCompanions(given);
     const [top] = moved;
     if (!top) return null;
-    const isFigure = showsFigure();
+    const isFigure = isCharacterOpen();
     cutLinks(new Set(moved));
     const start = Math.min(...moved.map((layer) => layer.start));
     const end = Math.max(...moved.map(Project.layerEnd));

@@ -8,7 +8,7 @@ import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
-import { frameFrom, frameUpTo, offsetAt } from "./timing";
+import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
 /** Layers that overlap the cut by less than this many seconds count as completely on one side. */
@@ -27,8 +27,9 @@ function setFrames(layer: Layer, from: number, to: number): void {
 }
 
 /**
- * Puts the second part of a cut clip on the same timeline row as the first, with the same properties shown
- * (`rt.show`). Without `lastRow`, the parts would count as moved from another row, and might get new names.
+ * Puts the second part of a cut clip on the timeline row of the first part, and shows the same animated properties
+ * there (`rt.show`). `lastRow` is the row on which a clip was before. Without it, the clip would seem to come from
+ * another row, and clips that change their row may be renamed automatically.
  */
 function shareRow(first: Layer, second: Layer): void {
   second.row = first.row;
@@ -55,8 +56,8 @@ function ownComp(layer: Layer): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
   if (isShared(layer, id)) {
-    // The layer may also refer to layers inside the composition, for example in its motions. So copy the layer
-    // together with the composition: this updates the references.
+    // The layer's own data may refer to layers inside the nested composition `id`. `copyLayers` copies both, and
+    // makes the copied data refer to the copied layers. Then these data replace those of the original layer.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
     if (layer.origin) copy!.origin = layer.origin;
@@ -69,22 +70,23 @@ function ownComp(layer: Layer): CompData | null {
   return Project.getCompData(hostedComp(layer));
 }
 
-/** Returns all compositions that contain this layer, at any depth, and through it the composition `id`. */
-const seenThrough = (layer: Layer, id: string): CompData[] =>
+/** Returns all compositions in which the composition `id` is visible through `layer`, directly or at any depth. */
+const compsShowing = (layer: Layer, id: string): CompData[] =>
   Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
 
 /**
- * Gives a clip its own copy of a nested composition that other clips also show. Layers outside may refer to layers in
- * the nested composition. If they do so through this clip, their references are changed to the copies.
+ * If other clips show the same nested composition as `layer`, gives `layer` its own copy. Layers of the outer
+ * compositions may refer to layers in the nested one, for example to link their movements. These references are
+ * changed to the layers of the copy.
  */
 function ownCompWithReferences(layer: Layer): CompData | null {
   const before = Project.getCompData(cutInside(layer));
   if (!before || !isShared(layer, before.comp.id)) return ownComp(layer);
   const { id } = before.comp;
-  const homes = seenThrough(layer, id);
+  const outerComps = compsShowing(layer, id);
   const own = ownComp(layer)!;
   const copies = new Map(before.layers.map((one, i) => [one.id, own.layers[i]!.id]));
-  for (const { layers } of homes) {
+  for (const { layers } of outerComps) {
     const followers = layers.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
     const isNear = (one: string) => layers.some((other) => other.id === one);
     remapRefs(followers, { layer: (one) => (isNear(one) ? one : (copies.get(one) ?? one)) });
@@ -109,7 +111,7 @@ function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
  */
 function keepBeforeCut(data: CompData | null, cut: number): void {
   if (!data) return;
-  const end = frameFrom(cut, data.comp.fps);
+  const end = ceilToFrame(cut, data.comp.fps);
   const kept = data.layers.filter(({ start }) => start < cut - EPS);
   deleteUnneeded(data, kept);
   for (const layer of kept) {
@@ -126,7 +128,7 @@ function keepBeforeCut(data: CompData | null, cut: number): void {
 function keepAfterCut(data: CompData | null, cut: number): void {
   if (!data) return;
   const { fps } = data.comp;
-  const start = frameUpTo(cut, fps);
+  const start = floorToFrame(cut, fps);
   const kept = data.layers.filter((layer) => Project.layerEnd(layer) > cut + EPS);
   deleteUnneeded(data, kept);
   for (const layer of kept) {

@@ -8,8 +8,9 @@ export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
 /**
- * An expression may reduce how far a change of a property moves the layer. If less than this fraction of the change
- * is visible, no correction is tried, because the property would need enormous values.
+ * To bring a layer to its place, a property is changed. An expression may weaken the effect of this change. If less
+ * than this fraction of the change has an effect, the property gets its old value again, because it would need an
+ * enormous one.
  */
 const MIN_EFFECT = 0.01;
 
@@ -57,8 +58,9 @@ export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, diffe
 
 /** How the components of a value are corrected: positions and angles by a difference, scales by a factor. */
 interface Correction {
-  /** The correction that changes nothing: 0 for a difference, 1 for a factor. */
+  /** The number that leaves a value unchanged: 0 if it is added, 1 if the value is multiplied by it. */
   none: number;
+  /** Returns the number that must be added to `now`, or by which `now` must be multiplied, to get `goal`. */
   from(now: number, goal: number): number;
   apply(value: number, by: number): number;
   undo(value: number, by: number): number;
@@ -115,20 +117,20 @@ export function changeAll(layer: Layer, prop: PlaceProp, change: (value: number[
 }
 
 /**
- * Changes a property so that the layer is shown with the value `goal` at time `t`. An expression may reduce or
+ * Changes a property so that the layer is shown with the value `goal` at time `t`. An expression may weaken or
  * enlarge the effect of the change. If so, the property is changed a second time, to reach the goal.
  */
 export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t: number): void {
   // Angles are compared including full turns, so 370 and 10 degrees are different: the layer may have turned several
   // times.
-  const method = prop === "rotation" ? plainDifference : corrections[prop];
-  const { none, from, undo } = method;
+  const correction = prop === "rotation" ? plainDifference : corrections[prop];
+  const { none, from, undo } = correction;
   const start = shownPlace(layer, t)[prop];
-  const firstChange = correctionBetween(prop, start, goal, method);
+  const firstChange = correctionBetween(prop, start, goal, correction);
   if (!firstChange) return;
   changeAll(layer, prop, (value) => applyCorrection(prop, value, firstChange));
   const reached = shownPlace(layer, t)[prop];
-  if (!correctionBetween(prop, reached, goal, method)) return;
+  if (!correctionBetween(prop, reached, goal, correction)) return;
   const rest = firstChange.map((by, i) => {
     const arrived = (from(start[i]!, reached[i]!) - none) / (by - none);
     return undo(Math.abs(arrived) > MIN_EFFECT ? none + (by - none) / arrived : none, by);

@@ -10,12 +10,12 @@ const number = (value: unknown): number => Number(value) || 0;
 /** Tolerance in frames: a time that differs by less counts as being on the frame. */
 const FRAME_TOLERANCE = 1e-6;
 
-/** Rounds the time down to the start of a frame. */
-export const frameUpTo = (t: number, fps?: number): number =>
+/** Rounds a time in seconds down to the start of a frame. */
+export const floorToFrame = (t: number, fps?: number): number =>
   util.timeOfFrame(Math.floor(t * util.fpsOf(fps) + FRAME_TOLERANCE), fps);
 
-/** Rounds the time up to the start of a frame. */
-export const frameFrom = (t: number, fps?: number): number =>
+/** Rounds a time in seconds up to the start of a frame. */
+export const ceilToFrame = (t: number, fps?: number): number =>
   util.timeOfFrame(Math.ceil(t * util.fpsOf(fps) - FRAME_TOLERANCE), fps);
 
 /** Minimum length in seconds that a clip can get by dragging or typing, so that it remains visible. */
@@ -23,11 +23,11 @@ const MIN_CLIP_SECONDS = 0.05;
 /** If a clip is cut off at the playhead, the remaining part must last at least this many seconds. */
 const MIN_CUT_SECONDS = 0.03;
 
-export const shortestClip = (fps?: number): number => frameFrom(MIN_CLIP_SECONDS, fps);
+export const shortestClip = (fps?: number): number => ceilToFrame(MIN_CLIP_SECONDS, fps);
 
 /**
- * Returns the maximum length of a clip at the given speed. It ends with its medium, rounded to frames, and has at
- * least one frame. Infinite if the medium has no end.
+ * Returns the maximum length of a clip in seconds, at the given speed. The clip can't last longer than its video or
+ * sound. The length is a whole number of frames, at least one. Infinite if the clip can have any length.
  */
 export function longestClip(layer: Layer, speed = App.clipSpeed(layer)): number {
   const medium = number(App.layerType(layer)?.mediaDuration?.(layer));
@@ -41,7 +41,7 @@ export function longestClip(layer: Layer, speed = App.clipSpeed(layer)): number 
 export function canTrimAt(layer: Layer, t: number, side: "in" | "out"): boolean {
   const [before, after] = [t - layer.start, Project.layerEnd(layer) - t];
   const [removed, remaining] = side === "in" ? [before, after] : [after, before];
-  return removed > FRAME_TOLERANCE && remaining > frameFrom(MIN_CUT_SECONDS) - FRAME_TOLERANCE;
+  return removed > FRAME_TOLERANCE && remaining > ceilToFrame(MIN_CUT_SECONDS) - FRAME_TOLERANCE;
 }
 
 /**
@@ -91,7 +91,10 @@ export function snapClips({ comp, layers }: CompData): void {
   Project.snapAdjacentCuts(layers, comp.fps);
 }
 
-/** Rounds the times of clips to frames, and adapts the size of layers to the picture. */
+/**
+ * Part of `Project` that rounds the times of clips to frames, and scales layers so that they fit into the composition
+ * or fill it.
+ */
 export const timing = {
   snapLayerTiming(layer: Layer, fps?: number): Layer {
     if (!layer) return layer;

@@ -19,7 +19,10 @@ export interface NestingStep {
   above: NestingStep | null;
 }
 
-/** A composition visited by `walkWithin`, with the time inside that composition. */
+/**
+ * A composition whose layers are being visited by `walkWithin`, which goes through a composition and everything
+ * nested in it. `t` is the time inside the visited composition.
+ */
 export interface Place {
   layers: readonly Layer[];
   t: number;
@@ -34,9 +37,9 @@ const shiftOf = ({ start, srcOffset }: Layer): number => start - (srcOffset || 0
 export const compIn = (layer: Layer): CompData | null => Project.getCompData(hostedComp(layer));
 
 /**
- * Converts a time in a composition to the time in a composition nested in it. `through` contains the layers between
- * them, the outermost first. Removes rounding errors: a time just before a keyframe would result in the previous
- * value.
+ * Converts a time in a composition to the time in a composition nested in it. `through` contains the layers in which
+ * it is nested, the outermost first. The result is rounded: because of a tiny error, it could otherwise lie just
+ * before a keyframe instead of on it.
  */
 export function timeInside(through: readonly Layer[], t: number): number {
   const last = through.at(-1);

@@ -61,8 +61,8 @@ export interface TracksApi {
   moveRowTo(rowId: string, toIndex: number): void;
   moveRowBy(rowId: string, delta: number): void;
   /**
-   * Checks the timeline rows and repairs them, for example if clips of a row overlap. Returns true if anything has
-   * changed.
+   * Repairs the timeline rows of a composition, for example if clips on the same row overlap. With `soft`, no clip is
+   * moved to another row. Returns true if anything has changed.
    */
   normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
   normalizeAll(options?: { soft?: boolean }): void;

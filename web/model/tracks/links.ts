@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
-import { asideIn } from "../comp";
+import { unknownLayersIn } from "../comp";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
 
@@ -20,8 +20,8 @@ function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean):
 
 /**
  * Attaches a clip to the parent of its timeline row, for example after the clip was moved to this row. The picture
- * stays in place at the clip's start. Meanwhile, the row's setting (`meta.parent`) is removed, because it would
- * already move the clip.
+ * stays in place at the clip's start. To compute this place, the row's parent (`meta.parent`) is removed for a
+ * moment, because it already moves all clips of the row.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;
@@ -154,8 +154,8 @@ export const links = {
       if (same && (clip.parent ?? null) === (target?.id ?? null)) continue;
       setClipParent(clip, target, compensate);
     }
-    // Store the row's new parent last. Until then, the old parent determines where the clips are shown, and
-    // `setClipParent` must know these places to keep the pictures there.
+    // Store the row's new parent last. `setClipParent` keeps the clips in place in the picture. To know this place,
+    // it needs the row's old parent, which still moves the clips.
     Tracks._setMeta(rowId, "parent", row ?? null);
     return true;
   },
@@ -180,7 +180,7 @@ export const links = {
 } satisfies Partial<TracksApi>;
 
 export const rowsInUse = (layers: readonly Layer[], comp: Composition): Set<string | undefined> =>
-  new Set([...layers, ...asideIn(comp)].map((layer) => layer.row));
+  new Set([...layers, ...unknownLayersIn(comp)].map((layer) => layer.row));
 
 /** Deletes the settings of rows without clips, and empty settings. */
 export function deleteUnusedMeta(comp: Composition, alive: ReadonlySet<string | undefined>): boolean {

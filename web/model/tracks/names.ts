@@ -23,7 +23,8 @@ function changedRow(layer: Layer): boolean {
 }
 
 /**
- * Part of `Tracks` that names clips. A clip that leaves a row whose other clips have the same name gets a new name.
+ * Part of `Tracks` that names clips. Clips on the same row may share a name. If one of them is moved to another row,
+ * it gets a new number, so that the user can tell the rows apart.
  */
 export const names = {
   nextName(base: string, layers: Layer[] = App.project.layers, except?: Layer): string {

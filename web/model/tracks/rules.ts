@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
-import { asideIn } from "../comp";
+import { unknownLayersIn } from "../comp";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
 import { newRowLike } from "./linked-rows";
@@ -87,7 +87,7 @@ export const rules = {
     options: { soft?: boolean } = {},
   ): boolean {
     if (!layers || !comp) return false;
-    raiseCounter(comp.aside ? [...layers, ...asideIn(comp)] : layers, comp);
+    raiseCounter(comp.aside ? [...layers, ...unknownLayersIn(comp)] : layers, comp);
     let changed = rowsForAll(layers, comp);
     if (!options.soft) {
       changed = oneKindPerRow(layers, comp) || changed;

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
-import { hasPlace } from "../../model/layer";
+import { hasPosition } from "../../model/layer";
 import type { CompItem } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 
@@ -10,7 +10,7 @@ export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
   return Project.addInTurn(items, App.state.time, ({ kind }, before) => {
     // Sounds usually lie on the lowest rows of the timeline. A picture directly above a sound would be hidden by the
     // clips on higher rows, so the picture is added on the top row.
-    const isCovered = before && !hasPlace(before) && kind !== "audio";
+    const isCovered = before && !hasPosition(before) && kind !== "audio";
     return { aboveRow: isCovered ? App.project.layers[0]?.row : before?.row };
   });
 }

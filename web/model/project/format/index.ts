@@ -5,7 +5,9 @@ import { loading } from "./load";
 import { saving } from "./save";
 import { snapshots } from "./snapshot";
 
-/** Converts the document for undo steps and for files. */
+/**
+ * Part of `Project` that converts the open document to snapshots for undo, and to and from the JSON of project files.
+ */
 export const format = { ...snapshots, ...saving, ...loading } satisfies Partial<ProjectApi>;
 
 /** Saves the zoom and scroll position of the viewer for each composition. */

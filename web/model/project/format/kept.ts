@@ -12,7 +12,7 @@ export function equalsCopy(value: unknown, kept: unknown): boolean {
   return sameRecord(value, kept);
 }
 
-/** A set of field names, of which only `has` is needed. */
+/** Tells which fields of a record to ignore: `has` returns true for their names. Usually a `Set` of names. */
 export type FieldNames = Pick<ReadonlySet<string>, "has">;
 
 /** Whether two records have equal fields. Fields named in `omitted` are ignored. */

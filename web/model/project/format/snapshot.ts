@@ -6,10 +6,14 @@ import { displaySwitches } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
 import { copyShared, equalsCopy, type FieldNames, sameRecord } from "./kept";
 
-/** The document as plain values. Unchanged parts are shared with earlier and later snapshots. */
-interface Kept {
+/**
+ * A copy of the document for undo, without any data that exist only while the program runs. Unchanged parts are
+ * shared with earlier and later copies.
+ */
+interface DocumentCopy {
   openId: string;
   rootId: string;
+  /** Ids of the compositions from the root to the open one, as the user has entered them. */
   nav: string[];
   nextLayerId: number;
   nextCompId: number;
@@ -51,7 +55,7 @@ function currentDisplaySettings(): DisplaySettings {
 
 class Snapshot implements ProjectSnapshot {
   constructor(
-    readonly kept: Kept,
+    readonly kept: DocumentCopy,
     readonly rts: ReadonlyMap<string, LayerRuntime>,
     readonly sel: readonly string[],
     readonly looks: DisplaySettings,
@@ -134,7 +138,7 @@ class SnapshotRestorer {
     return layer;
   }
 
-  comp({ comp: saved, layers: all }: Kept["comps"][number]): CompData {
+  comp({ comp: saved, layers: all }: DocumentCopy["comps"][number]): CompData {
     const present = App.project.comps.get(saved.id);
     const known = new Map(present?.layers.map((layer) => [layer.id, layer]));
     const layers = all.map((layer) => {
@@ -192,7 +196,7 @@ export const snapshots = {
     });
     const written = [...comps.values()].map(takeComp);
     lastParts = seen;
-    const kept: Kept = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
+    const kept: DocumentCopy = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
     return new Snapshot(kept, rts, [...App.state.selection], currentDisplaySettings(), hasTwins);
   },
 

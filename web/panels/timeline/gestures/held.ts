@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { heldKeys, type KeyBefore, moveKeys } from "../../../model/anim/moving";
+import { type KeyBefore, moveKeys, withTimesBefore } from "../../../model/anim/moving";
 import { longestClip } from "../../../model/project/timing";
 
 /**
@@ -40,7 +40,7 @@ export function stateOf(layer: Layer): ClipBefore {
     speed: App.clipSpeed(layer),
     length: Number(App.layerType(layer)?.mediaDuration?.(layer)) || 0,
     longest: longestClip(layer),
-    keys: heldKeys(keys),
+    keys: withTimesBefore(keys),
   };
 }
 

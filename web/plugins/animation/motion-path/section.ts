@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
-import { hasPlace } from "../../../model/layer";
+import { hasPosition } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { Motion, PROGRESS } from "../motion-path-api";
 import { DEFAULTS } from "./follow";
@@ -143,6 +143,6 @@ sections.add({
   title: "Theo đường (Motion Path)",
   order: 14,
   collapsed: true,
-  appliesTo: hasPlace,
+  appliesTo: hasPosition,
   build,
 });

@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { type IncomingMedium, Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
-import { heldKeys, moveKeys } from "../../../model/anim/moving";
+import { moveKeys, withTimesBefore } from "../../../model/anim/moving";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropPlace } from "../../../panels/api";
@@ -104,7 +104,7 @@ function insertSingle(item: LibraryItem, media: Map<string, string>, point?: Pai
   const [layer] = layers;
   if (!layer) return null;
   const start = util.snapTime(App.state.time);
-  moveKeys(heldKeys(Object.values(layer.keys).flat()), start - layer.start);
+  moveKeys(withTimesBefore(Object.values(layer.keys).flat()), start - layer.start);
   layer.start = start;
   // The layer may come from a composition with another frame rate.
   Project.snapLayerTiming(layer);

@@ -3,7 +3,7 @@ import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { allowedTime, heldKeys, moveKeys } from "../../../model/anim/moving";
+import { allowedTime, moveKeys, withTimesBefore } from "../../../model/anim/moving";
 import { Project } from "../../../model/project/api";
 import { compIn, timeAround, walkWithin } from "../../../model/project/within";
 import {
@@ -162,7 +162,7 @@ function updateTiming(id: string): void {
 export function holdBlock(id: string): () => void {
   const found = withContinuations(id);
   const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
-  const keys = heldKeys(moving.map(({ k: key }) => key));
+  const keys = withTimesBefore(moving.map(({ k: key }) => key));
   const starts = found.map(({ blk }) => ({ record: blk, t0: blk.t0, run: blk.run }));
   const tracks = found.flatMap(({ owner }) => owner.mstr?.tr ?? []);
   const spans = tracks.map((record) => ({ record, t0: record.t0, t1: record.t1 }));
@@ -243,7 +243,7 @@ export const blocks = {
     // A motion can't be moved before time 0. If it already begins before 0, because its clip was cut, it can only be
     // moved to a later time.
     const seconds = Math.max(dt, Math.min(0, -first));
-    for (const { l: layer, k: key } of all) moveKeys(heldKeys([key]), seconds, fpsOf(layer));
+    for (const { l: layer, k: key } of all) moveKeys(withTimesBefore([key]), seconds, fpsOf(layer));
     for (const { owner, blk, start } of blocks) {
       blk.t0 = start + seconds;
       for (const track of owner.mstr?.tr ?? []) {

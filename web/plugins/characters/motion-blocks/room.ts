@@ -2,7 +2,7 @@ import type { Keyframe, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { lengthen, successorOf } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
-import { frameFrom } from "../../../model/project/timing";
+import { ceilToFrame } from "../../../model/project/timing";
 import { dragNumber } from "../../../ui/drag";
 
 const TIME_TOLERANCE_S = 1e-6;
@@ -52,11 +52,11 @@ function stateAtStart(): DragState {
 function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const compId = Project.compIdOf(clip);
   const fps = Project.getCompData(compId)?.comp.fps;
-  const end = frameFrom(time, fps);
+  const end = ceilToFrame(time, fps);
   if (end <= Project.layerEnd(clip)) return;
   const host = owners.find((owner) => hostedComp(owner) === compId);
   const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);
-  clip.dur = Math.max(clip.dur, frameFrom(until, fps) - clip.start);
+  clip.dur = Math.max(clip.dur, ceilToFrame(until, fps) - clip.start);
 }
 
 /**

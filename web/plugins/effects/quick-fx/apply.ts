@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
-import { hasPlace } from "../../../model/layer";
+import { hasPosition } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi } from "../quick-fx-api";
 import { DEFORMATIONS } from "./course";
@@ -43,7 +43,7 @@ function choose(effect: { intensity: number; anchor: EffectAnchor }, options: Ap
 export const applying = {
   applyEffect(effect, options = {}) {
     const layer = options.layer ?? App.getSelectedLayer();
-    if (!layer || !hasPlace(layer)) {
+    if (!layer || !hasPosition(layer)) {
       UI.toast("Chọn một lớp hình để áp hiệu ứng", "warn");
       return null;
     }

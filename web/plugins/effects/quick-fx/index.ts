@@ -2,7 +2,7 @@
 import { commands, fileHandlers, plugins, sections } from "../../../core/registry";
 import "./quick-fx.css";
 import { App } from "../../../core/app";
-import { hasPlace } from "../../../model/layer";
+import { hasPosition } from "../../../model/layer";
 import { QuickFx } from "../quick-fx-api";
 import { applying } from "./apply";
 import { exchanging } from "./exchange";
@@ -16,7 +16,7 @@ sections.add({
   id: "quick-fx",
   title: "Hiệu ứng nhanh",
   order: 90,
-  appliesTo: hasPlace,
+  appliesTo: hasPosition,
   build: buildSection,
 });
 

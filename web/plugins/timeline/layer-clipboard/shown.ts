@@ -6,7 +6,7 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
-import { asideIn } from "../../../model/comp";
+import { unknownLayersIn } from "../../../model/comp";
 import { displaySwitches } from "../../../model/layer";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { savedComp } from "../../../model/project/format/save";
@@ -15,7 +15,7 @@ import { namedByAny } from "../../../model/ref-users";
 import { takePictures } from "../../../projects/file/pictures";
 import type { ShownByLayers } from "../layer-clipboard-api";
 
-const layersOf = ({ comp, layers }: CompData): Layer[] => [...layers, ...asideIn(comp)];
+const layersOf = ({ comp, layers }: CompData): Layer[] => [...layers, ...unknownLayersIn(comp)];
 
 /** Returns the composition that a layer shows, even if the layer's type isn't available. */
 export const shownComp = (layer: Layer): string | null | undefined =>

@@ -6,7 +6,7 @@ import { piecesOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { continueMovement } from "../../../../model/project/going-on";
 import { lengthen } from "../../../../model/project/lengthen";
-import { frameFrom } from "../../../../model/project/timing";
+import { ceilToFrame } from "../../../../model/project/timing";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -33,7 +33,7 @@ function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
     first.dur = end - t0;
     first.start = t0;
   }
-  const after = frameFrom(t1);
+  const after = ceilToFrame(t1);
   if (last.start + last.dur < after) last.dur = after - last.start;
 }
 
