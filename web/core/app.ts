@@ -5,7 +5,7 @@ import { Formats } from "./formats";
 import type { AppObject } from "./object";
 import { reasonOf } from "./reasons";
 import type { Layer } from "./records";
-import { followJoining, registration } from "./register";
+import { handleRegistrations, registration } from "./register";
 import { type Registries, reg } from "./registry";
 import { type AppState, state } from "./state";
 
@@ -74,7 +74,10 @@ export interface EditOptions {
    * inside.
    */
   whole?: boolean;
-  /** The payload of `project:changed`. By default the edit counts as a change of structure. */
+  /**
+   * Tells listeners of the event `project:changed` what this edit has changed. Default: `{ structure: true }`, which
+   * means that layers may have been added or removed.
+   */
   change?: ProjectChange;
 }
 
@@ -228,9 +231,9 @@ const kernel: Kernel = {
 };
 
 /**
- * The application object. Callers look up its members on each call, so a member that a plugin replaces is replaced
- * everywhere.
+ * The application object. Always call its functions as `App.name(…)`, and keep no copies of them. If a plugin
+ * replaces a function, the whole program then uses the new one.
  */
 export const App = kernel as AppObject;
 
-followJoining(() => App);
+handleRegistrations(() => App);

@@ -31,8 +31,11 @@ export function settle(bitmap: Bitmap): Bitmap {
 let closedPort: MessagePort | null = null;
 
 /**
- * Returns a message port whose other end is closed, so everything that is sent to it is discarded. Each port is used
- * only within one microtask, because a port that is kept would keep the discarded data in memory.
+ * Returns a message port whose other end is closed. When data is transferred to such a port, the browser frees its
+ * memory at once.
+ *
+ * Use each port only until the running script ends. As long as a port exists, the browser may keep the data in
+ * memory.
  */
 function getClosedPort(): MessagePort {
   if (closedPort) return closedPort;

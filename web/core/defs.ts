@@ -289,12 +289,13 @@ export interface HoldInfo {
   dur: number;
   /** Whether the pointer was pressed or dragged while the key was held. */
   moved: boolean;
-  /** Whether the key's release was lost, for example to another window. */
+  /** True if the hold ended without a release of the key, for example because another window got the focus. */
   cancel: boolean;
 }
 
 export interface HoldDef {
   down?(event: KeyboardEvent): void;
+  /** Called when the hold ends. There is no `event`, since a hold can also end without a release of the key. */
   up?(event: undefined, info: HoldInfo): void;
 }
 
@@ -521,11 +522,11 @@ export interface LayerState {
   anchor: [number, number];
   /** Rotation of the layer in degrees. */
   rot: number;
-  /** Opacity of the layer from 0 to 1, including fades. */
+  /** Opacity of the layer from 0 to 1, including its fades. */
   opacity: number;
   /**
-   * The share of the opacity that comes from fading in and out, from 0 to 1. The layer's sound is faded by the same
-   * factor.
+   * Factor by which fading in or out currently reduces the layer's opacity: 1 without a fade, 0 when faded out
+   * completely. `opacity` is already multiplied by this factor. The layer's sound is faded by it too.
    */
   fade: number;
 }
@@ -540,8 +541,8 @@ export interface StateModifierPlace extends Ordered {
    */
   changes?(layer: Layer): readonly (keyof LayerState)[];
   /**
-   * Returns the modifier's name for the user. Some messages tell which modifier sets the value `changed`, for example
-   * why an export contains keyframes for it.
+   * Returns the name of the feature that this modifier belongs to, as shown to the user. Example: an After Effects
+   * export names the feature that has changed the rotation. `changed`: the changed value, such as "rot".
    */
   label?(changed: keyof LayerState): string;
 }

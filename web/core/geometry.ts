@@ -48,11 +48,14 @@ export const pointAt = ([a, b, c, d, e, f]: Readonly<Matrix>, x: number, y: numb
   y: b * x + d * y + f,
 });
 
-/** Applies a transform to a direction, so its translation is ignored. */
-export const along = ([a, b, c, d]: Readonly<Matrix>, [x, y]: readonly [number, number]): Pair => [
-  a * x + c * y,
-  b * x + d * y,
-];
+/**
+ * Applies a transform to a direction [x, y]. Moving something doesn't change its direction, so only the rotation and
+ * scale of the transform are used.
+ */
+export const transformDirection = (
+  [a, b, c, d]: Readonly<Matrix>,
+  [x, y]: readonly [number, number],
+): Pair => [a * x + c * y, b * x + d * y];
 
 export const pairOf = ({ x, y }: Point): Pair => [x, y];
 export const minus = ([x, y]: Pair, [u, v]: Pair): Pair => [x - u, y - v];

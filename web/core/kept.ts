@@ -71,8 +71,8 @@ function storeWriteTime(key: string, at: number): void {
   try {
     localStorage.setItem(TIMES_KEY, JSON.stringify({ ...readWriteTimes(), [key]: at }));
   } catch {
-    // `localStorage` may be full. The time is then missing, so the next start restores this value from its backup
-    // copy.
+    // `localStorage` may be full, so the time at which this value was written can't be stored. At the next start, the
+    // backup copy then counts as newer and is restored.
   }
 }
 
@@ -99,7 +99,10 @@ export function keepCopy(key: string, text: string): void {
   if (!writing) void writeAll();
 }
 
-/** Restores values that the browser has lost. Returns true if there were any. */
+/**
+ * Restores `localStorage` values that were lost, for example in a power failure, from their backup copies. Returns
+ * true if any value was restored.
+ */
 export async function restoreLost(): Promise<boolean> {
   const lastWrites = readWriteTimes();
   let hasRestored = false;

@@ -88,12 +88,12 @@ export function makeRoom(bytes: number): boolean {
   return usedBytes <= maxBytes;
 }
 
-export interface CacheDef<Key, Thing> {
+export interface CacheDef<Key, Value> {
   id: string;
   kind: MemoryKind;
-  bytes(thing: Thing, key: Key): number;
+  bytes(thing: Value, key: Key): number;
   /** Frees resources that the browser would otherwise keep for longer. */
-  free?(thing: Thing, key: Key): void;
+  free?(thing: Value, key: Key): void;
   /** Subscribes `clear` to the event after which all entries are invalid, for example opening another project. */
   until(clear: () => void): void;
   /**
@@ -107,8 +107,8 @@ export interface CacheDef<Key, Thing> {
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 
-interface Kept<Thing> extends Entry {
-  readonly thing: Thing;
+interface Kept<Value> extends Entry {
+  readonly thing: Value;
   readonly missing: Missing;
   readonly look: readonly unknown[];
 }
@@ -117,11 +117,11 @@ interface Kept<Thing> extends Entry {
  * A cache for things that can be made again, such as drawn or decoded pictures. All caches share one memory limit.
  * Above it, the least recently used entries are freed, but never visible ones.
  */
-export class MemoryCache<Key, Thing> {
-  readonly #kept = new Map<Key, Kept<Thing>>();
+export class MemoryCache<Key, Value> {
+  readonly #kept = new Map<Key, Kept<Value>>();
   #bytes = 0;
 
-  constructor(private readonly def: CacheDef<Key, Thing>) {
+  constructor(private readonly def: CacheDef<Key, Value>) {
     const { id, kind, isCountedElsewhere } = def;
     memoryHolders.add({
       id,
@@ -140,16 +140,18 @@ export class MemoryCache<Key, Thing> {
     return this.#kept.size;
   }
 
-  /** Returns the entry with this key, even if it is outdated. */
-  at(key: Key): Thing | undefined {
+  /** Returns what is cached under this key, such as a drawn picture, even if it is outdated. */
+  at(key: Key): Value | undefined {
     return this.#kept.get(key)?.thing;
   }
 
   /**
-   * Returns the thing that was stored with this key. Returns undefined if an important part of it is missing, or if
-   * it was stored with other `look` values. These are all values on which its appearance depends.
+   * Returns what is cached under this key, such as a drawn picture. `look`: all values on which the picture depends.
+   *
+   * Returns undefined if these values have changed since the picture was drawn, or if the picture lacks too much
+   * because media were still loading.
    */
-  get(key: Key, ...look: readonly unknown[]): Thing | undefined {
+  get(key: Key, ...look: readonly unknown[]): Value | undefined {
     const kept = this.#kept.get(key);
     if (!kept?.look.every((value, i) => value === look[i])) return undefined;
     if (kept.missing !== "nothing" && !App.Renderer.isGoodEnough(kept.missing)) return undefined;
@@ -180,7 +182,7 @@ export class MemoryCache<Key, Thing> {
    * Stores `thing`, for example a drawn picture, and frees the one that had the same key. `missing` tells which parts
    * of it couldn't be drawn yet. `look` contains all values on which its appearance depends, besides the key.
    */
-  keep(key: Key, thing: Thing, missing: Missing, ...look: readonly unknown[]): Thing {
+  keep(key: Key, thing: Value, missing: Missing, ...look: readonly unknown[]): Value {
     const { def } = this;
     const before = this.#remove(key);
     if (before && before.thing !== thing) def.free?.(before.thing, key);
@@ -194,7 +196,7 @@ export class MemoryCache<Key, Thing> {
   }
 
   /** Removes an entry without freeing it. The caller must free it or store it again. */
-  take(key: Key): Thing | undefined {
+  take(key: Key): Value | undefined {
     return this.#remove(key)?.thing;
   }
 
@@ -207,7 +209,7 @@ export class MemoryCache<Key, Thing> {
     for (const key of this.keys()) this.forget(key);
   }
 
-  #remove(key: Key): Kept<Thing> | undefined {
+  #remove(key: Key): Kept<Value> | undefined {
     const kept = this.#kept.get(key);
     if (!kept) return undefined;
     this.#kept.delete(key);

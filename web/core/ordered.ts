@@ -12,25 +12,29 @@ export const DEFAULT_ORDER = 100;
  * Entries are sorted by `order`, and entries with an equal order by the time when they were added. Adding an id again
  * replaces the entry and keeps its place.
  */
-export class OrderedList<T extends Ordered, Joining extends Ordered = T> {
+export class OrderedList<T extends Ordered, NewEntry extends Ordered = T> {
   #entries = new Map<string, T>();
   #sorted: readonly T[] | null = null;
   /** Called with each added entry. Only the list's owner sets it. */
   joined?: (entry: T) => void;
 
-  /** `tag` names the list in error logs. `fill` completes an added entry with default values. */
+  /** `tag` names the list in error logs. `fill` returns an added entry completed with default values. */
   constructor(
     readonly tag: string,
-    private readonly fill = (entry: Joining) => entry as unknown as T,
+    private readonly fill = (entry: NewEntry) => entry as unknown as T,
   ) {}
 
   get size(): number {
     return this.#entries.size;
   }
 
-  /** Adds or replaces an entry. Returns a function that removes it. */
-  add(joining: Joining): () => void {
-    const entry = this.fill(joining);
+  /**
+   * Adds an entry, or replaces the one with the same id. Returns a function that removes the entry.
+   *
+   * `fill` completes the entry with default values. `joined` tells the owner of the list about the new entry.
+   */
+  add(newEntry: NewEntry): () => void {
+    const entry = this.fill(newEntry);
     this.#entries.set(entry.id, entry);
     this.#sorted = null;
     this.joined?.(entry);

@@ -1,7 +1,10 @@
 import { newBitmap, paintedBox, penOf } from "./bitmap";
 import { type Box, wholePixels } from "./box";
 
-/** Pixels along the longer side of the downscaled picture in which painted areas are searched first. */
+/**
+ * The painted area of a picture is searched in a small copy of the picture, which is fast. This is the length of the
+ * copy's longer side in pixels.
+ */
 const SEARCH_SIDE_PX = 480;
 export const MAX_REGION_SIDE_PX = 2048;
 

@@ -19,8 +19,8 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
 const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 
 /**
- * `REASONS` translates browser errors. Only its first entries, this many, also apply to errors that already have a
- * Vietnamese message.
+ * Errors whose message is already Vietnamese are only compared with this many entries at the beginning of `REASONS`.
+ * The other entries translate English messages of the browser.
  */
 const ALWAYS_TRANSLATED = 4;
 

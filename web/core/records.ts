@@ -28,10 +28,11 @@ export interface LayerData {
  * them by reference.
  */
 export interface LayerRuntime {
-  /** Whether the layer type's `init` has run for this object. */
+  /** Whether these runtime data are complete: the function `init` of the layer's type has been called for them. */
   _ok?: boolean;
   /**
-   * URLs of the media files that this object has loaded. If the layer gets other files, the object is created again.
+   * URLs of the media files that are loaded into these runtime data. If the layer gets other files, new runtime data
+   * are created.
    */
   _source?: string;
 }
@@ -65,6 +66,6 @@ export interface LayerSize {
   /** Centre of the layer's box in layer coordinates. 0 if omitted. */
   cx?: number;
   cy?: number;
-  /** Number of pixels by which the layer's picture may extend beyond this size on each side. */
+  /** Number of pixels by which the layer's picture may extend beyond the box of `w` × `h`, on each side. */
   bleed?: number;
 }

@@ -58,7 +58,7 @@ const newLayerCommand = (type: LayerTypeDef, app: () => Kernel): CommandDef => (
  * Sets what happens when something is added to a registry: a new tool also gets a command, and `registry:changed` is
  * emitted.
  */
-export function followJoining(app: () => Kernel): void {
+export function handleRegistrations(app: () => Kernel): void {
   const changed = (kind: string, { id }: Ordered) => app().emit("registry:changed", { kind, id });
   reg.tools.joined = (tool) => {
     for (const row of tool.options) {

@@ -11,7 +11,10 @@ const KEPT_MS = 60_000;
 const MAX_SPARE_BYTES = 256 * 1_048_576;
 
 const MIN_SIDE_PX = 256;
-/** Number of pixels above which a region gets a bitmap with the size of the full picture. */
+/**
+ * If a region of a picture has more pixels than this, its temporary bitmap gets the size of the whole picture. The
+ * next large region can then reuse the bitmap, even if that region has a different size.
+ */
 const LARGE_REGION_PIXELS = 1_048_576;
 
 /** Rounds a length up to one of a few sizes, so that a bitmap often fits when it is used again. */

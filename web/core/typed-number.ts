@@ -11,7 +11,11 @@ export function typedNumber(text: string, whole = false): number {
 
 const THOUSANDS = /^[1-9]\d{0,2}([., ])\d{3}(?:\1\d{3})*$/;
 
-/** Returns the digits with a decimal point and without thousands separators, or null if the text is ambiguous. */
+/**
+ * Returns the digits with a decimal point and without thousands separators, or null if the text is ambiguous.
+ *
+ * `whole`: true if a whole number is expected. "1.234" then means 1234, otherwise 1 and a fraction.
+ */
 function plainDigits(digits: string, whole: boolean): string | null {
   const joined = (text: string) => text.replace(/[., ]/g, "");
   const marks = digits.match(/[., ]/g) ?? [];

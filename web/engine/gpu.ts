@@ -48,7 +48,10 @@ interface Shaders {
   attributes: readonly string[];
   /** Names of the samplers in the shaders. A sampler's index in this list is its texture unit. */
   textures: readonly string[];
-  /** Creates the buffers and sets everything that stays the same. Called again when a lost context is restored. */
+  /**
+   * Creates the buffers, and sets all values that don't change from picture to picture. Called once before the first
+   * picture, and again after the browser has restored a lost WebGL context.
+   */
   prepare(gl: WebGLRenderingContext): void;
 }
 
@@ -72,7 +75,7 @@ class GpuPainter {
       this.#ready = false;
     });
     this.#canvas.addEventListener("webglcontextrestored", () => {
-      // After a restore, the canvas stays blank until its size is set.
+      // The browser has restored the lost WebGL context. The canvas stays blank until its size is set again.
       const { width } = this.#canvas;
       this.#canvas.width = width;
       if (!gl.isContextLost()) this.#prepare();
@@ -85,8 +88,8 @@ class GpuPainter {
   }
 
   /**
-   * Clears the canvas for a picture of this size. Returns false while the context is lost, or if the size exceeds the
-   * card's limit.
+   * Clears the canvas for a picture of this size. Returns false while the WebGL context is lost, or if the picture is
+   * too large for the graphics card.
    */
   begin(width: number, height: number): boolean {
     const { gl } = this;

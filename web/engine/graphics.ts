@@ -44,6 +44,7 @@ export function isDrawing(): boolean {
 
 App.on("graphics:restored", () => {
   paintWitness();
-  // The pictures of freeze frames were lost with the graphics process, and videos may have lost their decoders.
+  // The browser's graphics process has crashed and was started again. The pictures of freeze frames are lost, and
+  // videos may have lost their decoders, so all media are loaded again.
   Project.reinitAllMedia();
 });

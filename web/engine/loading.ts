@@ -112,7 +112,8 @@ async function openAll(): Promise<void> {
 function startOpening(): void {
   if (running) return;
   running = true;
-  // Wait a moment, so that the videos in the next frame are opened before all others.
+  // Wait a moment before opening the first file. Meanwhile, `expectUse` tells how far each clip is from the playhead,
+  // so that the nearest videos can be opened first.
   setTimeout(openAll, PAUSE_MS);
 }
 

@@ -65,7 +65,10 @@ export function seekInTurn(element: HTMLMediaElement, time: number): void {
 export const hasPendingSeek = (element: HTMLMediaElement): boolean =>
   element.seeking || nextSeeks.has(element);
 
-/** Drops the seek that waits for the running one. */
+/**
+ * An element that is still seeking can have a second seek, which starts when the first one has finished. Cancels this
+ * second seek.
+ */
 export function forgetNextSeek(element: HTMLMediaElement): void {
   nextSeeks.delete(element);
 }

@@ -9,7 +9,10 @@ for (const place of document.querySelectorAll("[data-support-address]")) place.t
 
 document.getElementById("in")?.addEventListener("click", () => window.print());
 
-/** Returns the support functions of the surrounding editor, if there is one. */
+/**
+ * Returns the editor's functions for contacting the support. Returns undefined if this guide isn't shown inside the
+ * editor, but as a page of its own.
+ */
 function supportOfEditor() {
   try {
     return window.parent === window ? undefined : window.parent.App.Support;

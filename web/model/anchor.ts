@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import { along, minus, type Pair, plus } from "../core/geometry";
+import { minus, type Pair, plus, transformDirection } from "../core/geometry";
 import type { Layer } from "../core/records";
 import { Anim } from "./anim/api";
 import { reframed } from "./project/api";
@@ -13,7 +13,7 @@ const MIN_SHIFT = 1e-9;
 export function moveAnchor(layer: Layer, anchor: Pair, t: number): void {
   const shift = minus(anchor, Anim.valueRaw(layer, "anchor", t) as Pair);
   if (shift.every((value) => Math.abs(value) < MIN_SHIFT)) return;
-  const movedAt = (time: number) => along(App.Renderer.localMatrix(layer, time), shift);
+  const movedAt = (time: number) => transformDirection(App.Renderer.localMatrix(layer, time), shift);
   const now = movedAt(t);
   const { anchor: anchors = [], pos: places = [] } = layer.keys;
   const moves = places.map((key) => movedAt(key.t));

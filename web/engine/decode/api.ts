@@ -28,7 +28,10 @@ export interface FrameSource {
 
 export type Drawable = VideoFrame | HTMLCanvasElement;
 
-/** An upright picture of a film. It can be used until the film's next picture is requested. */
+/**
+ * A picture of a video, turned the right way up, because phones often store videos sideways. The picture can be used
+ * until the next picture of the video is requested.
+ */
 export interface FilmPicture {
   readonly whole: Drawable;
   /**
@@ -72,6 +75,9 @@ declare module "../../core/app" {
   }
 }
 
-/** Decoding without media elements. The files of `engine/decode/` add the functions. */
+/**
+ * Decodes the pictures and sounds of media files without `<video>` and `<audio>` elements. The files of
+ * `engine/decode/` add the functions to this object.
+ */
 export const VideoDecodeSource = {} as VideoDecodeSourceApi;
 App.VideoDecodeSource = VideoDecodeSource;

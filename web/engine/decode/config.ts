@@ -1,8 +1,9 @@
 import type { InputVideoTrack } from "mediabunny";
 
 /**
- * Height in pixels from which on films count as HD. If a lower film doesn't name its colour space, media elements
- * show it in the SD colour space. Decoders would use the HD one, so they are told to use SD.
+ * Videos with fewer rows of pixels than this are standard definition (SD). If an SD video doesn't name its colour
+ * space, media elements use `SD_COLOURS`, but decoders would use the colours of HD. So decoders are told to use
+ * `SD_COLOURS`.
  */
 const SD_HEIGHT = 720;
 const SD_COLOURS: VideoColorSpaceInit = {

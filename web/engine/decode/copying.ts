@@ -8,7 +8,10 @@ const WORKERS = 2;
  * the buffers go back and forth between page and workers.
  */
 const MAX_SPARE_BUFFERS = 8;
-/** Milliseconds without a picture after which the workers are closed. */
+/**
+ * The workers copy the pixels of video pictures. They are closed when there was no picture to copy for this many
+ * milliseconds.
+ */
 const IDLE_TIMEOUT_MS = 5000;
 
 const workers: Worker[] = [];

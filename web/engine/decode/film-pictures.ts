@@ -30,7 +30,8 @@ function drawUpright(
   upright: Surface | undefined,
   turn: Turn,
 ): Surface {
-  // A copy may outlive its frame, and a closed frame has no size.
+  // Read the size from the copy if there is one. The original frame may already be closed, and a closed frame has no
+  // size.
   const { width, height } = copy?.canvas ?? frame.visibleRect!;
   const surface = surfaceOf(upright, ...uprightSize(turn, width, height), copy !== undefined);
   const { canvas, ctx } = surface;
@@ -50,7 +51,13 @@ class PictureVersion {
   #copy: Surface | undefined;
   #upright: Surface | undefined;
 
-  /** Returns the upright picture. `halved` is how often its size was halved; 0 is the full size. */
+  /**
+   * Returns the current picture of the film, turned the right way up. `frame`: the decoded picture. `pixels`: its
+   * copy in main memory, which is drawn faster; null if there is none.
+   *
+   * `halved`: 0 returns the full size. Otherwise, the smaller version in `pixels` is returned, whose size was halved
+   * this many times.
+   */
   show(frame: VideoFrame, pixels: Pixels | null, turn: Turn, halved = 0): Drawable {
     const isNew = this.#shown !== (pixels ?? frame);
     this.#shown = pixels ?? frame;
@@ -95,55 +102,57 @@ const SAME_TIME_SECONDS = 0.000001;
 class PictureReader {
   /** Time in the film, in microseconds, of the picture that was delivered last. */
   position: number | undefined;
-  #turn: Promise<unknown> = Promise.resolve();
+  /** Resolves when the last requested picture is decoded. The next one is decoded only then. */
+  #lastRead: Promise<unknown> = Promise.resolve();
   #readAhead: Reading[] = [];
   /**
-   * Whether workers copy the film's pictures. Only copied pictures can be decoded in advance, because `source` closes
-   * its original frames as soon as it decodes later ones.
+   * Whether workers copy the film's pictures to main memory. Only then can pictures be decoded in advance: `source`
+   * closes a picture when it decodes the next one, but the copy remains.
    */
-  #copies = false;
+  #areCopied = false;
+  /** How often pictures were decoded in advance but not requested afterwards. */
   #wrongGuesses = 0;
   #latest: { frame: VideoFrame; copy: Promise<Pixels | null> } | undefined;
   #pixels: Pixels | null = null;
   readonly #whole = new PictureVersion();
   readonly #small = new PictureVersion();
   /**
-   * How often the size of the next pictures may be halved. This depends on the size at which the previous picture was
-   * drawn.
+   * The workers add a smaller version to each copied picture. This tells how many times its width and height are
+   * halved. The value comes from the previous picture, which was probably drawn at the same size.
    */
-  #halvings = 0;
+  #requestedHalvings = 0;
   /**
-   * How often the current picture was halved in size before it was drawn. If it was drawn several times, this is the
-   * smallest number. Infinite if it wasn't drawn yet.
+   * How many times the width and height of the current picture could be halved without a visible difference. If the
+   * picture was drawn at several sizes, the largest size counts. Infinite if it wasn't drawn yet.
    */
-  #drawnHalvings = Number.POSITIVE_INFINITY;
+  #possibleHalvings = Number.POSITIVE_INFINITY;
 
   constructor(private readonly source: FrameSource) {}
 
   async at(time: number, next: readonly number[]): Promise<FilmPicture | null> {
-    this.#halvings = Number.isFinite(this.#drawnHalvings) ? this.#drawnHalvings : 0;
-    this.#drawnHalvings = Number.POSITIVE_INFINITY;
+    this.#requestedHalvings = Number.isFinite(this.#possibleHalvings) ? this.#possibleHalvings : 0;
+    this.#possibleHalvings = Number.POSITIVE_INFINITY;
     const expected = this.#readAhead.length;
     while (this.#readAhead[0] && Math.abs(this.#readAhead[0].time - time) > SAME_TIME_SECONDS)
       this.#readAhead.shift();
     if (expected && !this.#readAhead.length) this.#wrongGuesses++;
     const reading = this.#readAhead.shift() ?? this.#read(time);
-    if (this.#copies && this.#wrongGuesses < MAX_WRONG_GUESSES) {
+    if (this.#areCopied && this.#wrongGuesses < MAX_WRONG_GUESSES) {
       for (const later of next.slice(this.#readAhead.length)) this.#readAhead.push(this.#read(later));
     }
     const { frame, position, copy } = await reading.result;
     this.position = position;
     const pixels = await copy;
-    this.#copies = pixels !== null;
+    this.#areCopied = pixels !== null;
     return frame && this.#finished(frame, pixels);
   }
 
   #read(time: number): Reading {
-    const result = this.#turn.then(async () => {
+    const result = this.#lastRead.then(async () => {
       const frame = await this.source.frameAt(time);
       return { frame, position: this.source._lastUs, copy: this.#copyOf(frame) };
     });
-    this.#turn = result.catch(() => {});
+    this.#lastRead = result.catch(() => {});
     return { time, result };
   }
 
@@ -151,7 +160,7 @@ class PictureReader {
   #copyOf(frame: VideoFrame | null): Promise<Pixels | null> {
     if (!frame || !isCopyable(frame)) return Promise.resolve(null);
     if (this.#latest?.frame !== frame)
-      this.#latest = { frame, copy: copyPixels(frame.clone(), this.#halvings) };
+      this.#latest = { frame, copy: copyPixels(frame.clone(), this.#requestedHalvings) };
     return this.#latest.copy;
   }
 
@@ -161,7 +170,7 @@ class PictureReader {
     const { turn } = this.source.info;
     const whole = () => this.#whole.show(frame, pixels, turn);
     const draw = (halvings: number) => {
-      this.#drawnHalvings = Math.min(this.#drawnHalvings, halvings);
+      this.#possibleHalvings = Math.min(this.#possibleHalvings, halvings);
       const isSmall = pixels?.halved && pixels.halved <= halvings;
       return isSmall ? this.#small.show(frame, pixels, turn, pixels.halved) : whole();
     };

@@ -19,7 +19,8 @@ async function openSource(url: string): Promise<Source | null> {
     const track = await input.getPrimaryVideoTrack();
     const config = track && (await decoderConfig(track));
     if (config && (await track.canDecode())) {
-      // Mediabunny reads the configuration from the track when it creates a decoder.
+      // Mediabunny, the library that reads the file, asks `track` for the configuration when it creates a decoder.
+      // Return `config`, in which the colours are corrected.
       track.getDecoderConfig = async () => config;
       return await Source.open(input, track, config.codec, await hardwareFor(config));
     }

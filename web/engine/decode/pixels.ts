@@ -10,7 +10,10 @@ export interface Pixels {
   halved: number;
 }
 
-/** Returns the number of bytes for a picture in full size, together with its smaller version. */
+/**
+ * Returns the length of `Pixels.data` in bytes. The full size needs 4 bytes for each pixel. The smaller version has
+ * at most a quarter of the pixels, so it needs at most 1 more byte for each pixel of the full size.
+ */
 export const bytesFor = (width: number, height: number): number => width * height * 4 + width * height;
 
 type Size = readonly [width: number, height: number];
@@ -18,8 +21,9 @@ type Size = readonly [width: number, height: number];
 /** Differences below this many pixels come from rounding. */
 const ROUNDING_PIXELS = 0.001;
 /**
- * To draw a picture at a small size, its width and height are first halved several times. This many halvings are left
- * out, because a picture that is a bit too large looks sharper.
+ * Before a picture is drawn at a small size, its width and height are halved several times. The exact number is a
+ * fraction, such as 2.3. This value is subtracted before the number is rounded down, because a picture that is a bit
+ * too large looks sharper.
  */
 const SHARPENING_HALVINGS = 0.5;
 
@@ -38,17 +42,23 @@ function halvingsOntoPixels({ a, b, c, d, e, f }: DOMMatrix, [w, h]: Size, [widt
 }
 
 /**
- * Returns how often the width and height of a picture can be halved without a visible difference, if the matrix then
- * draws the picture at the size `drawnSize` around the origin.
+ * Returns how often the width and height of a picture can be halved before it is drawn, without a visible difference.
+ *
+ * `drawnSize`: size at which the picture is drawn, in units of the canvas context. `matrix`: transform of the
+ * context, from these units to canvas pixels. `pictureSize`: size of the picture in pixels.
  */
 export function halvingsAt(matrix: DOMMatrix, drawnSize: Size, pictureSize: Size): number {
   const { a, b, c, d } = matrix;
-  const [x, y] = [drawnSize[0] / pictureSize[0], drawnSize[1] / pictureSize[1]];
-  // The largest scale, in any direction, at which the matrix draws the picture: canvas pixels per picture pixel.
-  const scale = (Math.hypot(a * x + d * y, b * x - c * y) + Math.hypot(a * x - d * y, b * x + c * y)) / 2;
+  const [scaleX, scaleY] = [drawnSize[0] / pictureSize[0], drawnSize[1] / pictureSize[1]];
+  // Canvas pixels per pixel of the picture, in the direction in which the picture is enlarged most. This is the
+  // larger singular value of the matrix that maps the picture to the canvas.
+  const maxScale =
+    (Math.hypot(a * scaleX + d * scaleY, b * scaleX - c * scaleY) +
+      Math.hypot(a * scaleX - d * scaleY, b * scaleX + c * scaleY)) /
+    2;
   return Math.max(
     0,
-    Math.floor(-Math.log2(scale) - SHARPENING_HALVINGS),
+    Math.floor(-Math.log2(maxScale) - SHARPENING_HALVINGS),
     halvingsOntoPixels(matrix, drawnSize, pictureSize),
   );
 }

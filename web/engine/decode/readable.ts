@@ -36,10 +36,11 @@ async function canDecode(pictures: VideoSampleSink, times: readonly number[]): P
 }
 
 /**
- * Returns the start times, in seconds, of the pictures after `time` that can be decoded before the next damaged
- * picture. Decoding must stop there, since a failing decoder loses the pictures that it hasn't delivered yet.
+ * Finds the pictures after `time` that can be decoded before the next damaged picture. Decoding must stop there,
+ * since a failing decoder loses the pictures that it hasn't delivered yet.
  *
- * `complete`: true if the damaged picture follows next, false if more readable pictures may follow.
+ * Returns `times`, the start times of these pictures in seconds, and `complete`: true if the damaged picture comes
+ * next, false if more readable pictures may follow.
  */
 export async function readableAfter(pictures: VideoSampleSink, packets: EncodedPacketSink, time: number) {
   const times = (await timesAfter(packets, time)).map(toSeconds);

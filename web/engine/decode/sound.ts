@@ -33,7 +33,10 @@ export async function* soundParts(track: InputAudioTrack, until?: number): Async
   }
 }
 
-/** Joins the parts of a sound, each at its start time. The encoder's lead-in lies before 0 and is left out. */
+/**
+ * Joins the parts of a sound, each at its start time. Encoders add some silence before time 0. This silence isn't
+ * part of the sound, so it is left out.
+ */
 function joinParts(parts: readonly SoundPart[], context: BaseAudioContext): AudioBuffer {
   const last = parts.at(-1)!;
   const places = parts.map(({ t, rate }) => Math.round(t * rate));

@@ -10,10 +10,14 @@ const FRAME_TIMEOUT_MS = 10_000;
  * frame means this frame.
  */
 const NUDGE_MICROSECONDS = 200;
-const STEP_BACK_MICROSECONDS = 500;
 /**
- * For times less than this many microseconds ahead, decoding simply continues. For later ones, a nearer keyframe is
- * looked up.
+ * If the requested time is at most this many microseconds before the current frame, the current frame is returned.
+ * For an earlier time, decoding restarts at a keyframe.
+ */
+const EARLY_TOLERANCE_MICROSECONDS = 500;
+/**
+ * If the requested time is less than this many microseconds after the last decoded frame, decoding simply continues.
+ * For a later time, decoding restarts at a keyframe if there is one in between.
  */
 const JUMP_MICROSECONDS = 500_000;
 
@@ -23,16 +27,16 @@ export class Source implements FrameSource {
   _resets = 0;
   damaged = false;
   /**
-   * Delivers the decoded pictures one after another, beginning with the one shown at the time `#from` (in
+   * Delivers the decoded pictures one after another, beginning with the one shown at the time `#startTime` (in
    * microseconds). The field is null when no more pictures can be read.
    */
   #upcoming: AsyncGenerator<VideoSample | null, void> | null = null;
-  #from: number;
+  #startTime: number;
   /**
    * Continues decoding after `#upcoming` has delivered its last picture. This is only needed in damaged films, where
    * `#upcoming` contains just the pictures before the damage. Otherwise null.
    */
-  #after: (() => Promise<void>) | null = null;
+  #afterUpcoming: (() => Promise<void>) | null = null;
   /** The frame that `frameAt` returns. It is closed when a later frame is requested. */
   #shown: VideoFrame | null = null;
   #next: VideoFrame | null = null;
@@ -46,7 +50,7 @@ export class Source implements FrameSource {
     private readonly begin: number,
     readonly info: FrameSource["info"],
   ) {
-    this.#from = begin;
+    this.#startTime = begin;
     this.#decodeFrom(begin);
   }
 
@@ -81,8 +85,8 @@ export class Source implements FrameSource {
   }
 
   /** The time up to which pictures are decoded, in microseconds. */
-  get #reached(): number {
-    return Math.max(this.#from, (this.#next ?? this.#shown)?.timestamp ?? this.#from);
+  get #decodedUntil(): number {
+    return Math.max(this.#startTime, (this.#next ?? this.#shown)?.timestamp ?? this.#startTime);
   }
 
   async #frameAt(fileTime: number): Promise<VideoFrame | null> {
@@ -109,17 +113,17 @@ export class Source implements FrameSource {
   }
 
   async #mustJump(wanted: number): Promise<boolean> {
-    const position = this.#shown?.timestamp ?? this.#from;
-    if (wanted < position - STEP_BACK_MICROSECONDS) return true;
-    if (wanted < this.#reached + JUMP_MICROSECONDS || !this.#upcoming) return false;
+    const position = this.#shown?.timestamp ?? this.#startTime;
+    if (wanted < position - EARLY_TOLERANCE_MICROSECONDS) return true;
+    if (wanted < this.#decodedUntil + JUMP_MICROSECONDS || !this.#upcoming) return false;
     const key = await this.packets.getKeyPacket(toSeconds(wanted), WITHOUT_DATA);
-    return key !== null && key.microsecondTimestamp > this.#reached;
+    return key !== null && key.microsecondTimestamp > this.#decodedUntil;
   }
 
   #decodeFrom(time: number): void {
     this.#upcoming?.return();
-    this.#after = null;
-    this.#from = time;
+    this.#afterUpcoming = null;
+    this.#startTime = time;
     this.#upcoming = this.pictures.samples(toSeconds(time));
   }
 
@@ -135,12 +139,12 @@ export class Source implements FrameSource {
           value.close();
           return frame;
         }
-        if (this.#after) {
-          await this.#after();
+        if (this.#afterUpcoming) {
+          await this.#afterUpcoming();
           continue;
         }
-        // Some decoders accept all data but deliver neither pictures nor an error. After this error, the caller uses
-        // a media element instead.
+        // Some decoders accept all data but never deliver a picture, and report no error either. Throw an error, so
+        // that the caller shows the video with a media element instead.
         if (!this.#shown) throw new Error("bộ giải mã không trả hình");
         this.#upcoming = null;
       } catch (error) {
@@ -153,30 +157,32 @@ export class Source implements FrameSource {
 
   async #continueAfter(error: unknown): Promise<void> {
     // Browsers close idle decoders of hidden pages. Decoding simply starts again then.
-    if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#reached);
+    if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#decodedUntil);
     const lastDecoded = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
     // If no picture was decoded since the last seek, the seek may have led into a damaged part of the film. Decoding
     // then starts again at the keyframe before this part, to show the last readable picture.
     const previousKeyframe = this.#shown
       ? null
-      : await this.packets.getKeyPacket(toSeconds(this.#reached), WITHOUT_DATA);
-    if (previousKeyframe && previousKeyframe.microsecondTimestamp < this.#from) {
+      : await this.packets.getKeyPacket(toSeconds(this.#decodedUntil), WITHOUT_DATA);
+    if (previousKeyframe && previousKeyframe.microsecondTimestamp < this.#startTime) {
       this.damaged = true;
       return this.#decodeFrom(previousKeyframe.microsecondTimestamp);
     }
-    const readable = readableAfter(this.pictures, this.packets, Math.max(lastDecoded, this.#from - 1));
-    const { times, complete } = await readable;
+    const readable = readableAfter(this.pictures, this.packets, Math.max(lastDecoded, this.#startTime - 1));
+    const { times: readableTimes, complete: damageFollows } = await readable;
     this.#throwIfClosed();
-    // No picture was decoded at all, so the decoder is at fault and not the film.
-    if (!times.length && !this.#shown && !this.damaged && this.#from === this.begin) throw error;
+    // Even the first picture of the film couldn't be decoded, so the decoder is at fault and not the film.
+    if (!readableTimes.length && !this.#shown && !this.damaged && this.#startTime === this.begin) throw error;
     this.damaged = true;
-    if (!times.length) return this.#skipDamage();
-    this.#upcoming = this.pictures.samplesAtTimestamps(times);
-    this.#after = complete ? () => this.#skipDamage() : async () => this.#decodeFrom(this.#reached);
+    if (!readableTimes.length) return this.#skipDamage();
+    this.#upcoming = this.pictures.samplesAtTimestamps(readableTimes);
+    this.#afterUpcoming = damageFollows
+      ? () => this.#skipDamage()
+      : async () => this.#decodeFrom(this.#decodedUntil);
   }
 
   async #skipDamage(): Promise<void> {
-    const broken = await this.packets.getPacket(toSeconds(this.#reached), WITHOUT_DATA);
+    const broken = await this.packets.getPacket(toSeconds(this.#decodedUntil), WITHOUT_DATA);
     const key = broken && (await this.packets.getNextKeyPacket(broken, WITHOUT_DATA));
     if (key) this.#decodeFrom(key.microsecondTimestamp);
     else this.#upcoming = null;

@@ -43,8 +43,8 @@ export async function firstPictureStart(url: string): Promise<number> {
 }
 
 /**
- * Returns when the picture starts that the film shows at `fileTime`. Both times are in seconds from the start of the
- * file. Returns null if the file can't be read.
+ * Returns the start time of the picture that the film shows at `fileTime`. Both times are in seconds from the start
+ * of the file. Returns null if the file can't be read.
  */
 export async function pictureStart(url: string, fileTime: number): Promise<number | null> {
   try {

@@ -17,12 +17,19 @@ export interface PooledDecoder {
 }
 
 export interface DecoderPool {
-  /** Open decoders by the key of their media file (see `_decMediaKey`). All clips of a file share its decoders. */
+  /**
+   * Open decoders by media file. The key is the id of the media item, or "layer:" and the layer's id if there is no
+   * item. All clips of a file share its decoders.
+   */
   pool: Map<string, PooledDecoder[]>;
-  /** Ids of layers whose decoder has failed. They use their media element instead. */
+  /**
+   * Ids of layers whose decoder has failed. For the rest of the export, their pictures come from media elements. The
+   * name means "no WebCodecs", which is the decoding interface of browsers.
+   */
   noWc: Set<string>;
   /**
-   * Files for which no decoder could be opened, by the key from `_decMediaKey`. They are played by media elements.
+   * Media files for which no decoder could be opened, by the same keys as in `pool`. Their pictures come from media
+   * elements.
    */
   refused: Set<string>;
 }
@@ -42,11 +49,11 @@ export interface DecodeStats {
 export type FramePlace = Pick<Place, "layers" | "t">;
 
 export interface PrepareOptions {
-  /** Omit `place` to prepare the frame at the playhead. */
+  /** The layers and the time of the frame to prepare. If omitted, the frame at the playhead is prepared. */
   place?: FramePlace;
   signal?: AbortSignal | null;
   onStep?(text: string): void;
-  /** Uses only media elements, no decoders. */
+  /** If true, each picture is fetched by seeking in the clip's media element. Decoders aren't used. */
   forceSeek?: boolean;
 }
 
@@ -71,8 +78,11 @@ export interface WarmUp extends Ordered {
 export const warmUps = new OrderedList<WarmUp>("Chuẩn bị");
 
 /**
- * Something that must load before a layer can be drawn, besides the content that the layer's type loads by itself.
- * `ready` is called after this content has loaded.
+ * Something that must load before a layer can be drawn, in addition to the layer's own content. Example: the picture
+ * of a hand that seems to draw the layer.
+ *
+ * `ready` is called when the layer's own content has loaded. It returns a promise, or nothing if the layer needs
+ * nothing else.
  */
 export interface Readiness extends Ordered {
   ready(layer: Layer): Promise<unknown> | null | undefined;
@@ -105,7 +115,8 @@ export interface PictureStepApi {
   /** Waits until all pictures, drawings and fonts of the project have loaded. Never rejects. */
   prepareAll(): Promise<void>;
   /**
-   * Makes every clip show its picture for the frame. Resolves to the number of clips that may show a wrong picture.
+   * Makes every clip show its picture for the frame that `options.place` describes, by default the frame at the
+   * playhead. Resolves to the number of clips that may show a wrong picture.
    */
   prepareFrame(options?: PrepareOptions): Promise<number>;
   /**

@@ -1,6 +1,9 @@
 import type { MediaItem } from "../../core/records";
 
-/** Milliseconds before a URL is revoked, so that layers, probes and thumbnails can finish loading from it. */
+/**
+ * Milliseconds for which the URL of a media file stays valid after the project stops using the file. Layers and
+ * thumbnails may still be loading from the URL.
+ */
 const REVOKE_DELAY_MS = 10_000;
 
 /** Revokes a medium's URL after a delay. Without the delay, everything that still loads from the URL would fail. */

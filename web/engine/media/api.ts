@@ -59,9 +59,10 @@ export interface MediaApi {
   /** Finds the project's item that contains the same bytes as the file. */
   findSame(file: Blob, kind: MediaKind): Promise<MediaItem | undefined>;
   /**
-   * Adds media that come with something else, such as clips of another project. A medium with the same bytes as an
-   * existing one is reused; with `named`, only if it also has the same name. New media without a group are put into
-   * `group`. The caller must mark the project as modified.
+   * Adds the media that imported content needs, for example the clips of another project.
+   *
+   * If the project already has a medium with the same bytes, that one is used; with `named`, only if it also has the
+   * same name. New media without a group are put into `group`. The caller must mark the project as modified.
    */
   bringIn(
     list: readonly IncomingMedium[],
@@ -88,7 +89,9 @@ export interface MediaApi {
    */
   rebind(id: string, blob: Blob, type?: string | null): void;
   relinkWith(id: string, file: File): Promise<boolean>;
+  /** Returns the medium or composition that the user drags. `id` comes from the drag data. */
   dragItem(id: string): MediaItem | CompItem | undefined;
+  /** Returns the id of the composition that was imported together with this group of media, if there is one. */
   groupComp(group: string): string | undefined;
   reset(): void;
   /** Whether anything in the project refers to the media item. */

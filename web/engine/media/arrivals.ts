@@ -9,8 +9,9 @@ import { readable } from "./damage";
 /** Files up to this size, in bytes, are compared completely. */
 const MAX_WHOLE_BYTES = 4_194_304;
 /**
- * Larger files are compared at this many places, spread over the whole file. Reading whole films would take minutes.
- * The beginning and the end alone aren't enough, as recordings often have the same silence there.
+ * Files with more than `MAX_WHOLE_BYTES` are compared only at this many places, spread over the whole file. Reading
+ * whole films would take minutes. The beginning and the end alone aren't enough, as recordings often have the same
+ * silence there.
  */
 const SAMPLE_COUNT = 32;
 const SAMPLE_BYTES = 65_536;

@@ -24,7 +24,10 @@ export async function failedAt(url: string): Promise<void> {
  */
 const MAX_WAIT_MS = 1000;
 
-/** Reports when the element's file is gone, so that the clip can go on from a copy. */
+/**
+ * Checks a media element's file whenever the element can't load data. If the file was moved or deleted, the event
+ * `media:gone` is emitted, and the program looks for a copy of the file.
+ */
 export function watchFile(element: HTMLMediaElement): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const check = () => void failedAt(element.src);

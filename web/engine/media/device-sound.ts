@@ -7,7 +7,10 @@ import { Media, type MediaApi } from "./api";
 
 const HEADER = 44;
 
-/** Adds the sound to the library as a WAV file, which every device can play. Resolves to the file's name. */
+/**
+ * Saves the sound of a video as a separate WAV file in the project's media library, because every device can play
+ * WAV. Resolves to the name of the WAV file.
+ */
 async function splitSound(item: MediaItem, file: Blob): Promise<string> {
   const decoded = await Engine.getAudioCtx().decodeAudioData(await file.arrayBuffer());
   const name = `${item.name.replace(/\.[^.]+$/, "")} (tiếng).wav`;

@@ -42,8 +42,10 @@ const missingItem = (meta: MediaMeta): MediaItem => ({
 });
 
 /**
- * When a project is opened, finds its media in the library that was open before, so that their files can be reused.
- * Media are recognised by name and kind, and if possible by size. Each library item is used only once.
+ * When a project is opened, looks for its media in `previousItems`, the media of the project that was open before.
+ * The files of media that are found there can be used again.
+ *
+ * Media are recognised by name and kind, and if possible by size. Each previous item is used only once.
  */
 function matchByName(
   list: readonly MediaMeta[],

@@ -2,8 +2,8 @@
 export const movedFiles = new WeakMap<Blob, Blob>();
 
 /**
- * Returns the file from which to read the content of `file` now. Saving a project may replace `file` by a new one
- * with the same content. So long reads call this function before each part.
+ * Returns the file from which the content of `file` can be read now. Saving a project may replace `file` by a new
+ * file with the same content. Code that reads a file in several parts must call this function before each part.
  */
 export function currentFile(file: Blob): Blob {
   const next = movedFiles.get(file);

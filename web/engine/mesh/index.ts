@@ -37,8 +37,10 @@ function drawOnProcessor(
 }
 
 /**
- * Draws a picture that is deformed by a mesh. `corners` contains x and y of each corner in units of the context. Each
- * pixel is drawn once, with the context's alpha. Where the picture is folded over itself, later triangles cover
+ * Draws a picture that is deformed by a mesh of triangles. `corners`: x and y of each corner of the triangles, in the
+ * coordinates of `ctx`. `useCard`: whether the graphics card may be used.
+ *
+ * Each pixel is drawn once, with the alpha of `ctx`. Where the picture is folded over itself, later triangles cover
  * earlier ones.
  */
 export function drawMesh(

@@ -20,18 +20,26 @@ interface Strip {
   from: number;
   to: number;
   /**
-   * The strip lies beside a triangle of the mesh. `inner`: index of the triangle's corner that isn't on the strip.
-   * `foot`: point of the strip that is opposite this corner; 0 is at `from`, 1 at `to`.
+   * The triangle beside the edge has two corners on the edge. `inner` is the index of its third corner.
+   *
+   * `foot`: the point of the edge that lies straight opposite this third corner, as a fraction of the edge; 0 is at
+   * the corner `from`, 1 at the corner `to`.
    */
   inner: number;
   foot: number;
-  /** Width of the strip, as a fraction of the distance between the strip and the corner `inner`. */
+  /**
+   * Width of the transparent strip, as a fraction of the distance between the picture's edge and the triangle's
+   * corner `inner`.
+   */
   width: number;
 }
 
 /** A mesh of triangles that deforms a picture. Corners are stored as two numbers each. */
 export class Mesh {
-  /** Original positions of the corners in the picture, measured from its top left corner. */
+  /**
+   * Where the corners of the triangles lie in the picture before it is deformed, measured from the picture's top left
+   * corner.
+   */
   readonly rest: Float32Array;
   /** Indices of the three corners of each triangle. */
   readonly triangles: Uint16Array;
@@ -71,14 +79,17 @@ export class Mesh {
   }
 
   /**
-   * Computes the outer corners of the transparent strips that surround the picture (see `Strip`). Each strip
-   * continues the plane of the triangle beside it.
+   * Computes the outer corners of the transparent strips around the picture, and writes them to the end of `corners`.
+   *
+   * Each strip lies beside a triangle and continues it in a straight line beyond the picture's edge. The strip and
+   * the triangle are therefore deformed in the same way.
    */
   #widen(corners: Float32Array): void {
     let index = corners.length - 4 * this.#strips.length;
     for (const { from, to, inner, foot, width } of this.#strips) {
       for (const axis of [0, 1]) {
         const [fromPlace, toPlace] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
+        // Distance on this axis between the triangle's inner corner and the edge, reduced to the width of the strip.
         const offset = (fromPlace + foot * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
         corners[index + axis] = fromPlace + offset;
         corners[index + 2 + axis] = toPlace + offset;

@@ -6,7 +6,7 @@ type Ctx = CanvasRenderingContext2D;
 
 /** A picture to be drawn through a mesh. */
 export interface MeshPicture {
-  /** Size in units of the context to which the picture is drawn. */
+  /** Size of the picture before it is deformed, in the units of the mesh's corners. */
   width: number;
   height: number;
   /** Maximum side length in pixels. */
@@ -21,7 +21,7 @@ export interface MeshPicture {
 }
 
 /** Cache key for all pictures that needn't be kept. Each new one replaces the previous one. */
-const NOT_CACHED = {};
+const TEMPORARY_KEY = {};
 /**
  * Cached pictures are drawn at one of eight scales: 1/8, 2/8 and so on up to full size. So a slowly growing layer
  * doesn't need a new picture for each frame.
@@ -35,9 +35,14 @@ interface ConvertedPicture<T> {
   bytes: number;
 }
 
-/** Converts pictures to another form, such as a texture, and caches the results while the pictures are unchanged. */
+/**
+ * Converts pictures to another form, such as a texture for the graphics card, and caches the results while the
+ * pictures are unchanged.
+ *
+ * `make` converts the canvas on which a picture was drawn. `read`: whether `make` reads the canvas's pixels.
+ */
 export class Pictures<T> {
-  readonly #kept: MemoryCache<object, ConvertedPicture<T>>;
+  readonly #cache: MemoryCache<object, ConvertedPicture<T>>;
 
   constructor(
     id: string,
@@ -45,7 +50,7 @@ export class Pictures<T> {
     free: (made: T) => void = () => {},
     private readonly read = false,
   ) {
-    this.#kept = new MemoryCache({
+    this.#cache = new MemoryCache({
       id,
       kind: "buffers",
       bytes: ({ bytes }) => bytes,
@@ -55,28 +60,30 @@ export class Pictures<T> {
   }
 
   /**
-   * Returns the picture in its converted form, such as a texture. Uses the cached one if possible. `pixelsPerUnit`:
-   * the largest scale at which the picture will appear on the canvas; 1 is full size.
+   * Returns the picture in its converted form, such as a texture, from the cache if possible.
+   *
+   * `pixelsPerUnit`: how many canvas pixels one unit of the picture covers where it is enlarged most. 1 is full size.
    */
   of(picture: MeshPicture, pixelsPerUnit: number): ConvertedPicture<T> {
     const { width, height, longest, still } = picture;
-    const owner = still?.owner ?? NOT_CACHED;
+    const cacheKey = still?.owner ?? TEMPORARY_KEY;
     const appearance = [still?.version, width, height];
     // Choose a size close to the displayed one. A much larger picture would flicker.
     const wanted = Math.max(1, Math.min(SIZE_STEPS, Math.ceil(pixelsPerUnit * SIZE_STEPS))) / SIZE_STEPS;
     const scale = Math.min(wanted, longest / Math.max(width, height));
-    const known = still && this.#kept.get(owner, ...appearance);
-    if (known && known.scale >= scale && known.scale <= 2 * scale) return known;
+    const cached = still && this.#cache.get(cacheKey, ...appearance);
+    if (cached && cached.scale >= scale && cached.scale <= 2 * scale) return cached;
     let pen!: Ctx;
     const missing = Renderer.missingAfter(() => {
       pen = this.#drawn(picture, scale);
     });
-    // While parts are still loading, the old picture in another size is better than a gap.
-    if (missing === "part" && known && known === this.#kept.at(owner)) return known;
+    // A part of the picture couldn't be drawn, because it is still loading. The cached picture is complete, so use it
+    // although it was drawn for another size.
+    if (missing === "part" && cached && cached === this.#cache.at(cacheKey)) return cached;
     const bytes = canvasBytes(pen.canvas);
-    const made = this.make(pen, this.#kept.take(owner)?.made);
-    return this.#kept.keep(
-      makeRoom(bytes) ? owner : NOT_CACHED,
+    const made = this.make(pen, this.#cache.take(cacheKey)?.made);
+    return this.#cache.keep(
+      makeRoom(bytes) ? cacheKey : TEMPORARY_KEY,
       { scale, made, bytes },
       missing,
       ...appearance,
@@ -84,11 +91,11 @@ export class Pictures<T> {
   }
 
   forget(owner: object): void {
-    this.#kept.forget(owner);
+    this.#cache.forget(owner);
   }
 
   clear(): void {
-    this.#kept.clear();
+    this.#cache.clear();
   }
 
   #drawn({ width, height, draw }: MeshPicture, scale: number): Ctx {

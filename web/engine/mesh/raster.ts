@@ -1,8 +1,15 @@
 import type { Box } from "./mesh";
 
-/** Selects the first and third byte of a pixel. The other two are processed in the same way after a shift. */
+/**
+ * Selects the first and third byte of a pixel, so that two colour values are computed at once. The second and fourth
+ * byte are computed in the same way after a shift.
+ */
 const EVEN_BYTES = 0x00ff00ff;
-const EVEN_HALVES = 0x00800080;
+/**
+ * Added in `dividePairBy255`, so that both results are rounded instead of cut off. Contains 128, which is half of
+ * 256, once in each half of its bits.
+ */
+const ROUNDING_HALVES = 0x00800080;
 
 const isBlended = (alpha: number) => alpha > 0 && alpha < 255;
 
@@ -10,7 +17,7 @@ const isBlended = (alpha: number) => alpha > 0 && alpha < 255;
  * Divides two products of bytes by 255 at once, with rounding. `pair` contains one product in each half of its bits.
  */
 const dividePairBy255 = (pair: number): number =>
-  ((pair + EVEN_HALVES + (((pair + EVEN_HALVES) >>> 8) & EVEN_BYTES)) >>> 8) & EVEN_BYTES;
+  ((pair + ROUNDING_HALVES + (((pair + ROUNDING_HALVES) >>> 8) & EVEN_BYTES)) >>> 8) & EVEN_BYTES;
 
 /** Pixels with premultiplied alpha. Otherwise the colour of transparent pixels would appear at smooth edges. */
 export interface Texels {
@@ -160,8 +167,8 @@ function fillLine(
 }
 
 /**
- * Draws a row of pixels with the nearest pixel of the picture for each. This is much faster than `fillLine`, which
- * blends four pixels.
+ * Draws a row of pixels. Each gets the colour of one pixel of the picture, the nearest one. This is much faster than
+ * `fillLine`, which blends four pixels.
  */
 function copyLine(
   out: Int32Array,

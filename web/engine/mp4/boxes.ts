@@ -48,7 +48,10 @@ export function child(view: DataView, box: Box | undefined, ...path: string[]): 
   return found;
 }
 
-/** Yields the top-level boxes of a file. Only their headers are read, so a long file costs a few small reads. */
+/**
+ * Yields the top-level boxes (sections) of an MP4 file. Only the header of each box is read, so even a very long film
+ * takes only a few small reads.
+ */
 export async function* fileBoxes(file: Blob, limit: number): AsyncGenerator<Box> {
   let at = 0;
   for (let n = 0; n < limit && at + 8 <= file.size; n++) {

@@ -69,7 +69,7 @@ export interface EngineApi {
   resumeAudio(gesture?: boolean): void;
   ensureAudio(layer: Layer): void;
   ensureAllAudio(): void;
-  /** Switches the speakers on or off. The recordable output stays on. */
+  /** Switches the speakers on or off. Recordings of the program's sound continue in both cases. */
   setMonitor(on: boolean): void;
   /** Whether anything can be heard in the displayed composition, nested compositions included. */
   hasAudioLayers(): boolean;

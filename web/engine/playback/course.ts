@@ -16,26 +16,39 @@ interface FollowState {
   /** Time in the media file to which the element is seeking, in seconds; null if it plays normally. */
   seekTarget: number | null;
   tries: number;
-  /** Whether the element was started before its file was open. Such an element starts late. */
+  /**
+   * Whether the element was told to play before its media file had loaded. Its sound and picture then begin late, so
+   * the delay isn't used to estimate `seekDelay`.
+   */
   isOpening?: boolean;
 }
 
 const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
 /**
- * If a clip's time in its media file suddenly differs by more than this many seconds from the time expected by the
- * computer's clock, the playhead has jumped.
+ * While a clip plays, its time in the media file advances evenly with the computer's clock. If the time suddenly
+ * differs from this by more than this many seconds, the playhead has jumped.
  */
 const JUMP_SECONDS = 0.05;
 /** If an element is off by more than this many seconds after a seek, it seeks once more. */
 const MISSED_SECONDS = 0.1;
 const MAX_SEEKS = 2;
-/** Seconds beyond the seek target at which an element is known to play again. */
+/**
+ * After a seek, a media element counts as playing again when its time is this many seconds past the time to which it
+ * was told to seek.
+ */
 const PLAYS_AGAIN_SECONDS = 0.01;
 /** Estimated seconds from the start of a seek until a media element plays again. Each seek improves the estimate. */
 let seekDelay = 0.1;
 const MAX_SEEK_DELAY = 0.4;
 
+/**
+ * Returns the difference between a clip's time in its media file and the computer's clock, in seconds. While the clip
+ * plays, this difference stays the same.
+ *
+ * `target`: the clip's current time in the file. `_t0`, `_wall0`: composition time and clock time at which playback
+ * started.
+ */
 function originOf(target: number, speed: number): number {
   const passed = App.state.time - Engine._t0 + (Engine._wall0 / 1000) * Engine.rate;
   return target - speed * passed;

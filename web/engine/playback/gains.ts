@@ -4,7 +4,7 @@ import "../../model/anim/api";
 import type { NestingStep } from "../../model/project/within";
 import { Engine, type EngineApi } from "./api";
 import { finiteGain, hasSteadyGain, heardGain, isSilent, layerGain } from "./layer-gain";
-import { type MediaVisit, mediaVisits } from "./walk";
+import { type ClipOccurrence, clipOccurrences } from "./walk";
 
 /** Seconds in which the gain changes while sound plays. A sudden change would click. */
 const RAMP_SECONDS = 0.025;
@@ -19,7 +19,7 @@ function gainChanges(layer: Layer, above: NestingStep | null): boolean {
 }
 
 /** Returns the gain with which a clip will be heard in `seconds` from now. */
-function gainAfter(layer: Layer, { context, above }: MediaVisit, seconds: number): number {
+function gainAfter(layer: Layer, { context, above }: ClipOccurrence, seconds: number): number {
   if (isSilent(layer, context)) return 0;
   let gain = layerGain(layer, context.t + seconds);
   for (let outer: NestingStep | null = above; outer; outer = outer.above) {
@@ -28,9 +28,9 @@ function gainAfter(layer: Layer, { context, above }: MediaVisit, seconds: number
   return finiteGain(gain);
 }
 
-function scheduleCurve(layer: Layer, node: GainNode, visit: MediaVisit, now: number): void {
+function scheduleCurve(layer: Layer, node: GainNode, occurrence: ClipOccurrence, now: number): void {
   const length = Math.min(CURVE_SECONDS, App.project.comp.duration - App.state.time);
-  const first = heardGain(layer, visit.context);
+  const first = heardGain(layer, occurrence.context);
   const rate = Engine.rate || 1;
   try {
     node.gain.cancelScheduledValues(now);
@@ -38,7 +38,7 @@ function scheduleCurve(layer: Layer, node: GainNode, visit: MediaVisit, now: num
     let previous = first;
     for (let step = 1; step * CURVE_STEP_SECONDS <= length; step++) {
       const seconds = step * CURVE_STEP_SECONDS;
-      const gain = gainAfter(layer, visit, seconds);
+      const gain = gainAfter(layer, occurrence, seconds);
       if (Math.abs(gain - previous) <= 0.00001) continue;
       const from = now + (seconds - CURVE_STEP_SECONDS) / rate;
       if (from > now + 0.002) node.gain.setValueAtTime(previous, from);
@@ -70,9 +70,9 @@ export const gains = {
   scheduleGains() {
     const { actx, playing } = Engine;
     if (!actx || !playing || !App.Volume) return;
-    for (const [layer, visit] of mediaVisits()) {
-      if (!layer.rt.gain || !gainChanges(layer, visit.above)) continue;
-      scheduleCurve(layer, layer.rt.gain, visit, actx.currentTime);
+    for (const [layer, occurrence] of clipOccurrences()) {
+      if (!layer.rt.gain || !gainChanges(layer, occurrence.above)) continue;
+      scheduleCurve(layer, layer.rt.gain, occurrence, actx.currentTime);
     }
   },
 } satisfies Partial<EngineApi>;

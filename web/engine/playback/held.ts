@@ -1,6 +1,6 @@
 /**
- * Playback that begins right before a cut is held until the next clip has its first picture, but no longer than this
- * many milliseconds.
+ * If playback starts right before a clip begins, it waits until this clip has loaded its first picture. This is the
+ * maximum waiting time in milliseconds.
  */
 const HOLD_TIMEOUT_MS = 500;
 

@@ -10,7 +10,10 @@ export const finiteGain = (gain: number): number => (Number.isFinite(gain) ? gai
 
 /**
  * Returns the volume of a layer at time `t` as a factor; 1 is the original volume. The volumes of compositions that
- * contain the layer aren't included. `active`: false if the layer doesn't play at `t`, so that fades don't count.
+ * contain the layer aren't included.
+ *
+ * `App.Volume` computes animated volumes and fades. Without this module, the layer's fixed volume is used, and its
+ * fade only if the layer is `active`, which means that it plays at `t`.
  */
 export function layerGain(layer: Layer, t: number, active = true): number {
   if (App.Volume) return App.Volume.gainOf(layer, t);

@@ -18,7 +18,7 @@ import { Engine, type EngineApi } from "./api";
 import { followJump } from "./course";
 import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
-import { type MediaVisit, mediaVisits, untilStart } from "./walk";
+import { type ClipOccurrence, clipOccurrences, untilStart } from "./walk";
 
 /**
  * A media element seeks if its time differs from the wanted time by more than this many seconds. The three limits are
@@ -96,11 +96,12 @@ const secondsToClip = ({ start, dur }: Layer, t: number): number => Math.max(sta
  * Returns when a clip starts next. `wait`: seconds until the start. `first`: time of the start in the clip's own
  * composition.
  */
-function nextStart(layer: Layer, visit: MediaVisit): { wait: number; first: number } {
-  const wait = untilStart(layer, visit);
-  const { t } = visit.context;
+function nextStart(layer: Layer, occurrence: ClipOccurrence): { wait: number; first: number } {
+  const wait = untilStart(layer, occurrence);
+  const { t } = occurrence.context;
   if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
-  // When playback is looped, it continues at 0 after the end. A clip that lies before the playhead starts only then.
+  // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
+  // playback, the clip starts again when playback has reached the end and continues at time 0.
   const { time } = App.state;
   const secondsAfterRestart = Math.max(0, wait + time);
   return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
@@ -109,9 +110,9 @@ function nextStart(layer: Layer, visit: MediaVisit): { wait: number; first: numb
 /**
  * Loads the first picture of a clip that starts within `ahead` seconds. Returns false while the picture is loading.
  */
-function preloadStart(layer: Layer, visit: MediaVisit, ahead: number): boolean {
-  const { element } = visit;
-  const { wait, first } = nextStart(layer, visit);
+function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): boolean {
+  const { element } = occurrence;
+  const { wait, first } = nextStart(layer, occurrence);
   if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return true;
   loadNow(element);
   const target = App.mediaTimeAt(layer, first);
@@ -123,17 +124,22 @@ function preloadStart(layer: Layer, visit: MediaVisit, ahead: number): boolean {
   return Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 }
 
-const isUnnoticed = (layer: Layer, { context }: MediaVisit): boolean =>
+const isImperceptible = (layer: Layer, { context }: ClipOccurrence): boolean =>
   !layer.visible && !heardGain(layer, context);
 
-/** Whether all clips that start right after the playhead have their first picture. */
+/**
+ * Whether all clips that start right after the playhead have loaded their first picture. Clips that can neither be
+ * seen nor heard don't matter.
+ */
 export function areNextClipsReady(): boolean {
-  const next = [...mediaVisits()].filter(
-    ([layer, visit]) => !visit.context.active && !isUnnoticed(layer, visit),
+  const nextClips = [...clipOccurrences()].filter(
+    ([layer, occurrence]) => !occurrence.context.active && !isImperceptible(layer, occurrence),
   );
   // `map` calls `preloadStart` for every clip, so that all of them start loading. `every` alone would stop at the
   // first clip that isn't ready.
-  return next.map(([layer, visit]) => preloadStart(layer, visit, AWAITED_SECONDS)).every(Boolean);
+  return nextClips
+    .map(([layer, occurrence]) => preloadStart(layer, occurrence, AWAITED_SECONDS))
+    .every(Boolean);
 }
 
 /**
@@ -162,10 +168,10 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
   });
 }
 
-function playClip(layer: Layer, visit: MediaVisit, target: number): void {
-  const { element } = visit;
+function playClip(layer: Layer, occurrence: ClipOccurrence, target: number): void {
+  const { element } = occurrence;
   const speed = App.clipSpeed(layer);
-  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, visit));
+  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence));
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may be a few frames longer than its file. Starting the element at the file's end would play the file from
   // the beginning.
@@ -194,10 +200,10 @@ function previewInstead(layer: Layer, element: HTMLMediaElement, target: number)
   return waits;
 }
 
-function syncClip(layer: Layer, visit: MediaVisit, playing: boolean): void {
-  const { element, context } = visit;
+function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): void {
+  const { element, context } = occurrence;
   // Nobody sees or hears the clip, so its closed file isn't opened.
-  if (isClosedUntilUsed(element) && isUnnoticed(layer, visit)) return;
+  if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
   if (sounds) setClipGain(layer, element, heardGain(layer, context));
@@ -209,10 +215,11 @@ function syncClip(layer: Layer, visit: MediaVisit, playing: boolean): void {
   if (!context.active) {
     pauseElement(element);
     expectUse(element, secondsToClip(layer, context.t));
-    if (playing) preloadStart(layer, visit, element.readyState < 2 ? PRELOAD_EMPTY_SECONDS : PRELOAD_SECONDS);
-    else if (playheadMotion.isStill && !Engine.exporting) preloadStart(layer, visit, PRELOAD_SECONDS);
+    if (playing)
+      preloadStart(layer, occurrence, element.readyState < 2 ? PRELOAD_EMPTY_SECONDS : PRELOAD_SECONDS);
+    else if (playheadMotion.isStill && !Engine.exporting) preloadStart(layer, occurrence, PRELOAD_SECONDS);
   } else if (layer.reverse) showReversed(layer, element, target, playing);
-  else if (playing) playClip(layer, visit, target);
+  else if (playing) playClip(layer, occurrence, target);
   else {
     pauseElement(element);
     showPaused(element, target);
@@ -222,6 +229,6 @@ function syncClip(layer: Layer, visit: MediaVisit, playing: boolean): void {
 export const sync = {
   syncMedia(playing) {
     const runs = playing && !isHeld();
-    for (const [layer, visit] of mediaVisits()) syncClip(layer, visit, runs);
+    for (const [layer, occurrence] of clipOccurrences()) syncClip(layer, occurrence, runs);
   },
 } satisfies Partial<EngineApi>;

@@ -72,7 +72,8 @@ function advance(): boolean {
 function onFrame(): void {
   requestAnimationFrame(onFrame);
   if (Engine.playing && !advance()) return;
-  // If the next frame still waits for its first pictures, the displayed frame stays for a moment.
+  // While the user moves the playhead, a clip may not have any picture to show yet. The viewer then keeps showing the
+  // previous frame for a moment.
   if (Engine._dirty && (playheadMotion.isStill || !awaitsFirstPicture())) Engine.render();
 }
 
@@ -112,12 +113,14 @@ let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Runs when the playhead has slowed down while it is moved. Clips whose file is open show their exact picture now.
- * Clips whose file is closed must wait until the playhead is still, because opening a file blocks the page.
+ *
+ * Clips whose file is closed must wait until the playhead counts as still, because opening a file blocks the page.
+ * This is the case when all requested preview pictures are there, or after `STILL_AFTER_MS`.
  */
 function slowDown(): void {
   clearTimeout(slowDownTimer);
-  const isSeen = !hasPreviewRequests() || performance.now() - movedAt > STILL_AFTER_MS;
-  if (playheadMotion.isFast || !isSeen) slowDownTimer = setTimeout(slowDown, SLOW_AFTER_MS);
+  const havePreviewsArrived = !hasPreviewRequests() || performance.now() - movedAt > STILL_AFTER_MS;
+  if (playheadMotion.isFast || !havePreviewsArrived) slowDownTimer = setTimeout(slowDown, SLOW_AFTER_MS);
   else playheadMotion.isStill = true;
   playheadMotion.isFast = false;
   Engine.syncMedia(Engine.playing);
@@ -226,9 +229,8 @@ export const transport = {
         if (!change.goesOn) wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
         return;
       }
-      // `isWhole` tells whether the frame is complete, without pictures that are still loading. A complete redraw
-      // starts with true. A partial redraw doesn't change the value, since pictures may be missing elsewhere in the
-      // frame.
+      // `isWhole` becomes false if the frame lacks pictures that are still loading. A complete redraw starts with
+      // true. A partial redraw doesn't change the value, since pictures may be missing elsewhere in the frame.
       Engine.isWhole = true;
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });

@@ -34,7 +34,7 @@ function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
  *
  * `above`: the composition layer that contains this occurrence; null at the top level.
  */
-export interface MediaVisit {
+export interface ClipOccurrence {
   element: HTMLMediaElement;
   context: MediaWalkContext;
   above: NestingStep | null;
@@ -44,7 +44,7 @@ export interface MediaVisit {
  * Returns the seconds until the clip and all compositions around it have started. The result is negative after the
  * start.
  */
-export function untilStart(layer: Layer, { context, above }: Omit<MediaVisit, "element">): number {
+export function untilStart(layer: Layer, { context, above }: Omit<ClipOccurrence, "element">): number {
   let wait = layer.start - context.t;
   for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
   return wait;
@@ -54,7 +54,7 @@ export function untilStart(layer: Layer, { context, above }: Omit<MediaVisit, "e
  * A clip occurs several times if its composition is nested several times. Returns whether the clip will start sooner
  * in the first of two occurrences than in the second.
  */
-function isSooner(layer: Layer, first: Omit<MediaVisit, "element">, second: MediaVisit): boolean {
+function isSooner(layer: Layer, first: Omit<ClipOccurrence, "element">, second: ClipOccurrence): boolean {
   const [firstWait, secondWait] = [untilStart(layer, first), untilStart(layer, second)];
   return firstWait > 0 && (secondWait <= 0 || firstWait < secondWait);
 }
@@ -64,16 +64,16 @@ function isSooner(layer: Layer, first: Omit<MediaVisit, "element">, second: Medi
  * clips occur several times, but each clip has only one element. The element follows the first occurrence that plays
  * now, or else the one that starts next.
  */
-export function mediaVisits(): Map<Layer, MediaVisit> {
-  const visits = new Map<Layer, MediaVisit>();
+export function clipOccurrences(): Map<Layer, ClipOccurrence> {
+  const occurrences = new Map<Layer, ClipOccurrence>();
   Engine.walkMedia((layer, context, above) => {
-    const known = visits.get(layer);
+    const known = occurrences.get(layer);
     if (known?.context.active) return;
     if (known && !context.active && !isSooner(layer, { context, above }, known)) return;
     const element = known?.element ?? App.layerMedia(layer);
-    if (element) visits.set(layer, { element, context, above });
+    if (element) occurrences.set(layer, { element, context, above });
   });
-  return visits;
+  return occurrences;
 }
 
 export const walk = {

@@ -23,7 +23,7 @@ interface ClipRequest {
   time: number;
   /** When the clip began to need preview pictures (`performance.now()`). */
   since: number;
-  /** When the clip made its latest request (`performance.now()`). */
+  /** When the clip last requested a preview picture (`performance.now()`). */
   at: number;
 }
 const requests = new Map<object, ClipRequest>();
@@ -41,9 +41,10 @@ const undecodableFilms = new Set<string>();
 /** A preview that is more than this many seconds from the requested time isn't shown. */
 const MAX_DISTANCE_SECONDS = 10;
 /**
- * The decoder passes other pictures on its way to the requested one. Such a picture is shown if it is nearer to the
- * requested time than the last one, by this many seconds. One value is for a dragged playhead, the other for a single
- * jump.
+ * To reach the requested picture, the decoder must also decode pictures before it. One of these is shown if it is at
+ * least this many seconds nearer to the requested time than the picture shown so far.
+ *
+ * `moving`: while the playhead is dragged. `jump`: after a single jump of the playhead.
  */
 const MIN_GAIN_SECONDS = { moving: 0.5, jump: 2 };
 /** Speed of the playhead, in film seconds per second, that no decoder keeps up with. */
@@ -137,8 +138,10 @@ export const canPreview = (url: string): boolean =>
   VideoDecodeSource.supported() && !undecodableFilms.has(url);
 
 /**
- * Returns the time for which to request a clip's preview picture, in seconds from the start of the media file. This
- * is `fileTime`, but not later than the end of the file, where the last picture is shown.
+ * Returns the time for which to request a clip's preview picture, in seconds from the start of the media file.
+ *
+ * This is `fileTime` plus `SEEK_OFFSET_SECONDS`, which keeps rounding from selecting the previous picture. After the
+ * end of the file, it is the end, where the last picture is shown.
  */
 export function previewTime(layer: Layer, fileTime: number): number {
   const length = App.layerType(layer)?.mediaDuration?.(layer) || Number.POSITIVE_INFINITY;
@@ -176,7 +179,10 @@ export function cancelPreview(who: object): void {
 
 export const hasPreviewRequests = (): boolean => requests.size > 0;
 
-/** Whether a clip is about to get its first picture. The displayed frame can stay until then. */
+/**
+ * Whether a clip in view has no preview picture yet but will probably get one soon. Until then, the viewer can keep
+ * showing the previous frame.
+ */
 export function awaitsFirstPicture(): boolean {
   const now = performance.now();
   return [...requests.values()].some(

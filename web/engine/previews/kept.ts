@@ -11,8 +11,8 @@ export interface Preview {
 /** Stored preview pictures of each film, by URL. */
 const films = new Map<string, Set<Preview>>();
 /**
- * Limits the memory of the preview pictures. `films` contains a set of pictures for each film. When a picture is
- * freed, it is also removed from this set.
+ * Limits the memory of all preview pictures. Each preview is stored with the set of its film's previews, which is
+ * also in `films`. When the preview is freed, it is removed from this set.
  */
 const previewCache = new MemoryCache<Preview, Set<Preview>>({
   id: "glimpses",

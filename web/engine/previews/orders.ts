@@ -1,4 +1,7 @@
-/** A clip's request for the preview picture at a time of its film. */
+/**
+ * A clip's request for a small preview picture. `url`: URL of the clip's video file. `time`: time in this file, in
+ * seconds, whose picture is requested.
+ */
 export interface PreviewRequest {
   /** Number of the clip that needs the picture. A new request with the same number replaces the previous one. */
   readonly who: number;
@@ -17,7 +20,7 @@ export interface PreviewRequest {
 
 export type Order =
   | { wish: PreviewRequest }
-  /** Cancels a clip's request for a preview picture. `away`: number of the clip. */
+  /** Cancels the request of the clip with the number `away`. */
   | { away: number }
   /** Registers a film's file. Later requests name the film by its URL. */
   | { url: string; file: Blob };
@@ -30,8 +33,8 @@ export type Answer =
   | { refused: string };
 
 /**
- * Seconds added to the distance of pictures that start after the requested time, so that earlier ones are preferred.
- * This is longer than a picture lasts.
+ * When the nearest picture to a requested time is searched, a picture that starts after this time counts as farther
+ * away by this many seconds. So the picture before it is preferred. The value is longer than a picture lasts.
  */
 const LATER_PENALTY_SECONDS = 0.1;
 

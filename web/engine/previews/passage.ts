@@ -20,7 +20,7 @@ export class PreviewDecoder {
   /** The packet to decode next; null after the last one. */
   #next: EncodedPacket | null = null;
   /** Start of the picture that was decoded last, in microseconds. */
-  #lastStart = Number.POSITIVE_INFINITY;
+  #lastPictureStart = Number.POSITIVE_INFINITY;
   readonly #frames: VideoFrame[] = [];
   #wake = () => {};
   /**
@@ -78,14 +78,18 @@ export class PreviewDecoder {
   }
 
   /**
-   * Decodes the next picture on the way to `wanted`. The caller closes the picture; null means the end of the film.
+   * Decodes one picture: the one after the picture decoded last, or a keyframe if that is nearer to the picture
+   * `wanted`. Call this repeatedly until `wanted` is reached.
+   *
+   * Returns null at the end of the film. The caller must close the picture.
    */
   async decodeTowards(wanted: EncodedPacket): Promise<VideoFrame | null> {
     const key = await this.keyframeBefore(wanted);
     const { microsecondTimestamp: begin } = key;
-    const goesOn = wanted.microsecondTimestamp > this.#lastStart && begin <= this.#lastStart;
-    const frame = await (goesOn ? this.#nextFrame() : this.#decodeKeyframe(key));
-    if (frame) this.#lastStart = frame.timestamp;
+    const canContinue =
+      wanted.microsecondTimestamp > this.#lastPictureStart && begin <= this.#lastPictureStart;
+    const frame = await (canContinue ? this.#nextFrame() : this.#decodeKeyframe(key));
+    if (frame) this.#lastPictureStart = frame.timestamp;
     return frame;
   }
 
@@ -113,8 +117,8 @@ export class PreviewDecoder {
 
   #configure(isSingle: boolean): void {
     for (const frame of this.#frames.splice(0)) frame.close();
-    // The decoder is already configured for single keyframes. It was flushed after the last one, so it accepts the
-    // next one without a reset.
+    // If the decoder is already configured for single keyframes, it can decode another one at once. It needs no
+    // reset, because `#decodeKeyframe` calls `flush` after each keyframe.
     if (this.#isForSingles && isSingle) return;
     this.#decoder.reset();
     this.#decoder.configure({ ...this.config, optimizeForLatency: isSingle });

@@ -1,7 +1,10 @@
 import type { Turn } from "../decode/api";
 import { turnUpright, uprightSize } from "../decode/turn";
 
-/** Length of a preview picture's longer side in pixels. The viewer is about this large beside the panels. */
+/**
+ * Length of a preview picture's longer side in pixels. More pixels would hardly be visible, since the viewer is
+ * usually not larger than this.
+ */
 const MAX_SIDE = 960;
 
 /** Weights of red and blue in the brightness, by the name of the frame's colour matrix. */

@@ -31,8 +31,8 @@ function removeRequest(request: PreviewRequest): void {
 }
 
 /**
- * Decodes the next picture between the one decoded last and the requested one. Sends a small version to the page if
- * it is clearly nearer to the requested time than the picture that the page has.
+ * Decodes one more picture, which leads towards the requested one. If this picture is clearly nearer to the requested
+ * time than the picture that the page already has, a small version of it is sent to the page.
  */
 async function decodeNext(request: PreviewRequest): Promise<void> {
   const { url, time } = request;

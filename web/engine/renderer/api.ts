@@ -23,8 +23,8 @@ export interface RenderOptions {
 export interface PictureChange {
   readonly layer: Layer;
   /**
-   * Whether more changes will follow soon, as during a brush stroke. When the last change has been drawn, the
-   * complete frame is drawn again.
+   * True if more changes will follow soon, as during a brush stroke. False for the last change: when it has been
+   * drawn, the complete frame is drawn again.
    */
   goesOn: boolean;
   /** Returns the area that has changed since the last call, in pixels of the layer's picture. */
@@ -99,7 +99,12 @@ export interface CompPlan {
   readonly t: number;
   /** Layers that are not drawn. */
   readonly hidden: Set<Layer>;
-  /** Wraps the drawing of a layer in a function. Functions that are added later run outside the earlier ones. */
+  /**
+   * Calls `pass` in place of the layer's normal drawing. `pass` gets the normal drawing as a function, so it can call
+   * this function for another canvas, or draw something in addition.
+   *
+   * If `around` is called again for the layer, the new function gets the drawing of the earlier one instead.
+   */
   around(layer: Layer, pass: LayerPass): void;
   /**
    * Whether the composition contains a layer that changes everything below it, such as a colour correction. The
@@ -166,8 +171,8 @@ export interface LayerStage extends Ordered {
    */
   look?(draw: LayerDraw): unknown;
   /**
-   * Returns the area of the canvas in which the layer can still be visible after this step. `matrix` converts layer
-   * units to pixels of the canvas.
+   * Returns the area of the canvas to which this step limits the layer, for example the bounding box of its masks.
+   * `matrix` converts layer units to pixels of the canvas.
    */
   reach?(draw: LayerDraw, canvas: HTMLCanvasElement, matrix: Matrix): Box;
 }
@@ -187,10 +192,16 @@ export interface RendererApi extends DrawScope {
   /** Runs `work` with a changed drawing state, and always restores the previous state. */
   within<T>(change: Partial<DrawScope>, work: () => T): T;
   /**
-   * Runs `work` while the layer's nested composition counts as being drawn. Returns null if the nesting is too deep.
+   * Runs `work`, which draws or examines the nested composition `compId` that the layer shows. Meanwhile, `compStack`
+   * also contains this layer.
+   *
+   * If compositions are nested too deeply, `work` isn't run, and the result is null.
    */
   nest<T>(layer: Layer, compId: string, work: () => T): T | null;
-  /** Requests a new frame. `change` limits it to what has changed. */
+  /**
+   * Tells the viewer to draw a new frame. If `change` tells what has changed, only this part of the frame is drawn
+   * again.
+   */
   request(change?: PictureChange | typeof MOVED): void;
   isActive(layer: Layer, t: number): boolean;
   layerState(layer: Layer, t: number): LayerState;
@@ -199,8 +210,9 @@ export interface RendererApi extends DrawScope {
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /**
-   * Whether the layer needs none of the drawing steps whose `order` is higher than `after`. If `after` is omitted,
-   * this means that the layer has neither masks nor distortion.
+   * Whether none of the drawing steps with an `order` above `after` changes the layer.
+   *
+   * If `after` is omitted, these are all steps that draw in layer coordinates, such as masks and deformation.
    */
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /**
@@ -259,7 +271,10 @@ export interface RendererApi extends DrawScope {
    * when the drawing of the current layer or composition ends, or else when the running script ends.
    */
   canvas(width: number, height: number, options?: CanvasOptions): CanvasRenderingContext2D;
-  /** Like `canvas`, but the new canvas has the size and transform of `target`. */
+  /**
+   * Returns an empty canvas from the shared pool, as `Renderer.canvas` does. The canvas gets the size and transform
+   * of `target`.
+   */
   canvasLike(target: CanvasRenderingContext2D, options?: CanvasOptions): CanvasRenderingContext2D;
   /**
    * Runs `work`. Canvases that `work` gets from `Renderer.canvas` can be reused for other drawings afterwards.
@@ -267,12 +282,13 @@ export interface RendererApi extends DrawScope {
    */
   borrowing<T>(work: () => T, target?: CanvasRenderingContext2D): T;
   /**
-   * Draws a group with the target's alpha. The alpha applies to the finished group, so that overlapping parts don't
-   * shine through.
+   * Draws everything that `draw` paints as one picture, with the alpha of `target`. If each part had this alpha by
+   * itself, overlapping parts would shine through.
    *
-   * `reach`: size of the area in which `draw` paints, in the target's units.
+   * `reach`: size of the area in which `draw` paints, in the units of `target`.
    *
-   * `isApart`: whether to draw the group on a separate canvas; by default only if the target's alpha requires one.
+   * `isApart`: whether `draw` paints on a separate canvas first. By default, this is done only if `target` has an
+   * alpha below 1.
    */
   asOne(
     target: CanvasRenderingContext2D,
@@ -281,7 +297,8 @@ export interface RendererApi extends DrawScope {
     isApart?: boolean,
   ): void;
   /**
-   * Draws a canvas from `Renderer.canvas` onto another one. Its size stays the same, and the target's alpha applies.
+   * Draws the canvas `source` onto `target`, with its top left corner at pixel x, y. The transform of `target` is
+   * ignored, so `source` keeps its size. The alpha of `target` applies.
    */
   paste(target: CanvasRenderingContext2D, source: CanvasRenderingContext2D, x?: number, y?: number): void;
   /**
@@ -314,18 +331,22 @@ export interface RendererApi extends DrawScope {
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
   /**
    * Returns the transform that the layer inherits from its parents, and from the bone to which the topmost parent is
-   * attached. Also includes movements that were copied from former parents when the layer was detached. `carriedAt`:
-   * the time for the bone; default: `t`.
+   * attached. Also includes movements that were copied from former parents when the layer was detached.
+   *
+   * `carriedAt`: time for which the bone's position is used; default: `t`. Pass a fixed time to leave out the bone's
+   * movement.
    */
   parentMatrix(layer: Layer, t: number, carriedAt?: number): Matrix;
   /**
-   * Returns the transform from the coordinates of the layer's children to the composition. `childShift` keeps
-   * children at their places after the layer's bitmap has got a new size.
+   * Returns the transform from the coordinates of the layer's children to the composition.
+   *
+   * This is the layer's own transform, moved by `childShift`. When a drawing gets a larger bitmap, its centre moves,
+   * and `childShift` keeps the children at their places.
    */
   childMatrix(layer: Layer, t: number): Matrix;
   /**
-   * Converts a transform of the layer to one for the layer's children. The difference is `childShift`, which keeps
-   * the children in place when the layer's bitmap gets a new size.
+   * Converts a transform of the layer to one for the layer's children, by adding `childShift`. When a drawing gets a
+   * larger bitmap, its centre moves, and `childShift` keeps the children at their places.
    */
   forChildren(layer: Layer, own: Matrix): Matrix;
   anchorWorld(layer: Layer, t: number): Point;
@@ -352,7 +373,10 @@ export interface RendererApi extends DrawScope {
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** Size of the layer's frame while its picture is temporarily larger because of a running edit. */
+    /**
+     * The normal size of the layer's frame. Only set while an edit, such as a brush stroke, temporarily makes the
+     * layer's picture larger.
+     */
     frame?: LayerSize;
   }
 }
@@ -363,7 +387,10 @@ export const drawStages = new OrderedList<LayerStage>("Renderer");
 /** Order of the masks in `drawStages`. Masks only remove parts of a layer; later steps may also extend it. */
 export const MASKS_ORDER = 40;
 
-/** Modules that decide, for each drawing of a composition, which layers are left out or drawn in another way. */
+/**
+ * Modules that are asked each time before a composition is drawn. They decide which layers are left out or drawn in
+ * another way.
+ */
 export const planners = new OrderedList<Planner>("Kế hoạch khung hình");
 
 /**

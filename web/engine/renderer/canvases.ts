@@ -16,7 +16,8 @@ interface Pooled extends Required<CanvasOptions> {
 const pool: Pooled[] = [];
 const lent: Pooled[] = [];
 /**
- * Number of `borrowing` calls that are running now. Such calls can be nested. 0 means that nothing is being drawn.
+ * All drawing happens inside calls of `Renderer.borrowing`, which can be nested. This is the number of calls that are
+ * running now. 0 means that nothing is being drawn.
  */
 let runningDrawings = 0;
 
@@ -72,8 +73,8 @@ let probe: Ctx | undefined;
 /**
  * Makes the browser finish all drawing on a canvas, by drawing the canvas onto another one.
  *
- * Browsers delay drawing. If other canvases were drawn onto this one and change before the browser has finished, it
- * must copy them first. Without a graphics card, the copy takes longer than the drawing itself.
+ * Browsers draw with a delay. If a picture changes before the browser has drawn it onto this canvas, the browser must
+ * first copy the old picture. Without a graphics card, this copy takes longer than the drawing itself.
  */
 function finishDrawing({ canvas }: Ctx): void {
   if (!canvas.width || !canvas.height || hasCard()) return;
@@ -103,8 +104,8 @@ export const canvases = {
       Math.max(1, height),
       read,
     );
-    // `borrowing` returns the canvases that were used while it ran. If it isn't running, the canvas is returned here,
-    // as soon as the current script has ended.
+    // During a call of `borrowing`, the canvas stays in use until this call ends. Otherwise, the canvas goes back to
+    // the pool as soon as the current script has ended.
     if (!runningDrawings) queueMicrotask(() => returnToPool(0));
     entry.isLent = true;
     entry.at = performance.now();

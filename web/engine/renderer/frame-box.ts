@@ -2,7 +2,7 @@ import { pointAt } from "../../core/geometry";
 import type { LayerSize, Matrix } from "../../core/records";
 import { type Box, boxOf } from "../mesh/mesh";
 
-/** Pixels by which smooth edges extend beyond the frame. */
+/** The edges of a layer are drawn smoothly. They may therefore cover this many pixels beyond the layer's box. */
 const SMOOTH_EDGE = 1;
 
 /**

@@ -45,12 +45,15 @@ export const geometry = {
   },
 
   /**
-   * Returns the layer's parent at time `t`. The parent of its timeline row takes precedence over the layer's own one.
+   * Returns the layer's parent at time `t`. A row of the timeline can also have a parent. This one then applies to
+   * all layers of the row, instead of their own parents.
+   *
+   * If the parent was cut into several clips, `pieceAt` returns the one at `t`.
    */
   parentOf(layer: Layer, t: number = App.state.time): Layer | null {
     const layers = Renderer.curLayers();
-    const clip = layer.row && Tracks.rowParentAt(layer, t, layers, Renderer.curComp());
-    const parent = clip || (layer.parent && layers.find((one) => one.id === layer.parent));
+    const rowParent = layer.row && Tracks.rowParentAt(layer, t, layers, Renderer.curComp());
+    const parent = rowParent || (layer.parent && layers.find((one) => one.id === layer.parent));
     if (parent) return pieceAt(parent, t, layers);
     return layer.parent ? App.findLayer(layer.parent) : null;
   },

@@ -11,8 +11,8 @@ import { Draw, hasEffects } from "./stages";
 type Ctx = CanvasRenderingContext2D;
 
 /**
- * A composition whose layers can be drawn one by one. `hasPass` tells whether another module changes how a layer is
- * drawn.
+ * A composition whose layers can be drawn one by one. `hasPass`: whether another module changes how a layer is drawn,
+ * by calling `CompPlan.around` for it.
  */
 export interface LayerSource extends CompPlan {
   hasPass(layer: Layer): boolean;
@@ -127,8 +127,10 @@ export function unchangedLayer(ctx: Ctx, plan: LayerSource, layer: Layer): Uncha
 const BEYOND_CANVAS = 20_000;
 
 /**
- * Returns the whole area that a layer covers, even outside the canvas, and the layer's position; null if the area is
- * unknown.
+ * Returns the whole area that a layer covers, even outside the canvas, and the layer's position.
+ *
+ * Returns null if the area is unknown, because the layer has effects that may paint beyond its own picture, such as a
+ * deformation.
  */
 export function wholeBox(ctx: Ctx, layer: Layer, t: number): { box: Box; x: number; y: number } | null {
   if (!Renderer.isPlain(layer, t, MASKS_ORDER)) return null;

@@ -17,25 +17,29 @@ interface LayerGroup extends CachedPicture {
   layers: readonly Layer[];
 }
 
-/** Cached picture of one moving layer, and the layer's position in it. */
+/**
+ * Cached picture of one moving layer. `shape`: describes the layer's look without its position, as a text; the
+ * picture can be used while this text stays the same. `x`, `y`: the layer's position when the picture was drawn.
+ */
 interface MovingLayer extends CachedPicture {
   shape: string;
   x: number;
   y: number;
 }
 
-/**
- * Cached pictures of a composition from its last drawing. `runs`: pictures of neighbouring layers that don't move.
- * `own`: pictures of single moving layers.
- */
+/** What is remembered from the last time a composition was drawn. */
 interface DrawnComp {
+  /** Describes the canvas, its transform and the time, as a text to compare. */
   target: string;
+  /** The look of each layer; null if the layer may look different in each frame. */
   stills: ReadonlyMap<Layer, UnchangedLayer | null>;
+  /** Cached pictures of neighbouring layers that don't move. */
   runs: LayerGroup[];
+  /** Cached pictures of single moving layers. */
   own: Map<Layer, MovingLayer>;
 }
 
-/** Milliseconds after the last movement of a layer before the cached pictures are freed. */
+/** When no layer was moved for this many milliseconds, the cached pictures are freed. */
 const IDLE_MS = 10_000;
 /**
  * On canvases with more pixels than this, moving layers are drawn at half their resolution during a drag. Such large
@@ -58,11 +62,11 @@ const drawnComps = new PictureCache<DrawnComp>(({ runs, own }) => [...runs, ...o
 });
 
 /**
- * Draws a composition in which layers have only been moved since the last frame. All other layers are drawn from
- * cached pictures.
+ * Draws a frame in which some layers were moved, rotated or scaled, and nothing else has changed since the last
+ * frame. The layers that stayed in place are drawn from cached pictures.
  */
 class MovedFrame {
-  readonly now: DrawnComp;
+  readonly drawnComp: DrawnComp;
   readonly #before: DrawnComp | undefined;
 
   constructor(
@@ -74,19 +78,19 @@ class MovedFrame {
   ) {
     const target = `${targetOf(ctx)} ${plan.t}`;
     const stills = new Map(shown.map((layer) => [layer, unchangedLayer(ctx, plan, layer)]));
-    this.now = { target, stills, runs: [], own: new Map() };
+    this.drawnComp = { target, stills, runs: [], own: new Map() };
     this.#before = last?.target === target ? last : undefined;
   }
 
   draw(): void {
-    const { ctx, shown, now } = this;
+    const { ctx, shown, drawnComp } = this;
     const lastFrame = this.#before;
-    const isMoved = (layer: Layer) => this.now.stills.get(layer) && !this.#isUnmoved(layer);
-    // If a nested composition has no usable pictures from its last frame, it is probably moving as a whole. Caching
-    // its layers would be useless then, since all of them move with each frame.
+    const isMoved = (layer: Layer) => this.drawnComp.stills.get(layer) && !this.#isUnmoved(layer);
+    // Without usable pictures from the last frame, a nested composition is probably being moved as a whole. All its
+    // layers then move with each frame, so it would be useless to cache them.
     const movesAsWhole = !lastFrame && Renderer.compStack.length > 0;
     if (movesAsWhole || !shown.some(isMoved)) {
-      if (lastFrame) Object.assign(now, { runs: lastFrame.runs, own: lastFrame.own });
+      if (lastFrame) Object.assign(drawnComp, { runs: lastFrame.runs, own: lastFrame.own });
       this.#drawParts(ctx, shown);
       return;
     }
@@ -130,7 +134,7 @@ class MovedFrame {
   }
 
   #isUnmoved(layer?: Layer): boolean {
-    const look = layer && this.now.stills.get(layer)?.look;
+    const look = layer && this.drawnComp.stills.get(layer)?.look;
     if (!look) return false;
     if (this.#before) return this.#before.stills.get(layer)?.look === look;
     // There is no last frame to compare with. The user is probably dragging the selected layers, so all others count
@@ -139,14 +143,15 @@ class MovedFrame {
     return !moving.some(({ id }) => App.state.selection.includes(id));
   }
 
-  /** Stores the cached pictures again, so that the cache knows how much memory they use now. */
-  count(): void {
-    // If the cache was cleared during the drawing, the pictures must not be stored again.
-    if (drawnComps.at(this.key) === this.now) drawnComps.hold(this.key, this.now);
+  /** Stores the cached pictures again, so that the memory cache knows how much memory they use now. */
+  updateCache(): void {
+    // If the entry is no longer in the memory cache, the cache was cleared during the drawing. The pictures are then
+    // outdated and must not be stored again.
+    if (drawnComps.at(this.key) === this.drawnComp) drawnComps.hold(this.key, this.drawnComp);
   }
 
   #drawCached(box: Box, draw: (to: Ctx) => void): CachedPicture | null {
-    this.count();
+    this.updateCache();
     return drawCached(this.ctx, box, draw);
   }
 
@@ -170,14 +175,14 @@ class MovedFrame {
     const isSame = (one: LayerGroup) =>
       one.layers.length === layers.length && one.layers.every((layer, i) => layer === layers[i]);
     let run = this.#before?.runs.find(isSame);
-    const stills = layers.map((layer) => this.now.stills.get(layer)!);
+    const stills = layers.map((layer) => this.drawnComp.stills.get(layer)!);
     const box = !run && boxAround(stills);
     if (box && isWorthCaching(stills, box)) {
       const drawn = this.#drawCached(box, (to) => this.#drawParts(to, layers));
       if (drawn) run = { ...drawn, layers };
     }
     if (run) {
-      this.now.runs.push(run);
+      this.drawnComp.runs.push(run);
       paste(this.ctx, run);
     } else this.#drawParts(this.ctx, layers);
   }
@@ -190,7 +195,7 @@ class MovedFrame {
    * `shape` describes everything about the layer's look except its position.
    */
   #drawShifted(layer: Layer): boolean {
-    const { shape, effort } = this.now.stills.get(layer) ?? {};
+    const { shape, effort } = this.drawnComp.stills.get(layer) ?? {};
     const isShifted = shape && shape === this.#before?.stills.get(layer)?.shape;
     if (!isShifted || effort === COPYING_EFFORT || layer.matte?.src || !isDragging()) return false;
     const place = wholeBox(this.ctx, layer, this.plan.t);
@@ -201,7 +206,7 @@ class MovedFrame {
       if (!drawn) return false;
       cachedLayer = { ...drawn, shape, x: place.x, y: place.y };
     }
-    this.now.own.set(layer, cachedLayer);
+    this.drawnComp.own.set(layer, cachedLayer);
     paste(this.ctx, cachedLayer, Math.round(place.x - cachedLayer.x), Math.round(place.y - cachedLayer.y));
     return true;
   }
@@ -215,10 +220,10 @@ export function drawMoved(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]):
   const key = keyOf(plan);
   const last = drawnComps.get(key) && drawnComps.take(key);
   const frame = new MovedFrame(key, ctx, plan, shown, last);
-  drawnComps.hold(key, frame.now);
+  drawnComps.hold(key, frame.drawnComp);
   frame.draw();
-  frame.count();
-  if (last) giveBack(drawnComps.picturesOf(last), drawnComps.picturesOf(frame.now));
+  frame.updateCache();
+  if (last) giveBack(drawnComps.picturesOf(last), drawnComps.picturesOf(frame.drawnComp));
   forgetLater();
 }
 

@@ -12,7 +12,12 @@ type Ctx = CanvasRenderingContext2D;
 /** Tolerance in pixels: content that extends beyond the frame by less is a rounding error. */
 const EDGE_TOLERANCE = 0.01;
 
-/** Returns the area of its composition in which a layer may paint; null if nowhere, undefined if anywhere. */
+/**
+ * Returns the area of its composition in which a layer may paint; null if nowhere.
+ *
+ * Returns undefined if the area is unknown, because another module draws the layer (`isHooked`), or because effects
+ * such as a deformation may paint beyond the layer's own picture.
+ */
 function reachOf(layer: Layer, t: number): Box | null | undefined {
   if (Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER)) return undefined;
   const { filled, world } = new Draw(layer, t);
@@ -119,7 +124,7 @@ export const nesting = {
 
   drawNested(ctx: Ctx, child: CompData, t: number): void {
     const { comp, layers } = child;
-    const { box, isCut } = Renderer.seenOf(child, t);
+    const { box, isCut: exceedsFrame } = Renderer.seenOf(child, t);
     if (!box) return;
     inScope(child, () => {
       const plan = new Plan(comp, layers, t);
@@ -131,17 +136,17 @@ export const nesting = {
         ctx.drawImage(own.canvas, 0, 0);
         return;
       }
-      const draw = (whole: Ctx) => {
-        whole.save();
+      const draw = (target: Ctx) => {
+        target.save();
         // With the default quality, pictures that are drawn at less than half their size would flicker.
-        whole.imageSmoothingQuality = "medium";
-        if (isCut) {
-          whole.beginPath();
-          whole.rect(0, 0, comp.width, comp.height);
-          whole.clip();
+        target.imageSmoothingQuality = "medium";
+        if (exceedsFrame) {
+          target.beginPath();
+          target.rect(0, 0, comp.width, comp.height);
+          target.clip();
         }
-        Renderer.within({ plan }, () => plan.draw(whole));
-        whole.restore();
+        Renderer.within({ plan }, () => plan.draw(target));
+        target.restore();
       };
       Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);
     });

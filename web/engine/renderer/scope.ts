@@ -4,8 +4,8 @@ import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
 
 /**
- * What is being drawn now, and how. `DrawScope` explains each value. These are the values while nothing is being
- * drawn.
+ * Describes the drawing that is running now, for example its purpose and how deeply its composition is nested. The
+ * values listed here apply while nothing is being drawn.
  */
 export const scope = {
   _depth: 0,

@@ -11,11 +11,11 @@ type Ctx = CanvasRenderingContext2D;
 interface LowestLayers {
   cachedPicture: CachedPicture | null;
   looks: string[];
-  /** Number of layers in the picture. */
+  /** Number of layers that the cached picture contains. */
   count: number;
   /**
-   * Number of frames in which more layers could have been drawn from a cached picture than the current one contains.
-   * After some such frames, a new picture with more layers is cached.
+   * Number of frames in which more than `count` layers were unchanged. After some such frames, a new picture that
+   * contains all unchanged layers is cached.
    */
   waited: number;
 }
@@ -75,7 +75,7 @@ function replacePicture(
 }
 
 /** Returns the lowest layers that haven't changed, up to the first one that may have. */
-function stillsOf(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): UnchangedLayer[] {
+function lowestUnchangedLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): UnchangedLayer[] {
   const stills: UnchangedLayer[] = [];
   for (const layer of shown) {
     const still = unchangedLayer(ctx, plan, layer);
@@ -101,13 +101,17 @@ export function targetOf(ctx: Ctx): string {
  */
 export const keyOf = ({ comp }: LayerSource): object => Renderer.compStack.at(-1)?.layer.rt ?? comp;
 
-/** Draws the lowest unchanged layers from a cached picture. Returns the number of layers drawn. */
+/**
+ * Draws the lowest layers of a composition from one cached picture, up to the first layer that looks different than
+ * in the last frame. Returns the number of layers drawn.
+ */
 export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
   const { purpose, isPiece } = Renderer;
-  // 0 means that the caller draws all layers itself. With a graphics card, this is faster than using a cached
-  // picture. Single pictures ("whole") and partial redraws (`isPiece`) don't use the cache either.
+  // Return 0 if the cached picture isn't used, so that the caller draws all layers itself. This is the case with a
+  // graphics card, which is faster than the cache, for single pictures such as thumbnails ("whole"), and if only a
+  // part of the frame is redrawn (`isPiece`).
   if (purpose === "whole" || isPiece || hasCard()) return 0;
-  const stills = stillsOf(ctx, plan, shown);
+  const stills = lowestUnchangedLayers(ctx, plan, shown);
   const target = targetOf(ctx);
   const looks = stills.map(({ look }) => target + look);
 

@@ -40,7 +40,7 @@ export interface VideoReverseApi {
    * that fails.
    */
   build(layer: Layer, onProgress?: OnProgress): Promise<boolean>;
-  /** Whether all frames of the clip are captured. */
+  /** Whether all frames that the reversed clip shows have been read from the video file and stored. */
   ready(layer: Layer): boolean;
   /**
    * Returns the frame that the film shows `fileTime` seconds after the start of the file. If this frame isn't decoded

@@ -39,7 +39,10 @@ function* missingFrames(cache: ReverseFrameCache, layer: Layer, margin: number):
   for (let i = first; i <= last; i++) if (!cache.blobs.has(i)) yield i;
 }
 
-/** Returns the frames that must be captured for this clip. */
+/**
+ * Returns the numbers of the frames that still have to be read from the video file and stored, so that this clip can
+ * play in reverse.
+ */
 export const framesToCapture = (cache: ReverseFrameCache, layer: Layer): number[] => [
   ...missingFrames(cache, layer, MARGIN_SECONDS),
 ];
@@ -57,8 +60,8 @@ export function cacheOf(layer: Layer): ReverseFrameCache | null {
 }
 
 /**
- * Whether the captured frames in `cache` are still valid. They become invalid when the medium gets another file.
- * Frames must not be captured for them any more then.
+ * Whether the frames in `cache` still belong to the medium's file. When the medium gets another file, its cache is
+ * removed. Code that is still adding frames to the removed cache must stop.
  */
 export const isCurrent = (cache: ReverseFrameCache): boolean =>
   [...VideoReverse.caches.values()].includes(cache);

@@ -69,10 +69,12 @@ export const pictures = {
     if (!cache) return null;
     const wanted = frameAt(cache, fileTime);
     const exact = cache.bmp.get(wanted);
-    // An export has called `frameExact` before. If that failed, the media element shows the frame instead.
+    // An export decodes the frame beforehand, by calling `frameExact`. If that has failed, return null, so that the
+    // layer shows the picture of its media element.
     if (Renderer.purpose === "film") return exact ? keepDecoded(cache, wanted, exact) : null;
     const { playing } = App.state;
-    // Frames that can't be decoded in time are skipped. A slow computer then shows fewer frames, but none too late.
+    // The clip plays backwards, so its next frames have lower numbers. If decoding a frame takes long, skip the
+    // frames whose time will have passed by then. A slow computer then shows fewer frames, but none too late.
     const next = playing ? wanted - Math.floor(decodeTime * cache.fps * App.clipSpeed(layer)) : wanted;
     decodeAround(cache, next, playing ? PLAYING_OFFSETS : SCRUBBING_OFFSETS);
     if (exact) return keepDecoded(cache, wanted, exact);

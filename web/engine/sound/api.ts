@@ -27,8 +27,10 @@ export interface MediaSoundApi {
   peaks(item: MediaItem | null | undefined): MediaPeaks | NoSound | null;
   whenPeaks(item: MediaItem): Promise<MediaPeaks | NoSound>;
   /**
-   * Returns the loudness of a medium's sound in each frame. At the frame rate of the open composition, this is
-   * computed together with the peaks. For another frame rate, the file is read again.
+   * Returns how loud a medium's sound is during each frame of a film with `fps` frames per second.
+   *
+   * For the frame rate of the open composition, this is computed when the file is read for its waveform. For another
+   * frame rate, the file is read again.
    */
   levels(item: MediaItem, fps: number): Promise<SoundLevels | NoSound>;
   /** Counts how often the sound of any medium was read from its file. */

@@ -67,9 +67,9 @@ function startReading(item: MediaItem): Reading {
 
 function readingOf(item: MediaItem): Reading {
   const known = readings.get(item.id);
-  // A file that couldn't be read may be readable at the medium's new URL.
-  const helped = known?.result && "none" in known.result && known.url !== item.url;
-  return known && !helped ? known : startReading(item);
+  // If the last attempt found no readable sound but the medium has a new URL since then, try again.
+  const canRetry = known?.result && "none" in known.result && known.url !== item.url;
+  return known && !canRetry ? known : startReading(item);
 }
 
 const members: MediaSoundApi = {

@@ -1,8 +1,8 @@
 import type { SoundLevels, SoundPart } from "./api";
 
 /**
- * The start time of each frame is rounded down to a multiple of 1 / 44100 second, whatever the sound's own sample
- * rate is.
+ * The loudness of a sound is measured for each frame of the film. The start time of each frame is rounded down to a
+ * multiple of 1 / 44100 second, so that it is the same for all sounds, whatever their sample rate is.
  */
 const FRAME_START_RATE = 44_100;
 const CHANNELS = 2;
@@ -19,8 +19,9 @@ export class LevelGatherer {
 
   constructor(readonly fps: number) {}
 
-  /** Returns the start time of a frame in seconds. */
-  #start = (frame: number): number => Math.floor((frame / this.fps) * FRAME_START_RATE) / FRAME_START_RATE;
+  /** Returns the start time of a film frame in seconds, rounded down to a multiple of 1 / `FRAME_START_RATE`. */
+  #frameStart = (frame: number): number =>
+    Math.floor((frame / this.fps) * FRAME_START_RATE) / FRAME_START_RATE;
 
   readonly add = ({ t, rate, channels }: SoundPart): void => {
     const length = channels[0]?.length ?? 0;
@@ -28,7 +29,7 @@ export class LevelGatherer {
     this.#channels = Math.max(this.#channels, Math.min(CHANNELS, channels.length));
     let from = Math.max(0, Math.ceil(-t * rate - ROUNDING));
     for (let frame = Math.max(0, Math.floor((t + from / rate) * this.fps) - 1); from < length; frame++) {
-      const to = Math.min(length, Math.ceil((this.#start(frame + 1) - t) * rate - ROUNDING));
+      const to = Math.min(length, Math.ceil((this.#frameStart(frame + 1) - t) * rate - ROUNDING));
       if (to <= from) continue;
       for (const [i, energy] of this.#energy.entries()) {
         const samples = channels[i];
@@ -42,7 +43,7 @@ export class LevelGatherer {
     const count = Math.max(1, Math.ceil(this.#end * this.fps - ROUNDING));
     const seconds = Float64Array.from(
       { length: count },
-      (_, i) => Math.min(this.#end, this.#start(i + 1)) - this.#start(i),
+      (_, i) => Math.min(this.#end, this.#frameStart(i + 1)) - this.#frameStart(i),
     );
     const channels = this.#energy
       .slice(0, this.#channels)

@@ -19,7 +19,10 @@ const doubled = (list: Float32Array): Float32Array<ArrayBuffer> => {
   return longer;
 };
 
-/** Collects the smallest and largest samples of a sound. The length of the sound needn't be known. */
+/**
+ * Collects the data for drawing a sound's waveform: the smallest and the largest sample of each short section. The
+ * length of the sound needn't be known.
+ */
 export class PeakGatherer {
   #rate = BINS_PER_SECOND;
   #n = 0;

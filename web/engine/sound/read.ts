@@ -32,7 +32,7 @@ async function readParts(
   }
 }
 
-/** Returns the sound of a buffer from a time in seconds on. */
+/** Returns the rest of a decoded sound, beginning at the time `seconds`. */
 function partFrom(buffer: AudioBuffer, seconds: number): SoundPart {
   const { numberOfChannels: length, sampleRate: rate } = buffer;
   const first = Math.min(buffer.length, Math.round(seconds * rate));

@@ -59,7 +59,10 @@ function locateContent(source: Blob, entry: ZipEntryRecord, view: DataView, at: 
   return entry.method !== 0 || entry.offset + entry.size <= source.size;
 }
 
-/** Groups entries whose headers are close to each other. An archive may contain thousands of small files. */
+/**
+ * Groups the entries of an archive so that the headers of each group lie close together. The headers of a group are
+ * then read at once. Thousands of single reads would be slow.
+ */
 function groupByPosition(records: readonly ZipEntryRecord[]): ZipEntryRecord[][] {
   const groups: ZipEntryRecord[][] = [];
   let end = Number.NEGATIVE_INFINITY;
@@ -74,8 +77,11 @@ function groupByPosition(records: readonly ZipEntryRecord[]): ZipEntryRecord[][]
   return groups;
 }
 
-/** Reads the headers of one group at once. Returns the entries that are complete. */
-async function locateAll(source: Blob, group: readonly ZipEntryRecord[]): Promise<ZipEntryRecord[]> {
+/**
+ * Reads the headers of several archive entries at once. Returns only the entries that are neither damaged nor cut
+ * off.
+ */
+async function readGroup(source: Blob, group: readonly ZipEntryRecord[]): Promise<ZipEntryRecord[]> {
   const from = group[0]!.headerOffset;
   const view = await viewOf(source, from, group.at(-1)!.headerOffset + LOCAL_SIZE);
   return group.filter((entry) => locateContent(source, entry, view, entry.headerOffset - from));
@@ -88,7 +94,7 @@ async function readDirectory(source: Blob): Promise<ZipEntryRecord[]> {
   const groups = groupByPosition(records);
   const complete = new Set<ZipEntryRecord>();
   for (let at = 0; at < groups.length; at += READS_AT_ONCE) {
-    const some = groups.slice(at, at + READS_AT_ONCE).map((group) => locateAll(source, group));
+    const some = groups.slice(at, at + READS_AT_ONCE).map((group) => readGroup(source, group));
     for (const found of await Promise.all(some)) for (const entry of found) complete.add(entry);
   }
   return records.filter((entry) => complete.has(entry));

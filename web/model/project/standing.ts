@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { LayerState } from "../../core/defs";
-import { along, angle, areaFactor, at, isMirror, type Pair } from "../../core/geometry";
+import { angle, areaFactor, at, isMirror, type Pair, transformDirection } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 
 /** Differences between values that are smaller than this are rounding errors. */
@@ -34,7 +34,7 @@ export function shownPlace(layer: Layer, t: number): Place {
  */
 export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }: Place): Place {
   const turn = rotation[0]! / DEGREES;
-  const x = along(matrix, [Math.cos(turn), Math.sin(turn)]);
+  const x = transformDirection(matrix, [Math.cos(turn), Math.sin(turn)]);
   const widthFactor = Math.hypot(...x);
   const newAngle = angle(x) * DEGREES;
   return {
@@ -50,7 +50,7 @@ export function placeThrough(matrix: Readonly<Matrix>, { pos, scale, rotation }:
  */
 export function distanceThrough(matrix: Readonly<Matrix>, prop: PlaceProp, difference: PropValue): PropValue {
   const side = isMirror(matrix) ? -1 : 1;
-  if (prop === "pos") return along(matrix, difference as Pair);
+  if (prop === "pos") return transformDirection(matrix, difference as Pair);
   if (prop === "rotation") return Number(difference) * side;
   const size = Math.hypot(matrix[0], matrix[1]);
   return [(difference as Pair)[0] * size, (difference as Pair)[1] * size * side];

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { DragBreak, ToolEvent } from "../../core/defs";
-import { along, invMat, plus } from "../../core/geometry";
+import { invMat, plus, transformDirection } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { stateModifiers } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
@@ -89,7 +89,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
         else dx = 0;
       }
       for (const { layer, pos0, inverse } of items) {
-        Anim.setValue(layer, "pos", plus(pos0, along(inverse, [dx, dy])), now());
+        Anim.setValue(layer, "pos", plus(pos0, transformDirection(inverse, [dx, dy])), now());
       }
       movedOnCanvas();
     },

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { along, angle, at, invMat } from "../../../core/geometry";
+import { angle, at, invMat, transformDirection } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
@@ -97,7 +97,7 @@ export const clipboard = {
         const { x, y, tx, ty } = Motion.sampleAt(line, f);
         addKey(layer, "pos", t, at(inverse, [x, y]));
         if (!orient) continue;
-        let degrees = angle(along(inverse, [tx, ty])) * DEGREES + rotOffset;
+        let degrees = angle(transformDirection(inverse, [tx, ty])) * DEGREES + rotOffset;
         // Choose the equivalent angle that is nearest to the previous one, so that the layer never makes a full turn
         // backwards.
         if (before !== null) degrees += 360 * Math.round((before - degrees) / 360);

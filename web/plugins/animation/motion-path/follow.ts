@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { along, angle, at, invMat, isMirror, plus } from "../../../core/geometry";
+import { angle, at, invMat, isMirror, plus, transformDirection } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { stateModifiers } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -55,7 +55,7 @@ export const following = {
     return {
       comp,
       pos: plus(at(inverse, [comp.x, comp.y]), offset),
-      ang: angle(along(inverse, [comp.tx, comp.ty])) * DEGREES,
+      ang: angle(transformDirection(inverse, [comp.tx, comp.ty])) * DEGREES,
     };
   },
 } satisfies Partial<MotionApi>;
@@ -63,7 +63,7 @@ export const following = {
 reframed.add({
   id: "motion-path",
   run({ motion }, frame) {
-    if (motion?.offset) motion.offset = along(frame, motion.offset);
+    if (motion?.offset) motion.offset = transformDirection(frame, motion.offset);
     if (motion?.rotOffset && isMirror(frame)) motion.rotOffset *= -1;
   },
   moved({ motion }, by) {

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../core/defs";
-import { along, invMat, type Point, pointAt } from "../../../core/geometry";
+import { invMat, type Point, pointAt, transformDirection } from "../../../core/geometry";
 import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
@@ -42,7 +42,7 @@ function moving({ press, box, field }: DragStart): DragFunction {
       if (Math.abs(dx) > Math.abs(dy)) dy = 0;
       else dx = 0;
     }
-    const [right, down] = along(inverse, [dx, dy]);
+    const [right, down] = transformDirection(inverse, [dx, dy]);
     return { posX: x + right, posY: y + down };
   };
 }

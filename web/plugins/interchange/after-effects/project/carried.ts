@@ -1,5 +1,5 @@
 import type { LayerState } from "../../../../core/defs";
-import { along, pairOf, pointAt } from "../../../../core/geometry";
+import { pairOf, pointAt, transformDirection } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { frameSources } from "../../../../model/project/api";
@@ -30,7 +30,7 @@ export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
  * `transform` is the movement, and must not skew.
  */
 function toOutside(transform: Matrix, { pos, rot, scale }: Place): Place {
-  const [right, down] = [along(transform, [1, 0]), along(transform, [0, 1])];
+  const [right, down] = [transformDirection(transform, [1, 0]), transformDirection(transform, [0, 1])];
   const mirrored = right[0] * down[1] - right[1] * down[0] < 0;
   const angle = (Math.atan2(right[1], right[0]) * 180) / Math.PI;
   return {

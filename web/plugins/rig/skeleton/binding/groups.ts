@@ -1,12 +1,12 @@
 import { App } from "../../../../core/app";
 import {
-  along,
   areaFactor,
   at,
   invMat,
   minus,
   mulMat,
   type Pair,
+  transformDirection,
   turnAbout,
 } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
@@ -56,7 +56,7 @@ function anchorOnBone(
     (movement[0] * values.at("scaleX", t)) / 100,
     (movement[1] * values.at("scaleY", t)) / 100,
   ];
-  const [dx, dy] = along(turnAbout([0, 0], values.at("rot", t)), size);
+  const [dx, dy] = transformDirection(turnAbout([0, 0], values.at("rot", t)), size);
   const shifts = { anchorX: movement[0], anchorY: movement[1], posX: dx, posY: dy };
   for (const [field, shift] of Object.entries(shifts))
     values.change(field as keyof typeof shifts, (value) => value + shift);

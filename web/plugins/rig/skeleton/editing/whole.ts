@@ -1,6 +1,6 @@
 import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
-import { along, at, invMat, minus, type Pair, plus } from "../../../../core/geometry";
+import { at, invMat, minus, type Pair, plus, transformDirection } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
@@ -16,7 +16,7 @@ const pair = (skeleton: Layer, prop: string, t: number): Pair => Anim.valueRaw(s
 
 /** Converts a movement from coordinates of the composition to those of the skeleton's parent layer. */
 const intoParent = (skeleton: Layer, t: number, movement: Pair): Pair =>
-  along(invMat(Renderer.parentMatrix(skeleton, t)), movement);
+  transformDirection(invMat(Renderer.parentMatrix(skeleton, t)), movement);
 
 export function moveDrag(press: ToolEvent, skeleton: Layer): PressOwner {
   return editDrag(skeleton, "move", "Dời bộ xương", () => {
