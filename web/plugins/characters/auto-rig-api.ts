@@ -4,8 +4,9 @@ import type { Pair } from "../../core/geometry";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 
 /**
- * The 18 standard body parts of a character, by their Vietnamese names: "hong" is the hip, "dau" the head. L and R
- * are the character's own left and right.
+ * The 18 standard body parts of a character, by their Vietnamese names. In this order: hip, torso, head, back hair,
+ * front hair and face; upper arm, forearm, hand, thigh, shin and foot. L and R are the character's own left and
+ * right.
  */
 export type PartName =
   | "hong"
@@ -105,9 +106,13 @@ export interface PlannedPart {
   bbox: PartBox;
 }
 
-/** Result of analysing layers by their names: what rigging them would do. A plan changes nothing. */
+/**
+ * Result of finding a character's body parts by the names of the layers. Describes what rigging would do, but changes
+ * nothing.
+ */
 export interface RigPlan {
   parts: Partial<Record<PartName, PlannedPart>>;
+  /** Layers that only mark where the joint of a body part is. */
   guides: Partial<Record<PartName, Layer>>;
   /** Body parts for which no layer was found: the required ones, and the optional ones. */
   missing: PartName[];
@@ -178,11 +183,14 @@ export interface MotionDef {
   /** Seconds from rest to the first cycle, and from the last cycle back to rest. */
   ramp?: number;
   tracks: readonly MotionTrack[];
-  /** True if the tracks themselves begin and end in the rest pose. The motion then needs no transition (`ramp`). */
+  /**
+   * True if the motion's own keyframes begin and end with the pose at rest. Otherwise, the character first moves from
+   * rest to the first keyframe, and back to rest at the end.
+   */
   closed?: boolean;
   /**
-   * True if one arm makes the gesture. The user chooses the arm when applying the motion. `armGesture` means the
-   * same.
+   * True if only one arm makes the motion, as in waving. The user can then choose the left or right arm. `armGesture`
+   * has the same effect; definitions may use either name.
    */
   armAware?: boolean;
   armGesture?: boolean;
@@ -206,22 +214,36 @@ export interface MotionOptions {
   t0?: number;
   /** Direction in which the character looked when the motion was recorded. */
   savedFacing?: Facing;
-  /** Arm that makes the gesture, "L" or "R". Default: the arm nearer to the viewer. */
+  /**
+   * The arm that makes the motion, "L" or "R", if only one arm makes it, as in waving. Any other value means the arm
+   * nearer to the viewer.
+   */
   arm?: ArmSide | string;
-  /** True if the motion is a gesture of one arm. */
+  /** True if only one arm makes the motion. `arm` then tells which one. */
   armAware?: boolean;
-  /** If false, `arm` has no effect on ready-made gestures. */
+  /**
+   * Some ready-made motions, such as waving, count as motions of one arm even without `armAware`. Set this to false
+   * to prevent that.
+   */
   nearArm?: boolean;
-  /** Arm that moves in the motion's definition. */
+  /**
+   * The arm for which the motion's keyframes were written. If `arm` is the other one, left and right are exchanged.
+   */
   armSrc?: ArmSide;
-  /** True if the motion itself begins and ends in the rest pose, so that it needs no transition. */
+  /**
+   * True if the motion's own keyframes begin and end with the pose at rest. Otherwise, movements from and to this
+   * pose are added.
+   */
   closed?: boolean;
   name?: string;
   label?: string;
 }
 
 export interface MotionResult {
-  /** Number of animated properties, not of layers: a layer counts twice if its position and rotation are animated. */
+  /**
+   * Number of animated properties. The name is misleading: a layer counts twice if both its position and its rotation
+   * are animated.
+   */
   layers: number;
   keys: number;
 }
@@ -267,14 +289,17 @@ export interface CharRigApi {
   /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
   /**
-   * Returns the object whose body parts a motion must animate. This is usually `character` itself. If a skeleton
-   * moves the character's pictures, the skeleton's bones are returned as body parts.
+   * Returns the character whose `parts` a motion must animate. If a skeleton moves the character's pictures, these
+   * parts are the skeleton's bones. Otherwise, `character` itself is returned.
    */
   moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;
   rigDialog(): Promise<void>;
 
-  /** Runs synchronous work while the given composition is open, like `Project.withComp`. */
+  /**
+   * Makes the composition `compId` the open one while `work` runs, and returns the result of `work`. Without a valid
+   * id, `work` runs in the open composition. `work` must be synchronous.
+   */
   withComp<T>(compId: string | null | undefined, work: () => T): T;
   /**
    * Converts the playhead to the time inside the composition that the layer shows. Without a layer, returns the
@@ -292,7 +317,7 @@ export interface CharRigApi {
   PART_ALIAS?: Readonly<Record<string, PartName>>;
   /** Body parts that point up from the waist or the neck. All other parts hang down. */
   UP_PARTS?: readonly string[];
-  /** Keys of the motions that only one arm makes. */
+  /** Names of the ready-made motions that only one arm makes, such as "wave". */
   ARM_GESTURE?: readonly string[];
   /** Writes the motion as keyframes and groups them into a motion block, as one undo step. */
   applyMotion?(character: CharHandle, options: MotionOptions): MotionResult | null;
@@ -311,8 +336,12 @@ export interface CharRigApi {
   /** Returns the arm that is nearer to the viewer. */
   nearArm?(character: CharHandle, facing: Facing): ArmSide;
   swapArmSide?(part: string): string;
-  /** Returns the body part to move if the arm `arm` makes a gesture that was written for the arm `authored`. */
-  mapArmPart?(part: string, arm?: string, authored?: string): string;
+  /**
+   * Returns the body part that moves instead of `part` if the arm `wantedArm` makes a gesture that was written for
+   * `writtenArm`. For example, the left hand moves instead of the right hand.
+   */
+  mapArmPart?(part: string, wantedArm?: string, writtenArm?: string): string;
+  /** Motions may use other names for body parts, such as "head". Returns the standard name, such as "dau". */
   aliasPart?(name: string): string;
 }
 

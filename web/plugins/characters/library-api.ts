@@ -32,11 +32,17 @@ export interface CharPayload {
   /** Key of the main composition in `comps`. */
   main: string;
   comps: Record<string, { comp: SavedCharComp; layers: SavedLayer[] }>;
-  /** Media by the ids that the layers use. The files are stored in the item's `blobs`. */
+  /**
+   * Description of each medium, by the id that the layers use. The files themselves are stored in
+   * `LibraryItem.blobs`.
+   */
   media: Record<string, SavedMedia>;
   /** False if only the pose was saved, without animation. */
   anim?: boolean;
-  /** True for a single plain layer. It is inserted into the open composition, without a composition of its own. */
+  /**
+   * True if the item consists of one simple layer, such as an image. Inserting the item then adds only this layer to
+   * the open composition; for other items, a new composition is created.
+   */
   single?: boolean;
   /** Id of a rigged character's root layer in the main composition. */
   rootId?: string | null;
@@ -78,10 +84,11 @@ export interface LibraryItem {
 export interface SaveSource {
   kind: "comp" | "layers";
   compId?: string;
-  /** The layer that shows the composition `compId`. */
+  /** The layer in the project that shows the composition with the id `compId`. */
   cl?: Layer | null;
   layers?: Layer[];
   name: string;
+  /** The character, if the layers are one that is rigged. */
   ch?: CharHandle | null;
   /** True if the layers are a skeleton and everything attached to it. */
   skel?: boolean;
@@ -122,7 +129,10 @@ export interface CardPart extends Ordered {
   build(item: LibraryItem): HTMLElement | null;
 }
 
-/** A box in the library panel, above the cards. It is built only once. */
+/**
+ * A section at the top of the library panel, such as the one with ready-made motions. The list of saved characters
+ * and media follows below. `build` is called only once.
+ */
 export interface PanelBox extends Ordered {
   build(): HTMLElement;
 }
@@ -216,7 +226,12 @@ export interface CharLibApi {
     point?: DropPlace["point"],
     place?: DropPlace["place"],
   ): Promise<Layer | null>;
+  /**
+   * Gives body parts of the selected character the pictures of another character, which is a library item. `groups`
+   * are ids of groups of body parts, such as "tay" (arms).
+   */
   swapFrom(itemId: string, groups: readonly string[]): Promise<SwapResult | null>;
+  /** Lets the user choose the other character and the body parts for `swapFrom`. */
   swapDialog(): void;
 
   exportLib(ids?: readonly string[]): Promise<Blob | null>;

@@ -6,20 +6,25 @@ import type { Keyframe, Layer, PropValue } from "../../core/records";
  * can make the movement larger or smaller.
  */
 export interface StrengthTrack {
-  /** `c`, `l`, `p`: id of the composition, id of the layer and name of the property to which the keyframes belong. */
+  /**
+   * To what the keyframes belong: id of the composition (`c`), id of the layer (`l`) and name of the property (`p`).
+   */
   c?: string;
   l?: string;
   p?: string;
-  /** Value of the property before the motion begins. */
+  /** `b`: value of the property while the layer is at rest, before the motion begins. */
   b?: PropValue;
-  /** Times of the first and last of these keyframes, in seconds. */
+  /** Times of the first and the last keyframe that the motion has set on this property, in seconds. */
   t0?: number;
   t1?: number;
-  /** Present size of the movement, as a factor. 1 is the original size. */
+  /** `k`: present strength of the motion as a factor. With 2, the movement is twice as large as it was originally. */
   k?: number;
-  /** Id of the motion. */
+  /** `blk`: id of the motion, see `MotionBlock`. */
   blk?: string;
-  /** True if the motion holds an arm up. A factor above 1 then doesn't lift the arm any higher. */
+  /**
+   * True if the motion raises an arm and holds it up, as in waving. If the user makes the motion stronger, the arm
+   * must not rise any higher.
+   */
   held?: boolean;
 }
 
@@ -50,16 +55,23 @@ declare module "../../core/records" {
   interface Keyframe {
     /** Id of the motion that has set the keyframe, such as walking. */
     mb?: string;
-    /** Part of the keyframe's value that the motion has added, for a strength of 100 %. */
+    /**
+     * `md`: difference between the keyframe's value and the value at rest, caused by a motion such as walking. If the
+     * user changes the strength of the motion, the original difference stays stored here.
+     */
     md?: PropValue;
   }
 
   interface Layer {
     /**
-     * Motions that move this layer or the character that it shows, such as walking. The timeline shows each as a bar.
+     * `mblk`: motions, such as walking, that move this layer or the character that it shows. The timeline shows each
+     * motion as a bar.
      */
     mblk?: MotionBlock[];
-    /** Strength of all these motions as a factor (`k`), and the keyframes that it makes larger or smaller (`tr`). */
+    /**
+     * `mstr`: how strong the motions in `mblk` are. `k` is a factor for all of them, and `tr` tells which keyframes
+     * must change with the factor.
+     */
     mstr?: { k?: number; tr?: StrengthTrack[] };
   }
 }
@@ -68,16 +80,22 @@ export interface CaptureRequest<T> {
   /** Writes the keyframes of the motion. This makes an undo step of its own. */
   run(): T;
   owner: Layer | null | ((result: T) => Layer | null | undefined);
-  /** Size of the movements in percent. 100 leaves the keyframes as `run` writes them. */
+  /**
+   * Strength of the new motion in percent. With 50, the layers move only half as far as in the keyframes that were
+   * written.
+   */
   amp?: number | string | null;
   name?: string;
 }
 
 /** Changes the strength of motions: how far they move layers away from the pose at rest. The timing never changes. */
 export interface MotionStrengthApi {
-  /** Keyframes that the running call of `capture` has collected; null if no call is running. */
+  /** While `capture` records a new motion, all keyframes of the motion are collected in this list. Otherwise null. */
   _col: Keyframe[] | null;
-  /** Registers a keyframe of a motion. Code that writes motions must call this for every keyframe. */
+  /**
+   * Adds a keyframe to the motion that is being recorded. Code that writes motions must call this for every keyframe.
+   * `held` marks keyframes that hold an arm up.
+   */
   collect(layer: unknown, prop: string, key: Keyframe, held?: boolean): void;
   has(layer: Layer): boolean;
   /**
@@ -103,16 +121,22 @@ export interface BlockSpan {
   min: number;
   max: number;
   n: number;
-  /** Ids of the layers that have keyframes of the motion block. */
+  /** `lids`: ids of the layers on which the motion has keyframes. */
   lids: Set<string>;
 }
 
 /** A motion, such as walking, that the timeline shows as a bar in the row of a layer. */
 export interface BlockRowItem extends BlockRef {
-  /** Start and end of the bar, in seconds of the open composition. */
+  /**
+   * The timeline shows the motion as a bar. `t0` and `t1` are the bar's start and end, in seconds of the open
+   * composition.
+   */
   t0: number;
   t1: number;
-  /** Difference between the start of the bar and the time of the motion's first keyframe, in seconds. */
+  /**
+   * Seconds by which the bar on the timeline begins later than the motion's first keyframe. Not 0 if the keyframes
+   * lie in a nested composition, which has its own time.
+   */
   off: number;
   /** Index of the lane within the row. Motions that overlap in time need several lanes. */
   tier: number;
@@ -127,10 +151,11 @@ export interface MotionBlocksApi {
   find(id: string | null | undefined): BlockRef | null;
   keysOf(id: string): { l: Layer; p: string; k: Keyframe }[];
   index(): Record<string, BlockSpan>;
-  /** Returns the ids of the motion blocks whose keyframes the timeline hides. */
+  /** Returns the ids of the motions that the timeline shows only as a bar, without their single keyframes. */
   closed(): Record<string, 1>;
   forRow(layer: Layer, index?: Record<string, BlockSpan>): BlockRowItem[];
   selected(): (BlockRef & { lid: string | null }) | null;
+  /** Selects a motion. `lid` is the id of the layer in whose timeline row the user has clicked the motion's bar. */
   select(id: string | null, lid?: string | null): void;
   clear(): boolean;
   /**
@@ -145,6 +170,7 @@ export interface MotionBlocksApi {
   /** Moves all motions of one layer to another layer that stands for the same character. */
   handOver(from: Layer, to: Layer): void;
   deleteSelected(): boolean;
+  /** Returns the strength of the motion in percent. */
   pct(block: MotionBlock): number;
 }
 

@@ -27,7 +27,10 @@ export interface CharMotion {
 
 export type MotionSelection = Pick<CharMotion, "dur" | "tracks"> & { n: number };
 
-/** A character in the project that was inserted from the library. `s` is the character's skeleton layer. */
+/**
+ * Where a saved motion is going to be applied: a character in the project that was inserted from the library. `s` is
+ * the character's skeleton layer.
+ */
 export interface MotionInstance {
   s: Layer;
   /** Id of the composition that contains the skeleton; null if this composition is open in the editor. */
@@ -65,7 +68,10 @@ export interface CustomMotion {
   /** Direction in which the character looked when the motion was recorded. */
   facing: Facing;
   created: number;
-  /** "custom": recorded from a character. "parametric": written for any arm and any direction. */
+  /**
+   * How the motion was made: "custom" was recorded from a character. "parametric" was written so that it fits any arm
+   * and any direction.
+   */
   style?: "custom" | "parametric";
   /** True if one arm makes the gesture, and the user can choose the arm. */
   armAware?: boolean;
@@ -118,14 +124,22 @@ export interface OwnMotionsApi {
     link?: boolean;
   }): Promise<CharMotion | null>;
   saveMotionDialog(item: LibraryItem | string): void;
-  /** Applies the motion within the caller's edit. */
+  /**
+   * Writes the keyframes of the motion to the skeleton, beginning at the time `t0`. Must be called within an edit.
+   */
   applyMotionTo(skeleton: Layer, motion: CharMotion, t0: number, options?: UseOptions): MotionApplyResult;
+  /** Finds the selected character if it was inserted from this library item. Returns null if there is none. */
   instanceOf(item: LibraryItem): MotionInstance | null;
+  /**
+   * Applies a saved motion to the selected character, if this was inserted from the library item `itemId`. If no such
+   * character is selected, inserts the library item first.
+   */
   useMotion(itemId: string, motionId: string, options?: UseOptions): Promise<MotionApplyResult | null>;
   renameMotion(itemId: string, motionId: string, name: string): Promise<CharMotion | null>;
   /** Deletes the motion. Returns null if the library item doesn't exist. */
   removeMotion(itemId: string, motionId: string): Promise<void | null>;
   selectMotion(itemId: string, motionId: string | null): void;
+  /** Like `useMotion`, for the motion that is selected in the library panel. */
   applySelectedMotion(options?: UseOptions): Promise<MotionApplyResult | null>;
   selMotion(): { item: LibraryItem; motion: CharMotion } | null;
   libOfSkel(skeleton: Layer): LibraryItem | null;

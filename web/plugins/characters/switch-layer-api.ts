@@ -13,8 +13,8 @@ export interface SwitchItem {
 }
 
 /**
- * One picture of a switch layer, if this picture is a layer itself, such as a drawing. `layerId` is the id of the
- * drawing.
+ * Entry for a picture that is a layer, such as a drawing, in the list of a switch layer's pictures. `layerId` is the
+ * id of the drawing. Such entries only exist for compatibility with code that reads this list.
  */
 export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
@@ -28,8 +28,8 @@ export interface SwitchData {
   /** Index of the picture that is shown as long as the layer has no keyframes. */
   index: number;
   /**
-   * The pictures between which the layer can switch. If `compId` is set, this list is only a copy for code that
-   * doesn't read the hidden composition.
+   * The pictures between which the layer can switch. If `compId` is set, the pictures are the layers of that
+   * composition, and this list only repeats their names and positions.
    */
   items: (SwitchItem | SwitchCompatItem)[];
   /**
@@ -62,7 +62,7 @@ export interface SwitchOptions {
 }
 
 export interface SwitchMediaOptions extends SwitchOptions {
-  /** True places the pictures as in the PSD document that they come from. */
+  /** If true, the pictures get the positions that they have in the PSD document from which they were imported. */
   psd?: boolean;
 }
 
@@ -71,18 +71,18 @@ export interface SwitchApi {
   readonly PROP: "switch:index";
   isSwitch(layer: Layer | null | undefined): layer is Layer;
   /**
-   * Whether the pictures between which the layer can switch are layers of a hidden composition. Otherwise they are
-   * image files.
+   * The pictures of a switch layer are either layers of a hidden composition or image files. Returns true if they are
+   * layers.
    */
   isPre(layer: Layer): boolean;
   /**
-   * Returns the hidden composition whose layers are the pictures of the switch layer; null if the pictures are image
+   * Returns the hidden composition that contains the pictures of a switch layer; null if its pictures are image
    * files.
    */
   inner(layer: Layer): CompData | null;
   /**
-   * Returns the pictures of the switch layer if they are layers, from bottom to top. The list is empty if they are
-   * image files.
+   * Returns the pictures of a switch layer from bottom to top, if they are layers of a hidden composition. If they
+   * are image files, the list is empty.
    */
   kids(layer: Layer): Layer[];
   count(layer: Layer): number;
@@ -94,8 +94,8 @@ export interface SwitchApi {
    */
   indexAt(layer: Layer, t: number): number;
   /**
-   * Returns the picture that the switch layer shows at the time `t`, if this picture is a layer and not an image
-   * file. While the user edits one of the pictures, the edited one is shown.
+   * Of the pictures between which the layer can switch, returns the one that is shown at the time `t`. While the user
+   * edits one of the pictures, that one is returned. If the pictures are image files and not layers, returns null.
    */
   shownKid(layer: Layer, t: number): Layer | null;
   /**
@@ -108,18 +108,24 @@ export interface SwitchApi {
    * Returns true if the list has changed.
    */
   syncItems(layer: Layer): boolean;
-  /** Returns all layers that show pictures of the same hidden composition, including the given layer. */
+  /**
+   * Several layers can switch between the same pictures, for example after a clip was cut in two. Returns all layers
+   * that use the same pictures as `layer`, including `layer` itself.
+   */
   sharing(layer: Layer): Layer[];
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;
   /** Moves the selected layers into a hidden composition and creates a switch layer that shows them. */
   fromSelection(): Promise<Layer | null>;
   fromMediaItems(items: readonly MediaItem[], options?: SwitchMediaOptions): Layer | null;
   fromFiles(files: readonly File[], options?: SwitchMediaOptions): Promise<Layer | null>;
-  /** Returns the media of a PSD document by the folders of the document. */
+  /**
+   * Returns the pictures of an imported PSD document by the names of the document's folders. `group` is the name
+   * under which the document was imported.
+   */
   psdFolders(group: string): Map<string, MediaItem[]>;
   /**
-   * Creates a layer that can switch between the pictures of a PSD document. Returns null if the user must first
-   * choose a folder of the document.
+   * Creates a layer that can switch between the pictures in one folder of an imported PSD document (`group`). If the
+   * document has several folders and `folder` is missing, asks the user for the folder and returns null.
    */
   fromPsdGroup(group: string, folder?: string): Layer | null;
 }

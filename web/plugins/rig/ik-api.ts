@@ -4,12 +4,13 @@ import type { Layer } from "../../core/records";
 /**
  * Settings of inverse kinematics for two segments, such as upper arm and forearm. The segments bend so that the end
  * of the chain reaches the target layer. The lower segment stores this record.
- *
- * `upper`, `end` and `target` are ids of layers.
  */
 export interface IKData {
-  /** False switches inverse kinematics off. A missing value counts as true. */
+  /** False switches inverse kinematics off. Records without this field count as switched on. */
   on: boolean;
+  /**
+   * Ids of three layers: the upper segment, the end of the limb, such as a hand, and the target that the end follows.
+   */
   upper: string | null;
   end: string | null;
   target: string | null;
@@ -68,7 +69,10 @@ export interface IKApi {
   chainOf(lower: Layer, t?: number): IKChain | null;
   setFlip(lower: Layer, value: boolean): void;
   setOn(lower: Layer, value: boolean): void;
-  /** Writes the pose that inverse kinematics calculates at the playhead as rotation keyframes. */
+  /**
+   * Writes the pose that inverse kinematics calculates at the playhead as rotation keyframes. `lower` is the lower
+   * segment of the limb, such as the forearm.
+   */
   bake(lower: Layer): void;
   pickChain(layers: readonly Layer[]): Segments | null;
 }

@@ -20,15 +20,18 @@ export interface ParentingApi {
   /** Returns a list from which the user chooses the layer's parent. */
   select(layer: Layer): HTMLElement;
   /**
-   * Draws a line from the button to the pointer. On release, the row under the pointer becomes the layer's parent.
+   * Lets the user choose the parent of a layer with a pick whip: the user drags a line from the button to another row
+   * of the timeline, and the layer in this row becomes the parent.
    */
   whip(press: PointerEvent, dragged: Layer, button: HTMLElement, config?: WhipConfig): void;
   /**
-   * Sets the parent of a layer as one undo step. Returns true if something has changed. Without `compensate`, the
-   * child moves, because its position, scale and rotation values stay the same.
+   * Sets the parent of a layer as one undo step. Returns true if something has changed.
+   *
+   * With `compensate`, the child stays where it is. Otherwise it moves, because its position, scale and rotation
+   * values now refer to the new parent.
    */
   set(childId: string, parentId: string | null, compensate?: boolean): boolean;
-  /** Sets the parent of several layers as one undo step. */
+  /** Sets the parent of several layers as one undo step. With `compensate`, the layers stay where they are. */
   setMany(
     ids: readonly string[],
     parentId: string | null,

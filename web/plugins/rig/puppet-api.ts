@@ -30,7 +30,10 @@ export interface PuppetData {
   ik?: boolean;
   /** Whether the picture bends only close to the joints, like a jointed doll. */
   hardJoint?: boolean;
-  /** Size of the bent zone around a joint, as a fraction of the shorter neighbouring bone. */
+  /**
+   * If `hardJoint` is set, the picture only bends in an area around each joint. This is the size of the area; 1 is
+   * the length of the shorter of the two bones that meet at the joint.
+   */
   hardZone?: number;
   /**
    * Size and position of the original picture within the bitmap. Only set if painting has enlarged the bitmap after

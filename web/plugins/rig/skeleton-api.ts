@@ -74,14 +74,20 @@ export interface BoneBinding {
   sw0?: Matrix;
 }
 
-/** Connects a pin of a bent picture with the bone that moves it. `b` is the id of the bone. */
+/**
+ * Connects a pin with the bone that moves it (`b`). The pins bend a layer's picture along a chain of connected bones,
+ * such as upper arm and forearm.
+ */
 export interface PinBone {
   b: string;
-  /** Position of the pin in the coordinate system of the bone `b`. */
+  /** `p`: position of the pin in the coordinate system of its bone. */
   p: Pair;
-  /** Length of the picture divided by the length of the bone chain. */
+  /** `k`: length of the picture divided by the length of the chain of bones along which the picture is bent. */
   k: number;
-  /** Id of the chain's first bone, and position of the chain's first joint in that bone's coordinate system. */
+  /**
+   * `b0`: id of the first bone in the chain, such as the upper arm. `p0`: position of the joint at which the chain
+   * begins, in the coordinate system of this bone.
+   */
   b0: string;
   p0: Pair;
 }
@@ -93,7 +99,7 @@ export interface PinBone {
 export interface GroupBoneBinding {
   s: string;
   b: string;
-  /** Converts the coordinates in which the shape group's position is stored to coordinates of the bone. */
+  /** `k`: matrix that converts positions from the coordinate system of the shape group to that of the bone. */
   k: Matrix;
 }
 
@@ -109,16 +115,22 @@ export interface BoneSelection {
  * joints, the pictures are moved back to these places.
  */
 export interface FrozenBindings {
-  /** The time in seconds at which the places were remembered. */
+  /** Time in seconds at which the positions below were stored. */
   t: number;
-  /** Layers that are moved by one bone: ids of the layer (`l`) and bone (`b`), and the layer's world matrix (`W`). */
+  /**
+   * Layers that are moved by one bone: id of the layer (`l`), id of the bone (`b`) and world matrix of the layer
+   * (`W`).
+   */
   rigid: { l: string; b: string; W: Matrix }[];
   /**
-   * Layers that are bent by several bones: the layer's id (`l`), and the positions in the composition of each pin
-   * (`w`) and of the first joint of the pin's bone chain (`wr`).
+   * Layers whose picture is bent by several bones: id of the layer (`l`) and its pins. `w` is the position of a pin
+   * in the composition. `wr` is that of the joint at which the chain of bones begins, such as the shoulder.
    */
   puppet: { l: string; pins: { id: string; w: Pair; wr: Pair | null }[] }[];
-  /** Groups of shape layers that are moved by one bone. `gid` is the id of the group, and `W` its world matrix. */
+  /**
+   * Groups of shape layers that are moved by one bone: id of the layer (`l`), id of the group (`gid`), id of the bone
+   * (`b`) and world matrix of the group (`W`).
+   */
   groups: { l: string; gid: string; b: string; W: Matrix }[];
 }
 
@@ -242,7 +254,15 @@ export interface SkeletonApi {
   /** Sets keyframes for the selected bones and all their descendants. Returns the number of keyframes. */
   keyBranch(skeleton?: Layer | null, bones?: readonly string[]): number;
   branchOf(skeleton: Layer, bones: readonly string[]): string[];
+  /**
+   * Changes how bones affect the selected layer: either one bone moves the whole layer, or two neighbouring bones
+   * bend its picture.
+   */
   toggleMode(): void;
+  /**
+   * Makes bones bend the picture of the selected layer only near the joints (`on`), or softly everywhere. Without
+   * `on`, changes to the other kind. Returns false if this isn't possible.
+   */
   hardMode(on?: boolean): boolean;
   menuItems(): PopupMenuItem[];
 
@@ -262,7 +282,12 @@ export interface SkeletonApi {
   jointAt(skeleton: Layer, viewer: ViewerApi, x: number, y: number, reach?: number): string | null;
   moveHandle(skeleton: Layer, viewer: ViewerApi): { x: number; y: number; r: number } | null;
   handleHit(skeleton: Layer, viewer: ViewerApi, x: number, y: number): boolean;
+  /** Returns the bounding box of the skeleton's joints at rest, in coordinates of the skeleton layer. */
   restBox(skeleton: Layer): RestBox | null;
+  /**
+   * Returns the skeleton's bounding box (`box`), the corners of this box (`c`) and the handles for scaling the
+   * skeleton (`h`). Corners and handles are in pixels of the viewer.
+   */
   boxHandles(skeleton: Layer, viewer: ViewerApi): { box: RestBox; c: Pair[]; h: BoxHandle[] } | null;
 
   refreshHud(): void;

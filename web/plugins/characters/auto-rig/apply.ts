@@ -20,7 +20,7 @@ import type {
 import { finding } from "./find";
 import { attachToPart, dropInheritedMoves } from "./hang";
 import { naming } from "./names";
-import { carrierOf, vocabulary } from "./parts";
+import { nearestParentPart, vocabulary } from "./parts";
 import { planning } from "./plan";
 import { chainScale } from "./scale";
 import { isLoose } from "./worn";
@@ -78,15 +78,23 @@ const isCarried = (layer: Layer, t: number): boolean =>
  * such as a bone.
  */
 function parentFor(part: PartName, { parts, root }: RigPlan): Layer | null {
-  const name = part === root ? null : (carrierOf(part, parts) ?? root);
+  const name = part === root ? null : (nearestParentPart(part, parts) ?? root);
   return name && parts[name]!.layer;
 }
 
-/** Whether a body part already has the right parent. The root part is right unless it is attached to another part. */
-function hasRightParent(layer: Layer, parent: Layer | null, parts: readonly Layer[], t: number): boolean {
-  if (!parent) return !Renderer.carriersOf(layer, t).some((one) => parts.includes(one));
+/**
+ * Whether the body part `layer` is already attached to the parent that it needs. `wantedParent` is null for the
+ * character's main body part, which mustn't be attached to any of the others.
+ */
+function hasRightParent(
+  layer: Layer,
+  wantedParent: Layer | null,
+  parts: readonly Layer[],
+  t: number,
+): boolean {
+  if (!wantedParent) return !Renderer.carriersOf(layer, t).some((one) => parts.includes(one));
   const now = Renderer.parentOf(layer, t);
-  return now !== null && isPiece(now, parent);
+  return now !== null && isPiece(now, wantedParent);
 }
 
 /**

@@ -16,7 +16,9 @@ const rootOfLayer = (layer: Layer, layers: readonly Layer[]): Layer | null =>
   chainOf(layer, layers).find(({ rig }) => rig?.root) ?? null;
 
 /**
- * Returns the layers of the character's body parts: those in the root's list, and other parts attached to the root.
+ * Returns the layers of a character's body parts, by the names of the parts. `root` is the layer of the main body
+ * part, which stores the ids of the others (`rig.parts`). Parts that are missing there but are attached to `root` are
+ * found too.
  */
 function partsOf(root: Layer, layers: readonly Layer[]): Record<string, Layer> {
   const parts: Record<string, Layer> = {};
@@ -46,10 +48,7 @@ function characterHandle(compId: string, compLayer: Layer | null, root: Layer, l
   return { compId, cl: compLayer, root: pieceAt(root, t, layers), layers, parts, skeleton };
 }
 
-/**
- * Returns the first character in the composition that the layer shows. Layers that show one of several pictures, such
- * as mouth shapes, don't count.
- */
+/** Returns the first character in the composition that `layer` shows; null if there is none. */
 function shownBy(layer: Layer): CharHandle | null {
   const data = Project.getCompData(openableComp(layer));
   const [root] = rootsIn(data?.layers ?? []);

@@ -29,8 +29,8 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  // The new parent may move at times without keyframes of the layer. An animated layer must not follow this movement,
-  // so `settle` adds keyframes that cancel it.
+  // An animated layer must keep exactly the movement that the user gave it. If its new parent moves too, `settle`
+  // adds keyframes to the layer that cancel the parent's movement.
   const settle = withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);

@@ -23,8 +23,9 @@ const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * Minimum distance between the centre of an arm or leg and its joint on the body, as a multiple of the standard
- * deviation of the limb's pixels. If the joint is nearer, the limb is assumed to hang straight down.
+ * If the centre of an arm or leg is nearer than this to its joint on the body, its direction is unclear, and the limb
+ * is assumed to hang straight down. The unit is the standard deviation of the pixels' positions along the limb, which
+ * is about 0.3 times its length.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */
@@ -87,8 +88,9 @@ function directionOf({ centre, axis, along, across }: Spread, body: Pair): Pair 
 }
 
 /**
- * Returns the smallest and largest distance of the painted points from the point [x, y], measured in the direction
- * [u, v]. With `sideOffset`, only points on the parallel line at this distance count.
+ * Returns the smallest and largest position of the painted points along a line. The line goes through the point [x,
+ * y] in the direction [u, v], and positions are measured from [x, y]. With `sideOffset`, only points at this distance
+ * from the line count.
  */
 function extentAlong({ points, step }: PaintedPoints, [x, y]: Pair, [u, v]: Pair, sideOffset?: number): Pair {
   let [least, most] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];

@@ -11,7 +11,7 @@ const MAX_PARALLEL_DECODES = 4;
 /** Painted pixels of a picture. For layers that aren't body parts, only the bounding box of the pixels is known. */
 export type Painted = Region | Pick<Region, "painted">;
 
-/** Painted area of each picture file that the last call of `study` has analysed; null if the picture is empty. */
+/** Painted area of each picture file of the layers that were analysed last; null if the picture is empty. */
 let paintedAreas = new Map<Blob, Painted | null>();
 
 async function analyse({ kind, file, width, height }: MediaItem): Promise<[Blob, Painted | null][]> {
@@ -41,8 +41,11 @@ export const paintedAreaOfMedium = (mediaId: string | undefined): Painted | null
 type StudiedLayer = Parameters<CharRigApi["study"]>[0][number];
 
 /**
- * Returns the painted area of a layer's picture if the picture needn't be decoded, else an empty list. The bounding
- * box from the caller is enough for layers that aren't body parts.
+ * If a layer's picture needn't be decoded, returns a list with one entry: the picture file and its painted area.
+ * Otherwise, the list is empty.
+ *
+ * Body parts are always decoded. For other layers, a bounding box of the painted pixels (`painted`) is enough, if the
+ * caller knows it.
  */
 function areaWithoutDecoding({ name, data, painted }: StudiedLayer): [Blob, Painted | null][] {
   const file = Media.get(data.mediaId)?.file;

@@ -45,11 +45,18 @@ export const vocabulary = {
 
 export const HEAD: readonly PartName[] = ["dau", "toc_sau", "toc_truoc", "mat"];
 
-/** Body parts that can be the root of a character, the best one first. */
+/** Body parts to which all others can be attached, the best one first: hip, torso and head. */
 export const TRUNK: readonly PartName[] = ["hong", "than", "dau"];
 
-/** Returns the nearest ancestor of a body part that the character has; null if there is none. */
-export function carrierOf(part: PartName, available: Partial<Record<PartName, unknown>>): PartName | null {
+/**
+ * Returns the body part to which `part` must be attached, such as the torso for an upper arm. If the character has no
+ * such part, the next one towards the hip is returned. `available` contains the character's parts. Returns null if
+ * none fits.
+ */
+export function nearestParentPart(
+  part: PartName,
+  available: Partial<Record<PartName, unknown>>,
+): PartName | null {
   let ancestor = vocabulary.PARENT[part];
   while (ancestor && !available[ancestor]) ancestor = vocabulary.PARENT[ancestor];
   return ancestor;

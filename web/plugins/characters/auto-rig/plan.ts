@@ -7,7 +7,7 @@ import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../aut
 import { type MeasuredLayer, measureLayer } from "./box";
 import { type Limb, limbOf } from "./limb";
 import { accents, naming } from "./names";
-import { carrierOf, HEAD, TRUNK, vocabulary } from "./parts";
+import { HEAD, nearestParentPart, TRUNK, vocabulary } from "./parts";
 import { wornOnParts } from "./worn";
 
 const MIN_PARTS = 3;
@@ -38,7 +38,7 @@ function pointOnBody(
   parts: RigPlan["parts"],
   limbs: ReadonlyMap<PartName, Limb>,
 ): Pair | null {
-  const bodyPart = carrierOf(part, parts);
+  const bodyPart = nearestParentPart(part, parts);
   if (!bodyPart) return null;
   const limb = limbs.get(bodyPart);
   if (limb) return pairOf(limb.tip);
@@ -57,8 +57,8 @@ function heightOf(boxes: readonly PartBox[]): number {
 type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName, Layer> };
 
 /**
- * Order in which layers with the name of the same body part are tried, by their Vietnamese accents: the layer whose
- * accents fit best is chosen.
+ * If several layers are named after the same body part, the one whose name has the right Vietnamese accents is used.
+ * The next best is a name without accents, then one with wrong accents.
  */
 const ACCENTS_ORDER = ["right", "none", "wrong"];
 
@@ -91,7 +91,8 @@ function pivotOf(
     const { cx: x, cy: y } = measureLayer(guide, t).box;
     return { world: { x, y }, src: "guide" };
   }
-  // An animated body part keeps its pivot, because its movements would change with another one.
+  // If the user has animated the body part's rotation, its pivot must stay. With another pivot, the same rotation
+  // would move the picture to a different place.
   if ((keep && layer.rig?.part === part) || turnsItself(layer))
     return { world: Renderer.anchorWorld(layer, t), src: "keep" };
   return { world: guessed, src: "guess" };

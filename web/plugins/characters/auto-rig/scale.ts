@@ -6,7 +6,7 @@ import { chainOf } from "./chain";
 export type Scaled = Pick<Layer, "id" | "parent" | "scale" | "flipH" | "flipV">;
 
 export const times = (a: Pair, b: Pair): Pair => [a[0] * b[0], a[1] * b[1]];
-/** Divides two scales. Division by 0 is avoided: a layer with scale 0 has no size to compare with. */
+/** Divides two scales, separately for each axis. To avoid a division by 0, a scale of 0 counts as 1. */
 export const divideScales = (a: Pair, b: Pair): Pair => [a[0] / (b[0] || 1), a[1] / (b[1] || 1)];
 
 /** Returns the layer's own scale as factors. Negative factors mean that the layer is mirrored. */

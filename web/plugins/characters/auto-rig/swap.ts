@@ -33,10 +33,10 @@ function moveTo(layer: Layer, place: Pair): void {
 const anchorForChildren = ({ anchor, childShift = [0, 0] }: Layer): Pair => minus(anchor, childShift);
 
 /**
- * Replaces the masks and removes the puppet pins. They were made for the old picture and would cut or distort the new
- * one.
+ * Called when a body part gets another picture. Removes the masks and puppet pins that were made for the old picture,
+ * and adds the masks that belong to the new one.
  */
-function exchangeOutline(layer: Layer, { masks = [] }: SwapPart): void {
+function replaceMasksAndPins(layer: Layer, { masks = [] }: SwapPart): void {
   for (const { id } of layer.masks ?? []) App.Masks?.remove(layer, id);
   App.Puppet?.removePins(layer, layer.puppet?.pins ?? []);
   if (masks.length) layer.masks = util.clone(masks);
@@ -44,19 +44,23 @@ function exchangeOutline(layer: Layer, { masks = [] }: SwapPart): void {
 
 function showPicture(layer: Layer, mediaId: string, from: SwapPart): void {
   Project._pauseLayer(layer);
-  exchangeOutline(layer, from);
+  replaceMasksAndPins(layer, from);
   Object.assign(layer, { type: "image", data: { mediaId }, rt: {}, anchor: [...(from.anchor ?? [0, 0])] });
   layer.keys["anchor"] = [];
   delete layer.childShift;
   Project.ensureRt(layer);
 }
 
-/** Scale and anchor of a body part before its picture is replaced, and its new scale. */
-interface Joint {
+/**
+ * A layer that shows a body part, with its scale and anchor before and after the part gets the picture of another
+ * character.
+ */
+interface PartState {
   layer: Layer;
   oldScale: Pair;
   oldAnchor: Pair;
   newScale: Pair;
+  /** True as soon as the layer shows the new picture. */
   replaced: boolean;
 }
 
@@ -68,7 +72,8 @@ function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
 
 class Swap {
   readonly result: SwapResult = { swapped: [], skipped: [] };
-  private readonly joints = new Map<string, Joint>();
+  /** State of the layers that show the character's body parts, by layer id. */
+  private readonly joints = new Map<string, PartState>();
   private readonly parts = new Map<PartName, SwapPart>();
   private readonly ratio: Pair;
 
@@ -106,6 +111,8 @@ class Swap {
   /**
    * Replaces the pictures of the character's body parts. Parents come first, because the position of their children
    * depends on them.
+   *
+   * `joints` tells for each layer of a body part whether it has got its new picture (`replaced`).
    */
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
@@ -120,7 +127,8 @@ class Swap {
   }
 
   /**
-   * Keeps the position and size of other layers that are attached to replaced body parts, such as mouths and hats.
+   * Layers that aren't body parts can be attached to one, such as a hat to the head. If the body part has got a new
+   * picture, moves and scales such layers so that they stay where they were on the part.
    */
   private carryAlong(): void {
     for (const layer of App.project.layers) {
@@ -132,7 +140,7 @@ class Swap {
     }
   }
 
-  private updatePart(part: PartName, joint: Joint): void {
+  private updatePart(part: PartName, joint: PartState): void {
     const { layer } = joint;
     const parentLayer = App.getLayer(layer.parent);
     const parent = this.joints.get(layer.parent ?? "");
@@ -161,10 +169,10 @@ class Swap {
   }
 
   /**
-   * Returns the new position of a layer that has no counterpart in the saved character, such as a hat. Its distance
-   * from the parent's anchor changes with the parent's scale.
+   * Returns the new position of a layer, such as a hat, that is attached to a body part whose picture was replaced.
+   * `change` is the body part's old scale divided by its new one.
    */
-  private positionOnParent(layer: Layer, parent: Joint, change: Pair): Pair {
+  private positionOnParent(layer: Layer, parent: PartState, change: Pair): Pair {
     return plus(parent.layer.anchor, times(minus(layer.pos, parent.oldAnchor), change));
   }
 }

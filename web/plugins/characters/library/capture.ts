@@ -38,7 +38,10 @@ function freezePose(saved: SavedLayer, layer: Layer, t: number): void {
   }
 }
 
-/** Adds the media files that the layer uses to the new library item. Missing files cause a warning to the user. */
+/**
+ * Copies the media files that appear in the layer to the new library item. If a file is missing, a warning for the
+ * user is added.
+ */
 function addMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
   for (const id of namedBy(layer, "media")) {
     const item = Media.get(id);

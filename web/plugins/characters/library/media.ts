@@ -65,8 +65,9 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
 }
 
 /**
- * Adds a layer that shows the medium. If the user dragged the medium from the library, `place` or `point` tells where
- * it was dropped. Otherwise the layer begins at the playhead.
+ * Adds a layer that shows the medium. If the user has dropped the medium on the timeline, `place` adds the layer
+ * there. If it was dropped on the viewer's picture, `point` is the position. Otherwise, the layer begins at the
+ * playhead.
  */
 function insertLayer(medium: MediaItem, { point, place }: DropPlace): Layer | null {
   if (place) return place([medium])[0] ?? null;

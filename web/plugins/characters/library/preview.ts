@@ -2,7 +2,10 @@ import { App } from "../../../core/app";
 import { CharLib, type LibraryItem } from "../library-api";
 import { mediaBlob } from "./media";
 
-/** The sound of the preview that is playing. Only one plays at a time. */
+/**
+ * The sound from the library that the user is listening to, and the id of its library item. Only one sound plays at a
+ * time.
+ */
 let playing: { id: string; audio: HTMLAudioElement } | null = null;
 
 export const isPlaying = (id: string): boolean => playing?.id === id;
@@ -31,7 +34,8 @@ export function togglePreview(item: LibraryItem): void {
   CharLib.repaint();
 }
 
-// Stops the preview if its item was deleted, because its card has the only stop button.
+// If the user deletes a library item while its sound is playing, stops the sound. The stop button disappears together
+// with the item.
 App.on("charlib:changed", () => {
   if (playing && !CharLib.get(playing.id)) stop();
 });

@@ -24,8 +24,8 @@ export async function untilAnalysed(source: SaveSource): Promise<void> {
 }
 
 /**
- * Returns how the layers would be rigged before they are saved in the library. Returns null if they are a rigged
- * character already (`source.ch`), contain a skeleton, or don't look like a character.
+ * Before layers are saved in the library, they are rigged if they look like a character. Returns the plan for rigging
+ * them. Returns null if they don't look like a character, contain a skeleton or are rigged already (`source.ch`).
  */
 export function rigPlan(source: SaveSource): { plan: RigPlan; target: RigTarget } | null {
   const { CharRig } = App;

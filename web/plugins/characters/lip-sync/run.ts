@@ -28,7 +28,9 @@ interface SpokenFrames {
   fps: number;
   /** Numbers of the composition's frames in which the speech can be heard and the mouth can be seen. */
   frames: number[];
-  /** For each of these frames, the second in the sound file that is heard at the middle of the frame. */
+  /**
+   * For each entry of `frames`: the position in the sound file, in seconds, that is heard at the middle of the frame.
+   */
   heard: number[];
 }
 
@@ -95,8 +97,8 @@ async function measure(source: Layer, { heard }: SpokenFrames): Promise<LipFeatu
 }
 
 /**
- * Returns the first and the last time. A clip plays in one direction, so these two are the smallest and the largest
- * time.
+ * Returns the first and the last of the positions in a sound file that a clip plays. A clip plays either forwards or
+ * backwards, so one of them is the smallest position and the other one the largest.
  */
 const firstAndLast = (times: readonly number[]): number[] => [times[0] ?? 0, times.at(-1) ?? 0];
 

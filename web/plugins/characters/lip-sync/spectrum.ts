@@ -21,7 +21,10 @@ function mirrored(index: number): number {
 }
 const ORDER = Uint16Array.from({ length: WINDOW_SAMPLES }, (_, i) => mirrored(i));
 
-/** Fast Fourier transform of windowed samples. Each call overwrites the results of the previous one. */
+/**
+ * Calculates how strong each frequency is in a short piece of sound, with a fast Fourier transform. `take` analyses
+ * new samples and overwrites the result for the previous ones.
+ */
 export class Spectrum {
   readonly re = new Float64Array(WINDOW_SAMPLES);
   readonly im = new Float64Array(WINDOW_SAMPLES);

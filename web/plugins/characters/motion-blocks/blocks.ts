@@ -60,8 +60,10 @@ function timeOf(key: Keyframe, start: number, speed: number, fps?: number): numb
 }
 
 /**
- * Returns the time at which a motion begins. The user may have moved its clip or some keyframes since the start
- * (`t0`) was stored, so the median shift of the keyframes is added.
+ * Returns the time at which a motion, such as walking, begins now. `t0` is the start that was stored. Since then, the
+ * user may have moved the keyframes, so their median shift is added.
+ *
+ * In `keys`, `k` is a keyframe and `l` its layer.
  */
 function startOf(
   { t0 = 0, s: speed = 1 }: MotionBlock,
@@ -76,9 +78,8 @@ function startOf(
 }
 
 /**
- * Returns all layers that are visible through the given layer, by their ids: the layers of its composition, those of
- * the compositions inside, and so on. Each value lists the layers that contain the inner layer, from outside to
- * inside.
+ * Finds the layers that are nested in `layer`, at any depth. The result contains `layer` itself and each nested layer
+ * by its id, with the list of layers that contain it, the outermost first.
  */
 function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
   const paths = new Map<string, readonly Layer[]>();
@@ -90,8 +91,11 @@ function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
 }
 
 /**
- * Returns the layers through which the motion's keyframes are visible. If the keyframes lie inside the composition
- * that `owner` shows, `owner` is one of these layers. `lids` are the ids of the layers with keyframes.
+ * The keyframes of a motion may lie in a nested composition. Returns the layers that contain this composition, the
+ * outermost first.
+ *
+ * `owner` is the layer that stores the motion, `through` are the layers that contain `owner`, and `lids` are the ids
+ * of the layers with keyframes.
  */
 function pathToKeys(owner: Layer, { lids }: BlockSpan, through: readonly Layer[]): readonly Layer[] {
   return compIn(owner)?.layers.some(({ id }) => lids.has(id)) ? [...through, owner] : through;
@@ -129,8 +133,8 @@ export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
 }
 
 /**
- * Copies one motion and the settings for its strength. The copy has the form of a layer, because `handOver` moves
- * motions from one layer to another.
+ * Copies one motion of a layer (`blk`), together with the settings for its strength (`mstr`). The copy gets the form
+ * of a layer, because `MotionBlocks.handOver` moves motions from one layer to another.
  */
 export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): Layer {
   const tr = mstr?.tr?.filter((track) => track.blk === blk.id);
@@ -138,8 +142,8 @@ export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): L
 }
 
 /**
- * Updates the motion block's timing from its keyframes. The user may have moved keyframes, and their new timing
- * becomes part of the motion.
+ * Stores the present start and length of a motion, and each keyframe's distance from the start (`mo`). The user may
+ * have moved keyframes, and a later change of the motion's speed must not undo this.
  */
 function updateTiming(id: string): void {
   const block = MotionBlocks.find(id)!.blk;
@@ -149,16 +153,20 @@ function updateTiming(id: string): void {
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
-  // `run` connects the motion with its second part, if the clip was cut during the motion. After a change of the
-  // start or length, the two parts no longer fit together.
+  // If a clip was cut during a motion, `run` connects the parts of the motion in both clips. After a change of the
+  // start (`t0`) or the length (`d1`), the parts no longer fit together.
   const differs = (now: number, before = now) => Math.abs(now - before) > EDIT_TOLERANCE_S;
   if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
   block.d1 = length;
+  // `mo` is the time from the motion's start to the keyframe, in seconds at normal speed.
   for (const { k: key } of keys) key.mo = (key.t - first) * speed;
 }
 
-/** Remembers the state of a motion block before a drag. The returned function restores that state. */
+/**
+ * Remembers when a motion begins and where its keyframes are, before the user drags the motion on the timeline. The
+ * returned function restores this state.
+ */
 export function holdBlock(id: string): () => void {
   const found = withContinuations(id);
   const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
@@ -180,8 +188,8 @@ export function holdBlock(id: string): () => void {
 }
 
 /**
- * Returns the motion with its keyframes and start time. If its clip was cut during the motion, the parts of the
- * motion in the other clips are returned too.
+ * Returns a motion with its keyframes and start time. If a clip was cut during the motion, each part of the clip
+ * stores its own record of the motion (`blk`). In this case, all of them are returned.
  */
 function connectedBlocks(id: string) {
   const fpsOf = frameRates();
@@ -246,6 +254,7 @@ export const blocks = {
     for (const { l: layer, k: key } of all) moveKeys(withTimesBefore([key]), seconds, fpsOf(layer));
     for (const { owner, blk, start } of blocks) {
       blk.t0 = start + seconds;
+      // `mstr.tr` contains the start and end of the motion for each property that it moves.
       for (const track of owner.mstr?.tr ?? []) {
         if (track.blk === blk.id)
           Object.assign(track, { t0: (track.t0 ?? 0) + seconds, t1: (track.t1 ?? 0) + seconds });
@@ -302,8 +311,9 @@ export const blocks = {
 
   handOver(from, to) {
     const { mblk = [], mstr } = from;
-    // The size of a movement is the motion's own factor (`k`) multiplied by the factor of its layer (`mstr.k`). If
-    // the new layer has another factor, the motion's own factor is adjusted.
+    // How far a motion moves a layer depends on two factors: that of the motion (`k` in `mblk`) and that of the layer
+    // that stores the motion (`mstr.k`). If the new layer has another factor, the motion's factor compensates for
+    // this.
     const ratio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
     const scaledBlocks =
       ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));

@@ -10,7 +10,8 @@ import { type BlockRef, MotionBlocks, type StrengthTrack } from "../motion-block
 const TIME_TOLERANCE_S = 1e-6;
 
 /**
- * Returns the motion block. If its clip was cut, also returns the blocks that continue the motion in the other clips.
+ * Finds a motion, such as walking, by its id. If a clip was cut during the motion, each part of the clip stores its
+ * own record of the motion. All of these records have the same `run` and are returned.
  */
 export function withContinuations(id: string): BlockRef[] {
   const found = MotionBlocks.find(id);

@@ -8,8 +8,8 @@ import { type MotionBlock, MotionBlocks } from "../motion-blocks-api";
 import { dropBlocks, singleMotion } from "./blocks";
 
 /**
- * A motion, such as walking, at the beginning of an edit. `owner` is the layer that stores the motion, `mstr` is the
- * strength of this layer's motions, and `comp` is the id of its composition.
+ * State of a motion, such as walking, before the user's edit: the motion (`blk`), the layer that stores it (`owner`),
+ * the strength of this layer's motions (`mstr`), and the id of the composition that contains the layer (`comp`).
  */
 interface Motion {
   blk: MotionBlock;
@@ -27,7 +27,7 @@ const motions = (): Motion[] =>
   }));
 
 /** The layers that a motion moves, each with the id of its composition. */
-type Moved = ReadonlyMap<Layer, string>;
+type CompIdsOfAnimatedLayers = ReadonlyMap<Layer, string>;
 
 function layersMovedByMotions(): Map<string, Map<Layer, string>> {
   const found = new Map<string, Map<Layer, string>>();
@@ -48,8 +48,8 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
 }
 
 /**
- * Whether the motion can stay stored on its present layer (`owner`). This layer must show the composition with the
- * moved layers, or lie in the same composition as they do.
+ * Whether the motion can stay stored on the layer `owner`. `comps` are the ids of the compositions with the layers
+ * that the motion animates. The owner must lie in one of these compositions or show one of them.
  */
 function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
   // `waits` marks a motion whose clip was deleted.
@@ -60,8 +60,9 @@ function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>
 }
 
 /**
- * Returns a clip that shows the animated character. `owner` is the layer that has stored the motion until now. Other
- * parts of the same cut clip are preferred, then clips in the same composition.
+ * Chooses a clip that can store the motion instead of `owner`. The clip must show one of the compositions with the
+ * animated layers (`comps`). Clips that were cut from the same clip as `owner` are preferred, then clips in the same
+ * composition.
  */
 function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | undefined {
   const clips = Project.allLayers().filter((layer) => comps.has(hostedComp(layer) ?? ""));
@@ -78,11 +79,11 @@ function moveMotion({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
 }
 
 /**
- * Returns the layer that stores the motion if no clip shows the animated character. This is usually the character's
- * main layer.
+ * Chooses the layer that stores a motion if no clip shows the animated character. Layers that were cut from the same
+ * one as the previous layer (`owner`) come first, then the character's main layer.
  */
-function layerInCharacter({ owner }: Motion, moved: Moved): Layer {
-  const [first, characterCompId] = [...moved][0]!;
+function layerInCharacter({ owner }: Motion, animatedLayers: CompIdsOfAnimatedLayers): Layer {
+  const [first, characterCompId] = [...animatedLayers][0]!;
   const { layers } = Project.getCompData(characterCompId)!;
   return (
     layers.find((layer) => isPiece(layer, owner)) ??
@@ -92,18 +93,20 @@ function layerInCharacter({ owner }: Motion, moved: Moved): Layer {
 }
 
 /**
- * Stores the motion on another layer if its present one (`owner`) was deleted or no longer shows the animated
- * character.
+ * Checks whether the layer `owner` can still store the motion. If the user has deleted this layer, or if it no longer
+ * shows the animated character, the motion is stored on another layer.
+ *
+ * `blk.waits` marks a motion whose character isn't shown by any clip.
  */
-function findOwner(motion: Motion, moved: Moved, isOwned: boolean): void {
+function findOwner(motion: Motion, animatedLayers: CompIdsOfAnimatedLayers, isStored: boolean): void {
   const { blk, owner, comp } = motion;
-  const comps = new Set(moved.values());
-  if (isOwned && isShownByOwner(motion, comps)) return;
+  const comps = new Set(animatedLayers.values());
+  if (isStored && isShownByOwner(motion, comps)) return;
   const wasInSameComp = comps.has(comp ?? "") && !blk.waits;
   const clip = wasInSameComp ? undefined : clipFor(motion, comps);
-  if (isOwned && blk.waits && !clip) return;
-  if (isOwned) dropBlocks(owner, (id) => id === blk.id);
-  moveMotion(motion, clip ?? layerInCharacter(motion, moved), !clip && !wasInSameComp);
+  if (isStored && blk.waits && !clip) return;
+  if (isStored) dropBlocks(owner, (id) => id === blk.id);
+  moveMotion(motion, clip ?? layerInCharacter(motion, animatedLayers), !clip && !wasInSameComp);
 }
 
 /**

@@ -14,17 +14,20 @@ const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
   Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
 
 /**
- * Updates the stored value (`b`) that each property (`p`) has before its motion begins. The first keyframe of a
- * motion has this value.
+ * Motions, such as walking, move properties of the layer (`p`) away from their values at rest (`b`). Updates the
+ * stored values at rest after the layer was moved. A motion's first keyframe always has the value at rest.
  */
 function updateRestValues(layer: Layer): void {
-  for (const strengthTrack of tracksOf(layer)) {
-    const [first] = inBlock(layer, strengthTrack.p ?? "", strengthTrack.blk);
-    if (first && PLACE.some((prop) => prop === strengthTrack.p)) strengthTrack.b = Anim._copy(first.v);
+  for (const animatedProperty of tracksOf(layer)) {
+    const [first] = inBlock(layer, animatedProperty.p ?? "", animatedProperty.blk);
+    if (first && PLACE.some((prop) => prop === animatedProperty.p)) animatedProperty.b = Anim._copy(first.v);
   }
 }
 
-/** Converts the movements that motions add to the layer (`md`) to the coordinate system of its new parent. */
+/**
+ * `md` is the distance by which a motion, such as walking, moves the layer at a keyframe. The layer has got a new
+ * parent, so the distances are converted to the parent's coordinate system.
+ */
 function convertDistances({ keys }: Layer, frame: Matrix): void {
   for (const prop of PLACE)
     for (const key of keys[prop] ?? [])
@@ -66,29 +69,43 @@ function distanceFromRest(value: PropValue, rest: PropValue, strength: number): 
 }
 
 /**
- * Adds a property of the layer to those that change when the user makes the motion stronger or weaker. The layer
- * `owner` stores the list of these properties in `mstr`.
+ * When the user makes the motion `blk` stronger or weaker, the property `prop` of the layer must change too. Adds the
+ * property to the list of such properties, which the layer `owner` stores in `mstr.tr`.
+ *
+ * In this list, `l` is the id of a layer, `p` a property, `k` the present strength and `b` the value at rest.
  */
 function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
   const keys = inBlock(layer, prop, blk.id);
   if (!keys.length) return;
   const tracks = owner.mstr?.tr ?? [];
   const known = tracks.find(({ l, p, blk: id }) => l === layer.id && p === prop && id === blk.id);
-  const k = known?.k ?? tracks.find(({ blk: id }) => id === blk.id)?.k ?? 1;
-  const b = Anim._copy(keys[0]!.v);
-  for (const key of keys) key.md = distanceFromRest(key.v, b, k);
+  const strength = known?.k ?? tracks.find(({ blk: id }) => id === blk.id)?.k ?? 1;
+  const valueAtRest = Anim._copy(keys[0]!.v);
+  for (const key of keys) key.md = distanceFromRest(key.v, valueAtRest, strength);
   if (known) {
-    known.b = b;
+    known.b = valueAtRest;
     return;
   }
-  const c = Project.compIdOf(layer) ?? undefined;
-  const own = { c, l: layer.id, p: prop, b, t0: from, t1: to, k, blk: blk.id };
+  const compId = Project.compIdOf(layer) ?? undefined;
+  const own = {
+    c: compId,
+    l: layer.id,
+    p: prop,
+    b: valueAtRest,
+    t0: from,
+    t1: to,
+    k: strength,
+    blk: blk.id,
+  };
   owner.mstr = { ...owner.mstr, tr: [...tracks, own] };
 }
 
 /**
- * Assigns new keyframes of a layer to the motions of its parents, such as walking. The keyframes replace the movement
- * that the layer got from its parents, so they must change too if the user makes such a motion stronger.
+ * The layer's new keyframes (`added`) replace the movement that the layer got from its parents. If the parents made
+ * this movement in a motion, such as walking, the keyframes become part of the motion. They then change too when the
+ * user makes the motion stronger.
+ *
+ * `mb` is the id of a keyframe's motion.
  */
 function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void {
   for (const [id, span] of motionsOf([...parents, layer])) {
@@ -114,18 +131,19 @@ function restOf({ v, md }: Keyframe, strength: number): PropValue {
 }
 
 /**
- * Copies strength settings for keyframes that were copied from the layer `from`. If the user makes a motion stronger
- * or weaker, the keyframes of both layers change.
+ * Keyframes were copied from the layer `from` to `layer`. If they belong to a motion, such as walking, the copies
+ * must change too when the user makes the motion stronger or weaker. For this, the property is added to the list
+ * `mstr.tr`.
  */
-function copyTracks(layer: Layer, { from, prop, own, keys }: Inheritance): void {
+function copyTracks(layer: Layer, { from, prop, own: newProp, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    // `tr` contains the strength settings, each for one property (`p`) of one layer (`l`). Settings for deleted
-    // keyframes are left out.
+    // Each entry of `tr` stands for one property (`p`) of one layer (`l`) that the motion `blk` moves. `k` is the
+    // present strength of the motion, and `b` the value at rest. Entries without keyframes are removed.
     const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;
       const first = isSame && keys.find(({ mb, md }) => mb === track.blk && md !== undefined);
-      return first ? [{ ...track, l: layer.id, p: own, b: restOf(first, track.k ?? 1) }] : [];
+      return first ? [{ ...track, l: layer.id, p: newProp, b: restOf(first, track.k ?? 1) }] : [];
     });
     if (added.length) owner.mstr = { ...owner.mstr, tr: [...tracks, ...added] };
   }

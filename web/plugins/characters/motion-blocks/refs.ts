@@ -8,27 +8,27 @@ import { singleMotion } from "./blocks";
 const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
 /**
- * Removes motions from a copied layer if their keyframes weren't copied. Otherwise a change of the motion's strength
- * on the copy would change the original layer.
+ * Removes motions from a copied layer if the motions' keyframes weren't copied. Such a motion still refers to the
+ * keyframes of the original layer. Making it stronger on the copy would change the original.
  */
 function removeForeignMotions(
   layer: Layer,
-  used: ReadonlySet<string | undefined>,
-  copied: ReadonlySet<string>,
+  motionsWithKeys: ReadonlySet<string | undefined>,
+  copiedLayerIds: ReadonlySet<string>,
 ): void {
-  const { mblk, mstr } = layer;
-  if (mblk) layer.mblk = mblk.filter(({ id }) => used.has(id));
-  if (mstr?.tr)
-    mstr.tr = mstr.tr.filter(({ l: layerId, blk }) => copied.has(layerId ?? "") && (!blk || used.has(blk)));
+  const { mblk: motions, mstr: strength } = layer;
+  if (motions) layer.mblk = motions.filter(({ id }) => motionsWithKeys.has(id));
+  if (strength?.tr)
+    strength.tr = strength.tr.filter(
+      ({ l: layerId, blk }) => copiedLayerIds.has(layerId ?? "") && (!blk || motionsWithKeys.has(blk)),
+    );
   if (!layer.mblk?.length) delete layer.mblk;
-  if (!mstr?.tr?.length) delete layer.mstr;
+  if (!strength?.tr?.length) delete layer.mstr;
 }
 
 /**
- * Gives a copied clip all motions of the character that it shows. They may be stored on another clip with the same
- * character.
- *
- * If only the clip is copied and not the character itself, `tidy` removes the motions from the copy again.
+ * Several clips can show the same character, but only one of them stores the character's motions. Gives a copied clip
+ * all these motions, even if another clip stores them.
  */
 function copySharedMotions(copy: Layer): void {
   const shown = hostedComp(copy);

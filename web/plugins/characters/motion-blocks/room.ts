@@ -13,7 +13,10 @@ interface DragState {
   drag: number;
   /** Restores the durations of all clips and compositions. */
   putBack(): void;
-  /** For each clip, whether all keyframes of its motion lay within the clip when the drag began. */
+  /**
+   * For each clip: whether its motion had come to rest before the clip ended, when the drag began. All keyframes then
+   * lay within the clip.
+   */
   rested: Map<Layer, boolean>;
 }
 
@@ -37,8 +40,8 @@ function lastKeyTimes(keys: Keys): Map<Layer, number> {
 }
 
 /**
- * Returns the durations of all clips at the beginning of the current drag. Outside of a drag, returns their present
- * durations.
+ * Returns the state of the clips at the beginning of the current drag, with a function that restores their durations
+ * (`putBack`). Outside of a drag, returns their present state.
  */
 function stateAtStart(): DragState {
   const drag = dragNumber();
@@ -60,20 +63,21 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
 }
 
 /**
- * Runs `change`, which gives keyframes a later time, for example because the user slows down a motion. Then extends
- * the clips that contained all their keyframes before, so that they still do.
+ * Runs `change`, which moves keyframes to later times, for example because the user slows down a motion. If a clip
+ * contained all its keyframes before, it is then extended until it contains them again.
  *
  * During a drag, every step starts from the original durations. Otherwise clips would stay too long after the user
  * has dragged a slider too far and back.
  */
 export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
-  const { putBack, rested } = stateAtStart();
-  putBack();
+  const { putBack: restoreDurations, rested: containedItsKeys } = stateAtStart();
+  restoreDurations();
   const keys = blocks.flatMap((block) => block.keys);
   for (const [clip, end] of lastKeyTimes(keys)) {
-    if (!rested.has(clip)) rested.set(clip, end <= Project.layerEnd(clip) + TIME_TOLERANCE_S);
+    if (!containedItsKeys.has(clip))
+      containedItsKeys.set(clip, end <= Project.layerEnd(clip) + TIME_TOLERANCE_S);
   }
   change();
   const owners = blocks.map(({ owner }) => owner);
-  for (const [clip, end] of lastKeyTimes(keys)) if (rested.get(clip)) extendClip(clip, end, owners);
+  for (const [clip, end] of lastKeyTimes(keys)) if (containedItsKeys.get(clip)) extendClip(clip, end, owners);
 }

@@ -27,10 +27,10 @@ const number = (value: unknown): number => Number(value) || 0;
 export const factorOf = (percent: unknown): number => util.clamp(number(percent) / 100, 0, 2);
 
 /**
- * Returns the difference between a property's value and its value before the motion. Returns undefined if the values
- * aren't numbers or lists of the same length.
+ * Returns the difference between a property's value and its value at rest, such as the angle by which an arm is
+ * raised. Returns undefined if the values aren't numbers or lists of the same length.
  */
-function deviation(value: PropValue | undefined, rest: PropValue | undefined): PropValue | undefined {
+function difference(value: PropValue | undefined, rest: PropValue | undefined): PropValue | undefined {
   if (Array.isArray(value) && Array.isArray(rest)) {
     return value.length === rest.length ? value.map((v, i) => number(v) - number(rest[i])) : undefined;
   }
@@ -45,36 +45,50 @@ const addDistance = (rest: PropValue, distance: PropValue): PropValue =>
     ? rest.map((one, i) => one + number((distance as number[])[i]))
     : rest + number(distance);
 
-function keysOfTrack({ c, l: layerId, p: prop = "", blk, t0 = 0, t1 = 0 }: StrengthTrack): Keyframe[] {
-  // The layer may have been moved to another composition. Its old composition (`c`) is searched first, because older
-  // files may contain the same layer id in two compositions.
-  const layer = Project.getCompData(c)?.layers.find(({ id }) => id === layerId) ?? App.findLayer(layerId);
-  // Keyframes of motions have the fields `md` and `mb`, the id of the motion.
+function keysOfTrack({
+  c: compId,
+  l: layerId,
+  p: prop = "",
+  blk: motionId,
+  t0 = 0,
+  t1 = 0,
+}: StrengthTrack): Keyframe[] {
+  // Older files may contain the same layer id in two compositions, so the layer's own composition is searched first.
+  // If the layer was moved to another composition, it is found there.
+  const layer =
+    Project.getCompData(compId)?.layers.find(({ id }) => id === layerId) ?? App.findLayer(layerId);
+  // Keyframes that belong to a motion, such as walking, have two additional fields: the id of the motion (`mb`) and
+  // the difference from the value at rest (`md`).
   const keys = (layer?.keys[prop] ?? []).filter(({ md }) => md !== undefined);
-  return blk
-    ? keys.filter(({ mb }) => mb === blk)
+  return motionId
+    ? keys.filter(({ mb }) => mb === motionId)
     : keys.filter(({ t }) => t >= t0 - TIME_TOLERANCE_S && t <= t1 + TIME_TOLERANCE_S);
 }
 
 /**
- * Updates the value that the property has before its motion begins. If all keyframes have changed by the same amount,
- * the user has moved the layer or given it a new parent.
+ * If all keyframes of a motion have changed by the same amount, the user has moved the whole layer or given it a new
+ * parent. The stored value at rest (`b`) is then changed by this amount too.
+ *
+ * `md` is a keyframe's difference from the value at rest, for a strength (`k`) of 1.
  */
 function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
   const { b: valueAtRest, k: strengthFactor = 1 } = track;
   if (valueAtRest === undefined) return;
   const changes = keys.map(({ v, md }) =>
-    deviation(v, addDistance(valueAtRest, multiplied(md!, strengthFactor))),
+    difference(v, addDistance(valueAtRest, multiplied(md!, strengthFactor))),
   );
   const [first] = changes;
   const differs = (one: PropValue | undefined) =>
-    [deviation(one, first) ?? 1].flat().some((by) => Math.abs(by) > VALUE_TOLERANCE);
+    [difference(one, first) ?? 1].flat().some((by) => Math.abs(by) > VALUE_TOLERANCE);
   if (first !== undefined && !changes.some(differs)) track.b = addDistance(valueAtRest, first);
 }
 
 /**
- * Makes a motion stronger or weaker on one property. `wanted` is a factor for the original movement; changes that the
- * user has made to the keyframes are scaled too. Returns the number of keyframes.
+ * Makes a motion stronger or weaker on one property of a layer. `wanted` is the new strength as a factor; 1 is the
+ * original movement. Returns the number of keyframes.
+ *
+ * The user may have changed keyframes. So each keyframe's difference from the value at rest (`b`) is stored again
+ * (`md`) before it is scaled.
  */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;
@@ -82,7 +96,7 @@ export function rescale(track: StrengthTrack, wanted: number): number {
   updateRest(track, keys);
   const { k: before = 1, b: rest } = track;
   for (const key of keys) {
-    const now = before > VALUE_TOLERANCE ? deviation(key.v, rest) : undefined;
+    const now = before > VALUE_TOLERANCE ? difference(key.v, rest) : undefined;
     if (now !== undefined) key.md = multiplied(now, 1 / before);
     if (rest !== undefined) key.v = addDistance(rest, multiplied(key.md!, factor));
   }
@@ -114,8 +128,9 @@ function grouped(collected: readonly Keyframe[]): KeyGroup[] {
 }
 
 /**
- * Whether new strength settings replace old ones, because they are for the same property (`p`) of the same layer
- * (`l`) at the same time. Settings of a motion with a bar on the timeline (`blk`) are never replaced.
+ * Each record tells how strong a motion is on one property (`p`) of one layer (`l`) in the composition `c`. A new
+ * record replaces an old one for the same property and time, unless the old one belongs to a motion that the timeline
+ * shows (`blk`).
  */
 const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   !old.blk &&
@@ -128,15 +143,15 @@ const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
 function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, blk: string): StrengthTrack | null {
   const list = [...keys].sort((a, b) => a.t - b.t);
   const b = Anim._copy(list[0]!.v);
-  if (deviation(b, b) === undefined) return null;
-  for (const key of list) key.md = deviation(key.v, b) ?? multiplied(b, 0);
+  if (difference(b, b) === undefined) return null;
+  for (const key of list) key.md = difference(key.v, b) ?? multiplied(b, 0);
   const held = list.some((key) => heldKeys.has(key)) && { held: true };
   return { c, l: layerId, p: prop, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
 }
 
 /**
- * Creates a motion, which the timeline shows as a bar, from the keyframes that were just written. `owner` is the clip
- * that shows the character. If this clip was cut, each part gets its own bar.
+ * Combines keyframes that were just written to a motion, which the timeline shows as a bar. `owner` is the clip that
+ * stores the motion. If this clip was cut, each part that shows animated layers gets its own bar.
  */
 function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
   const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);
@@ -192,11 +207,12 @@ export function strengthOf({ mstr, mblk }: Layer, { blk }: StrengthTrack): numbe
 }
 
 export const strength: MotionStrengthApi = {
-  // `capture` collects keyframes in this list.
+  // While `capture` (below) records a motion, the motion's keyframes are collected in this list. Otherwise null.
   _col: null,
 
   collect(_layer, _prop, key, held) {
     MotionStrength._col?.push(key);
+    // `held` marks a keyframe that holds an arm up. If the motion gets stronger, the arm must not rise any higher.
     if (held) heldKeys.add(key);
   },
 

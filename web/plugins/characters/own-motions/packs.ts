@@ -51,7 +51,10 @@ function readMotion(pack: PackHead, given: unknown, i: number): CustomMotion {
   };
 }
 
-/** Converts motions from a pack or a library file to motions of this library. */
+/**
+ * Reads the motions of a file that the user imports, and makes their ids unique. `pack` contains the file's title and
+ * author.
+ */
 export const readMotions = (pack: PackHead, list: readonly unknown[]): CustomMotion[] =>
   files.toldApart(list.map((motion, i) => readMotion(pack, motion, i)));
 

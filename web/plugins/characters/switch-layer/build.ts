@@ -28,8 +28,10 @@ const MAX_COMP_SHARE = 0.9;
 const PICTURE_FILE = /\.(png|jpe?g|webp|gif|bmp)$/i;
 
 /**
- * Returns the layers that already show the images of the new switch layer, such as the single mouths of a character.
- * The switch layer replaces them.
+ * The new layer can switch between several images. Returns the layers that it replaces, because each of them already
+ * shows one of the images, such as the single mouths of a character.
+ *
+ * An image counts only if it comes from a PSD document or if a parent or bone moves its layer.
  */
 function shownAlready(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
@@ -40,8 +42,8 @@ function shownAlready(data: SwitchData): Layer[] {
 }
 
 /**
- * Moves, turns and scales the switch layer so that it shows an image exactly where the layer `other` shows the same
- * image. `dx`, `dy` and `k` are the image's offset and scale within the switch layer.
+ * Moves, turns and scales a layer that can switch between several images, so that one of the images covers the same
+ * image in the layer `other` exactly. `dx`, `dy` and `k` are the position and scale of the image within `layer`.
  */
 function alignPicture(layer: Layer, other: Layer, t: number): void {
   const item = switchData(layer).items.find(({ mediaId }) => mediaId === other.data.mediaId)!;

@@ -49,18 +49,18 @@ export const copying = {
 function syncAll(): void {
   for (const layer of Project.allLayers().filter(isSwitch)) {
     const comp = Switch.inner(layer)?.comp;
-    // `swOf` marks a composition that only contains the pictures of a switch layer. The user doesn't see marked
-    // compositions. The mark is missing if the composition was copied without its switch layer.
+    // The layer can switch between several pictures, which are the layers of a hidden composition. `swOf` marks this
+    // composition as hidden. The mark is missing if the composition was copied alone.
     if (comp && comp.id !== App.project.rootId) comp.swOf ??= layer.id;
     Switch.syncItems(layer);
   }
 }
 
 /**
- * A switch layer shows one of several pictures, and stores a list of them. `run` updates this list at the end of each
- * edit, so that the change belongs to the edit's undo step.
+ * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at the end of
+ * each edit, so that the change belongs to the edit's undo step.
  *
- * `finish` updates the list before an edit begins. Otherwise differences that come from a loaded file would become
- * part of the undo step.
+ * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so that
+ * this change doesn't become part of the user's next undo step.
  */
 commitWorks.add({ id: "switch", order: 97, finish: syncAll, run: syncAll });

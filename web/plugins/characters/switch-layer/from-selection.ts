@@ -114,8 +114,8 @@ const attachedTo = (sources: readonly Layer[], bodyPart: Layer | null): Layer[] 
 };
 
 /**
- * Detaches layers from their parents and bones before they become the pictures of a new switch layer. The switch
- * layer is attached to the parent or bone instead.
+ * A new layer is going to show one of the `sources` at a time. Detaches the sources from their parents and bones
+ * first, because the new layer is attached to these instead.
  */
 function detachPictures(sources: readonly Layer[], t: number): void {
   const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);

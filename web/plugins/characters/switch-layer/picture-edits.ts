@@ -110,7 +110,10 @@ export function removeShown(id: string): void {
   App.edit("Xóa hình", remove, { change: { structure: true } });
 }
 
-/** Shows a picture: from the playhead on if the layer is animated or `keyed` is set, else for the whole duration. */
+/**
+ * A layer can switch between several pictures, such as mouth shapes. Selects one of them by its index. If the layer
+ * is animated or `keyed` is true, the picture is shown from the playhead on, else for the whole duration.
+ */
 export function choosePicture(id: string, index: number, keyed: boolean): void {
   const layer = App.getLayer(id);
   if (!layer) return;

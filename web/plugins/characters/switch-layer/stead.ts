@@ -28,7 +28,7 @@ export const rememberLayer = (layer: Layer, t: number): ReplacedLayer => ({
 });
 
 /**
- * Returns the layer whose position and parent a new layer gets when it replaces all these layers. This is a
+ * A new layer is going to replace all `layers`. Returns the one whose position and parent the new layer takes over: a
  * character's body part if there is exactly one, else a layer that is attached to a parent or bone.
  */
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
@@ -65,7 +65,10 @@ function convertedKeys(
   }));
 }
 
-/** Copies the movements of the replaced layer to the new layer. Both layers turn about the same pivot. */
+/**
+ * Copies the animation of the replaced layer (`was`) to the new layer. Both must turn about the same point, so the
+ * new layer's pivot is moved to the pivot of the replaced layer (`joint`) first.
+ */
 function copyMovements(layer: Layer, { was, joint, t }: ReplacedLayer): void {
   const { x, y } = Renderer.toLocal(layer, t, ...joint);
   moveAnchor(layer, [x, y], t);

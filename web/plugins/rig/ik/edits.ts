@@ -10,8 +10,8 @@ import { IK, type Segments } from "../ik-api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /**
- * A corner of the layer's frame counts as the end of a limb only if it is clearly farther from the joint than the
- * middles of the sides, where limbs usually end. This is the required difference, as a fraction of half the frame's
+ * The end of a limb usually lies in the middle of one side of its layer's frame. A corner of the frame is only used
+ * instead if it is clearly farther from the joint. This is the required difference, as a fraction of half the frame's
  * shorter side.
  */
 const MIN_CORNER_LEAD = 0.3;

@@ -12,8 +12,9 @@ import { solveTwoBones } from "./two-bones";
 const DEGREES = 180 / Math.PI;
 
 /**
- * Limbs whose rotations are being calculated, each with the id of its lower part, such as the forearm. The
- * calculation needs the positions of the limb's layers without inverse kinematics.
+ * Limbs whose rotations are being calculated now. Each is represented by the id of its lower segment, such as the
+ * forearm. While a limb is in this set, its layers are positioned without inverse kinematics, so that the calculation
+ * doesn't call itself.
  */
 const limbsBeingSolved = new Set<string>();
 
@@ -42,8 +43,8 @@ const find = (id: string | null | undefined): Layer | null =>
   Renderer.curLayers().find((layer) => layer.id === id) ?? null;
 
 /**
- * Finds a layer of a limb by its id. After the layer was cut, its id belongs to only one of the clips. Therefore, the
- * list begins with the clip that is shown at the time `t`. The layer with this id is the last entry.
+ * Finds a layer of a limb by its id. If the layer was cut into several clips, only one of them has this id, but
+ * another one may be shown at the time `t`. Returns both: first the clip that is shown, then the one with the id.
  */
 function shownClipAndLayer(id: string | null | undefined, t: number): Layer[] {
   const named = find(id);
@@ -88,8 +89,9 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
- * A limb with inverse kinematics consists of several layers. If they were cut into clips, this function connects the
- * clips that are visible together. The user can then delete the other clips.
+ * A limb with inverse kinematics stores the ids of its layers. If the layers were cut into clips, these ids may
+ * belong to clips that are shown at another time. Replaces them by the ids of clips that are shown together with the
+ * lower segment (`lower`).
  */
 export function updateChainReferences(): void {
   for (const lower of App.project.layers) {

@@ -29,8 +29,8 @@ function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]):
 }
 
 /**
- * Returns the layers that can become the parent of `child`. A parent applies to a whole timeline row, so one clip
- * stands for each of the other rows.
+ * Returns the layers that the user can choose as the parent of `child`. If a timeline row contains several clips,
+ * only one of them is offered, because the whole row acts as the parent.
  */
 function offered(child: Layer): Layer[] {
   const { time } = App.state;

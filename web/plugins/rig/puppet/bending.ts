@@ -16,19 +16,22 @@ import { DEFAULTS, fillPins, JOINT_SOFTNESS, MAX_PINS } from "./pins";
 const MAX_MISS = 0.05;
 const MIN_ALPHA = 8;
 
-interface Kept {
+interface CachedMesh {
   key: string;
   /** The picture for which the mesh was built. Null if the mesh doesn't depend on the picture. */
   picture: unknown;
   mesh: PuppetMesh;
 }
 
-const meshes = new WeakMap<LayerRuntime, Kept>();
-/** Meshes that also cover the transparent parts of the picture. */
-const wholeMeshes = new WeakMap<LayerRuntime, Kept>();
-const pins: Pins = new Float64Array(4 * MAX_PINS);
-const ownPins: Pins = new Float64Array(4 * MAX_PINS);
-let out = new Float32Array(0);
+const meshes = new WeakMap<LayerRuntime, CachedMesh>();
+/**
+ * Cached meshes that also cover the transparent parts of the pictures. The ones in `meshes` cover only the visible
+ * parts.
+ */
+const wholeMeshes = new WeakMap<LayerRuntime, CachedMesh>();
+const pinsForMesh: Pins = new Float64Array(4 * MAX_PINS);
+const pinsForPoints: Pins = new Float64Array(4 * MAX_PINS);
+let deformedVertices = new Float32Array(0);
 
 /**
  * Whether the layer's picture changes from frame to frame, as in a video. To deform such a picture, the program uses
@@ -50,7 +53,7 @@ function opacityOf(picture: CanvasImageSource, w: number, h: number): Opaque {
 
 /** Returns the cached mesh. It is rebuilt if its settings, its size or the picture has changed. */
 function keptMesh(
-  cache: WeakMap<LayerRuntime, Kept>,
+  cache: WeakMap<LayerRuntime, CachedMesh>,
   layer: Layer,
   { w, h }: LayerSize,
   picture: CanvasImageSource | null,
@@ -83,12 +86,12 @@ export const bending = {
   computeDeform(layer, t, picture, size) {
     const data = layer.puppet;
     if (!data?.pins.length) return null;
-    const { np: pinCount, moved } = fillPins(layer, data, t, pins);
+    const { np: pinCount, moved } = fillPins(layer, data, t, pinsForMesh);
     if (!moved) return { mesh: null };
     const mesh = picture ? getMesh(layer, picture, size) : keptMesh(wholeMeshes, layer, size, null);
-    if (out.length < 2 * mesh.n) out = new Float32Array(2 * mesh.n);
-    byRule(data, mesh, pins, pinCount, out);
-    return { mesh, out };
+    if (deformedVertices.length < 2 * mesh.n) deformedVertices = new Float32Array(2 * mesh.n);
+    byRule(data, mesh, pinsForMesh, pinCount, deformedVertices);
+    return { mesh, out: deformedVertices };
   },
 
   toRest(layer, t, lx, ly) {
@@ -110,21 +113,21 @@ export const bending = {
   fromRest(layer, t, points) {
     const data = layer.puppet;
     if (!data?.pins.length || !Puppet.supported(layer)) return false;
-    const { np: pinCount, moved } = fillPins(layer, data, t, ownPins);
+    const { np: pinCount, moved } = fillPins(layer, data, t, pinsForPoints);
     if (!moved) return false;
     const [rx, ry] = [points.filter((_, i) => i % 2 === 0), points.filter((_, i) => i % 2)];
-    byRule(data, { n: rx.length, rx, ry }, ownPins, pinCount, points);
+    byRule(data, { n: rx.length, rx, ry }, pinsForPoints, pinCount, points);
     return true;
   },
 
   restFor(layer, t, qx, qy) {
     const data = layer.puppet;
     if (!data?.pins.length) return [qx, qy];
-    const { np: pinCount } = fillPins(layer, data, t, ownPins);
+    const { np: pinCount } = fillPins(layer, data, t, pinsForPoints);
     const point = { n: 1, rx: [qx], ry: [qy] };
     const moved = new Float64Array(2);
     for (let step = 0; step < 12; step++) {
-      byRule(data, point, ownPins, pinCount, moved);
+      byRule(data, point, pinsForPoints, pinCount, moved);
       point.rx[0]! += qx - moved[0]!;
       point.ry[0]! += qy - moved[1]!;
     }

@@ -1,4 +1,4 @@
-/** Deforms pictures with pins. */
+/** The user can set pins on a layer's picture, as on a puppet. When the pins are moved, the picture bends. */
 
 import type { Pair } from "../../../core/geometry";
 import { commands, sections } from "../../../core/registry";

@@ -50,7 +50,12 @@ export const pinRecords = {
  */
 export const chainOrder = ({ pins }: PuppetData) => pins.toSorted((a, b) => a.n - b.n);
 
-/** Writes the positions of the pins into an array. `moved` tells whether any pin has left its original position. */
+/**
+ * Writes the original and the present position of each pin into the array `into`. If the picture bends at joints, the
+ * pins are written in the order in which they form a limb.
+ *
+ * Returns the number of pins (`np`), and whether any pin has left its original position (`moved`).
+ */
 export function fillPins(
   layer: Layer,
   data: PuppetData,

@@ -150,8 +150,8 @@ const check = (key: Setting, label: string): SchemaItem => ({
 });
 
 /**
- * Number fields in the tool's options: setting, label, minimum, maximum, step and default value. The properties panel
- * shows the same fields.
+ * Number fields for the settings of the puppet tool, which bends pictures with pins. Each has a name, a label, the
+ * minimum, the maximum, the step and the default value.
  */
 export const NUMBERS = [
   number("density", "Mật độ lưới", 6, 90, 1, DEFAULTS.density),

@@ -8,10 +8,10 @@ interface Bound {
 }
 
 /**
- * Returns everything in a layer that can be attached to a bone: the layer itself and, for a shape layer, all its
- * groups.
+ * Returns all records in a layer that may store a bone: the layer itself and, for a shape layer, its groups. The root
+ * group has no record of its own; its bone is stored in `layer.data`.
  */
-function boundParts(layer: Layer): Bound[] {
+function recordsWithBone(layer: Layer): Bound[] {
   const boundLayer: Bound = layer as object;
   if (!App.Shape?.isShape(layer)) return [boundLayer];
   const { groups } = layer.data as { groups?: Record<string, Bound> };
@@ -21,7 +21,7 @@ function boundParts(layer: Layer): Bound[] {
 refs.add({
   id: "skeleton",
   visit(layer, ref) {
-    for (const part of boundParts(layer)) {
+    for (const part of recordsWithBone(layer)) {
       if (!part.bone?.s) continue;
       const s = ref("layer", part.bone.s, "anywhere");
       if (s) part.bone.s = s;

@@ -25,7 +25,7 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   return during.length ? during : [part];
 }
 
-/** Extends the clips so that they cover the whole motion. Times belong to the composition of the body parts. */
+/** Extends the first and the last clip of a body part, so that its clips cover the whole motion from `t0` to `t1`. */
 function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
   const [first, last] = [clips[0]!, clips.at(-1)!];
   const end = first.start + first.dur;

@@ -22,7 +22,7 @@ export interface Course {
   outro: number;
   /** How often the movement is repeated. */
   cycles: number;
-  /** Seconds that the repeated movement takes once, such as two steps of a walk. */
+  /** Duration in seconds of one repetition of the movement, such as two steps of a walk. */
   cycle: number;
   /** Factor for the size of all movements. */
   amplitude: number;

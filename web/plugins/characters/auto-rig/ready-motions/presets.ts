@@ -21,7 +21,13 @@ function motion(label: string, period: number, ramp: number, lines: string): Mot
   return { label, period, ...(ramp && { ramp }), tracks };
 }
 
-/** The ready-made motions. Every cycle ends with the values with which it began, so repeated cycles have no jumps. */
+/**
+ * The ready-made motions: displayed name, duration of one cycle and of the transition from the pose at rest in
+ * seconds, and one line for each movement of a body part.
+ *
+ * Example: "than scaleY 0:0 .5:.015 1:0" makes the torso ("than") 1.5 % taller until the middle of the cycle (.5),
+ * and normal again until its end (1).
+ */
 export const MOTIONS: Record<string, MotionDef> = {
   idle: motion(
     "Đứng thở",

@@ -48,17 +48,17 @@ export const skeletonOf = ({ skel, layers }: CharHandle): Layer | undefined =>
   skel ?? layers.find((layer) => App.Skeleton?.isSkeleton(layer));
 
 /** Returns −1 for each axis on which the layer is mirrored, else 1. */
-function flipOf(layer: Layer, t?: number): Pair {
+function ownMirrorSigns(layer: Layer, t?: number): Pair {
   const scale = t === undefined ? layer.scale : Anim.valueRaw(layer, "scale", t);
   const [x = 100, y = 100] = Array.isArray(scale) ? scale : [];
   return [x < 0 !== Boolean(layer.flipH) ? -1 : 1, y < 0 !== Boolean(layer.flipV) ? -1 : 1];
 }
 
 /** Returns −1 for each axis on which the layer appears mirrored, else 1. Mirrored parents count as well. */
-const flipSeen = (layer: Layer | null | undefined, layers: readonly Layer[], t?: number): Pair =>
+const mirrorSignsOnScreen = (layer: Layer | null | undefined, layers: readonly Layer[], t?: number): Pair =>
   layer
     ? chainOf(layer, layers)
-        .map((one) => flipOf(one, t))
+        .map((one) => ownMirrorSigns(one, t))
         .reduce(times)
     : [1, 1];
 
@@ -82,12 +82,12 @@ const guessFacing = ({ skel }: CharHandle): Facing => (isAside(skel) ? "left" : 
 
 /**
  * Whether the character appears mirrored at the time `t` of its composition. If both the character and the layer that
- * shows it are mirrored, the character looks in its original direction.
+ * shows its composition (`hostLayer`) are mirrored, the character looks in its original direction again.
  */
-function isCharFlipped({ cl, skel, root, layers = [] }: CharHandle, t?: number): boolean {
-  const inside = [skel, asLayer(root)].some((layer) => flipSeen(layer, layers, t)[0] < 0);
-  const outside = cl && t !== undefined ? timeAround([cl], t, App.project.comp.fps) : t;
-  return inside !== flipSeen(cl, App.project.layers, outside)[0] < 0;
+function isCharFlipped({ cl: hostLayer, skel, root, layers = [] }: CharHandle, t?: number): boolean {
+  const inside = [skel, asLayer(root)].some((layer) => mirrorSignsOnScreen(layer, layers, t)[0] < 0);
+  const outside = hostLayer && t !== undefined ? timeAround([hostLayer], t, App.project.comp.fps) : t;
+  return inside !== mirrorSignsOnScreen(hostLayer, App.project.layers, outside)[0] < 0;
 }
 
 /**
@@ -100,22 +100,23 @@ export interface Flip {
 }
 
 /**
- * Returns how mirrored parents change the movements of a body part. Whether the whole character is mirrored doesn't
- * matter here, because the facing direction already includes it.
+ * A parent of the body part may be mirrored, such as the torso for an arm. Returns how this changes the part's
+ * movements: `turn` is −1 if the part appears to turn the opposite way, `x` is −1 if it appears to move to the
+ * opposite side.
  */
 export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: number): Flip {
   const [layer, characterRoot] = [asLayer(part), asLayer(root)];
   if (!layer || !characterRoot) return { turn: 1, x: 1 };
-  const ownFlip = flipOf(layer, t);
-  // `x` and `y` are −1 if the layer's parents mirror it on this axis. Multiplying by `ownFlip` removes the layer's
-  // own mirroring from the product.
-  const [x, y] = times(times(flipSeen(layer, layers, t), ownFlip), flipSeen(characterRoot, layers, t));
+  const ownSigns = ownMirrorSigns(layer, t);
+  // Only the parents between the body part and the character's root layer matter here. Mirror signs are 1 or −1, so
+  // multiplying by the signs of the part itself and of the root removes these from the product.
+  const [x, y] = times(
+    times(mirrorSignsOnScreen(layer, layers, t), ownSigns),
+    mirrorSignsOnScreen(characterRoot, layers, t),
+  );
   return { turn: x * y, x };
 }
 
-/**
- * Tells in which direction a character looks, to which side its limbs swing, and which arm is nearer to the viewer.
- */
 export const sides = {
   PART_ALIAS,
   UP_PARTS,
@@ -123,8 +124,8 @@ export const sides = {
   aliasPart: (name: string): string => (Object.hasOwn(PART_ALIAS, name) ? PART_ALIAS[name]! : name),
   swapArmSide,
 
-  mapArmPart: (part: string, arm?: string, authored = "R"): string =>
-    sideOf(arm) && arm !== authored ? swapArmSide(part) : part,
+  mapArmPart: (part: string, wantedArm?: string, writtenArm = "R"): string =>
+    sideOf(wantedArm) && wantedArm !== writtenArm ? swapArmSide(part) : part,
 
   guessFacing,
   isCharFlipped,
@@ -147,6 +148,7 @@ export const sides = {
   faceSign: (part: string, facing: Facing): number =>
     UP_PARTS.includes(part) === (facing === "right") ? 1 : -1,
 
+  /** Returns the sign of a rotation that moves an arm or leg away from the body. */
   outSign: (part: string, facing: Facing): number =>
     (part.endsWith("_L") ? -1 : 1) * (facing === "left" ? -1 : 1),
 

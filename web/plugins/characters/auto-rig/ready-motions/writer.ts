@@ -44,8 +44,10 @@ const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
 /**
- * Returns the rest value of the motion that moves the body part at the time `t`; undefined if no motion does. In
- * keyframes, `mb` is the motion's id and `md` the difference from the rest value.
+ * Returns the value that an animated property has while the character is at rest, if a motion such as walking moves
+ * it at the time `t`; else undefined.
+ *
+ * `mb` is the id of the motion that has set a keyframe, and `md` the keyframe's difference from the value at rest.
  */
 export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
   const next = keys.findIndex((key) => key.t > t);
@@ -99,8 +101,8 @@ export class MotionWriter {
     const layer = target as unknown as Layer;
     const list = Anim.sorted(layer, prop);
     const staticValue = target[prop as "pos" | "scale" | "rotation"];
-    // In the middle of another motion, the current value isn't a pose at rest. The character would keep that value
-    // after the new motion.
+    // At `t0`, the character may be in the middle of another motion, such as a step. The value at this moment must
+    // not become the value at rest, or the character would stay in the middle of the step after the new motion.
     const base = Anim._copy(
       list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : staticValue,
     );
@@ -110,15 +112,15 @@ export class MotionWriter {
   }
 
   /**
-   * Sets a keyframe. The kinds posX and posY share the keyframes of the position, so each changes only its own
-   * coordinate.
+   * Sets a keyframe of the motion. A position has two coordinates, which are written one after the other ("posX" and
+   * "posY"). If this motion has already written the other coordinate at the time `t`, its value is kept.
    */
   #set(target: CharPart, prop: string, kind: string, t: number, value: PropValue): void {
     const layer = target as unknown as Layer;
-    const present = Anim.keyAt(layer, prop, t, this.course.near);
+    const existingKey = Anim.keyAt(layer, prop, t, this.course.near);
     let next = value;
-    if (prop === "pos" && present && this.written.has(present)) {
-      const [x, y] = pair(present.v);
+    if (prop === "pos" && existingKey && this.written.has(existingKey)) {
+      const [x, y] = pair(existingKey.v);
       next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
     }
     const key = Anim.setKey(layer, prop, t, next);
@@ -184,16 +186,17 @@ export class MotionWriter {
   }
 
   /**
-   * Returns −1 if a movement must be mirrored, because it was recorded on a character that looked in the other
-   * direction, or with the other arm.
+   * Returns −1 if a recorded movement must be mirrored, because the character looks in another direction than the
+   * recorded one, or makes the gesture with the other arm. Else returns 1. "fw" is a movement forward.
    */
   #mirror(kind: string, part: string): number {
-    const { facing, saved, arm, authored, aside } = this.stance;
-    if (!saved) return 1;
-    if (kind === "rotation" && arm && arm !== authored && !aside && /_[LR]$/.test(part)) return -1;
-    if (kind === "posX") return facing === saved ? 1 : -1;
+    const { facing, saved: recordedFacing, arm, authored: recordedArm, aside: isSeenFromSide } = this.stance;
+    if (!recordedFacing) return 1;
+    if (kind === "rotation" && arm && arm !== recordedArm && !isSeenFromSide && /_[LR]$/.test(part))
+      return -1;
+    if (kind === "posX") return facing === recordedFacing ? 1 : -1;
     if (kind !== "rotation" && kind !== "fw") return 1;
-    return sides.faceSign(part, facing) * sides.faceSign(part, saved);
+    return sides.faceSign(part, facing) * sides.faceSign(part, recordedFacing);
   }
 
   #valueAt(deviation: number, base: PropValue, kind: string, part: string, flip: Flip): PropValue {

@@ -43,7 +43,10 @@ const EMPTY =
   'Thư viện trống. Chọn nhân vật rồi bấm "+ Lưu", chuột phải media trong bảng Dự án → "Lưu vào thư viện", ' +
   "hoặc kéo thả ảnh / âm thanh / video / .kivrel vào đây.";
 
-/** Creates the buttons. Commands of features that aren't installed get none. */
+/**
+ * Creates a row of buttons for the library panel. A button is left out if its command doesn't exist, because the
+ * feature that provides the command isn't installed.
+ */
 const buttons = (all: readonly Button[]) =>
   all
     .filter(([, command]) => commands.has(command))

@@ -49,8 +49,9 @@ function remove(item: LibraryItem, { id, name }: CharMotion): void {
 const inTurn = takingTurns();
 
 /**
- * Applies the animation that is selected in the library to its character. If an earlier animation is still being
- * applied, waits for it, because the character may not be in the project yet.
+ * Applies the animation that is selected in the library to its character. If the project doesn't contain the
+ * character yet, the character is inserted first. Two calls at the same time would insert it twice, so a call waits
+ * until the previous one has finished.
  */
 export const applyChosen = (): Promise<void> =>
   inTurn(async () => {

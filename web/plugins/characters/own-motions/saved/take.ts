@@ -56,7 +56,12 @@ export function selectedMotion(skeleton: Layer | null): MotionSelection | null {
 
 type Line = [Pair, Pair];
 
-/** Returns the bones as lines in the composition at the time `t`. */
+/**
+ * Returns the skeleton's bones as lines in the composition at the time `t`.
+ *
+ * `pose.pose` contains the movement of each bone within the skeleton. `pose.SW` converts coordinates of the skeleton
+ * to those of the composition.
+ */
 function stickFigure(skeleton: Layer, t: number): Line[] {
   const { solve, onBones, jointWorld, joints } = App.Skeleton!;
   const pose = solve(skeleton, t);

@@ -9,14 +9,15 @@ import { asCharacter, builtinTarget } from "./target";
 const RIGHT_ARM_TRACK = /nearArm|nearForearm|nearHand|ArmR|HandR|_R$|^(upperArm|lowerArm|hand)$/;
 const LEFT_ARM_TRACK = /farArm|farForearm|farHand|ArmL|HandL|_L$/;
 
+/** Whether a motion uses general names for body parts, such as "nearArm" for the arm nearer to the viewer. */
 export const hasAliasTracks = (tracks: readonly MotionTrack[]): boolean =>
   tracks.some((track) => Object.hasOwn(App.CharRig?.PART_ALIAS ?? {}, String(track?.[0])));
 
 /**
- * Returns the settings for applying a saved motion, for example whether it is a gesture of one arm (`armAware`), and
- * with which arm it was recorded (`armSrc`).
+ * Returns how a saved motion must be adapted to a character. A motion of the style "parametric" fits any arm and any
+ * direction. Other motions were recorded with one arm (`armSrc`) and in one direction (`facingSaved`).
  *
- * Motions of the style "parametric" are written for any arm and any direction.
+ * `armAware` is true if the user's choice of the arm matters.
  */
 function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm: string) {
   const parametric = style === "parametric" || Boolean(armAware) || hasAliasTracks(tracks);

@@ -45,7 +45,10 @@ function collectSpan(character: CharHandle): Span | null {
   return all && { t0: all[0], t1: all[1], selected: false };
 }
 
-/** Adds keyframes at rest to the beginning and end of a cycle, if they are missing. */
+/**
+ * A saved motion must begin and end with the pose at rest. Adds the missing keyframes. Each keyframe is a pair: the
+ * position within the motion from 0 to 1, and the difference from the pose at rest.
+ */
 function withRestAtEnds(points: MotionKey[]): MotionKey[] {
   const list = [...points];
   if (list[0]![0] > MIN_SPAN) list.unshift([0, 0]);
@@ -53,7 +56,7 @@ function withRestAtEnds(points: MotionKey[]): MotionKey[] {
   return list;
 }
 
-type Reading = [
+type Conversion = [
   kind: string,
   digits: number,
   deviation: (value: Keyframe["v"], rest: Keyframe["v"]) => number,
@@ -63,10 +66,12 @@ const axisValue = (value: Keyframe["v"], axis: number, missing = 0): number =>
   Array.isArray(value) ? (value[axis] ?? missing) : missing;
 
 /**
- * Returns how the values of an animated property are converted for a motion that fits every character. `turn` is −1
- * if the recorded body part is mirrored, because the motion must contain the movement as it is seen.
+ * Tells how the keyframes of a property are converted to those of a saved motion, which fits characters of every
+ * size. Each entry contains the kind of movement, the number of decimals and the function that converts a value.
+ *
+ * `turn` is −1 if the body part is mirrored, because it then appears to turn the opposite way.
  */
-function readings(prop: string, height: number, turn: number): Reading[] {
+function conversionsFor(prop: string, height: number, turn: number): Conversion[] {
   if (prop === "rotation") return [["rotation", 3, (v, rest) => turn * (Number(v) - (Number(rest) || 0))]];
   if (prop === "scale")
     return [["scaleY", 4, (v, rest) => axisValue(v, 1, 100) / (axisValue(rest, 1, 100) || 100) - 1]];
@@ -90,7 +95,7 @@ function tracksOf(
     );
     if (!keys.length) return [];
     const rest = Anim.valueRaw(layer, prop, t0) ?? 0;
-    return readings(prop, height, turn).flatMap(([kind, digits, deviation]): MotionTrack[] => {
+    return conversionsFor(prop, height, turn).flatMap(([kind, digits, deviation]): MotionTrack[] => {
       const points = keys.map(
         ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest), digits)],
       );

@@ -26,8 +26,8 @@ function targetIn(layer: Layer): MotionTarget | null {
 }
 
 /**
- * Returns what a template moves: the selected character or skeleton, else the skeleton that the skeleton tools work
- * on.
+ * Returns the character or skeleton to which a ready-made motion is applied: the selected one. If none is selected,
+ * this is the first visible skeleton.
  */
 export function builtinTarget(): MotionTarget | null {
   for (const layer of App.getSelectedLayers()) {
@@ -41,8 +41,10 @@ export function builtinTarget(): MotionTarget | null {
 }
 
 /**
- * Converts the selected character or skeleton to the form of a character, in which bones are body parts. `s` is the
- * skeleton layer, and `cl` is the layer that shows its composition.
+ * Motions can only be applied to characters with body parts. For a skeleton layer (`s`), returns a character whose
+ * body parts are the skeleton's bones.
+ *
+ * `cl` is the layer that shows the skeleton's composition.
  */
 export function asCharacter(target: MotionTarget): CharHandle {
   if (target.kind === "char") return target.ch;

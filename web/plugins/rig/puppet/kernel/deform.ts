@@ -151,7 +151,10 @@ interface Border {
   nx: number;
   ny: number;
   half: number;
-  /** Angle in radians by which the second bone has rotated more than the first one. */
+  /**
+   * Difference between the rotations of the two bones in radians: that of the later bone in the chain minus that of
+   * the earlier one.
+   */
   turn: number;
 }
 

@@ -20,9 +20,10 @@ function cellSize(w: number, h: number, density: number): number {
 }
 
 /**
- * Returns the positions of the mesh's grid lines along one side of the picture. The picture has the length `size`.
- * Its original part, before painting enlarged it, lies between `from` and `to`. This part keeps its grid lines, and
- * the new area gets cells of the size `outer`.
+ * Returns the positions of the mesh's grid lines along one side of a picture with the length `size`.
+ *
+ * If the user has painted beyond the edges, the picture has grown. Its original area lies between `from` and `to` and
+ * keeps its grid lines, which are `cell` apart. In the new area, they are `outer` apart.
  */
 function gridLines(size: number, from: number, to: number, cell: number, outer: number): number[] {
   const lines: number[] = [];

@@ -25,8 +25,8 @@ function apply({ motion, duration, facing }: Choice): void {
 }
 
 /**
- * Returns the directions in which the character can move, the most likely first. Characters seen from the side look
- * to the left.
+ * Returns the directions that the user can choose for a motion, each with its label. The likeliest one comes first: a
+ * character that isn't seen from the front is drawn looking to the left, unless it is mirrored.
  */
 function facingsOf(skeleton: Layer): [Choice["facing"], string][] {
   const right: [Choice["facing"], string] = ["right", "Sang phải"];

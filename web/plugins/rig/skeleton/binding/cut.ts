@@ -15,9 +15,9 @@ function haveSamePose(one: Layer, other: Layer, t: number): boolean {
 }
 
 /**
- * The layer is attached to the skeleton with the given id. If the skeleton was cut into several clips, returns the
- * clip that is shown when the layer begins. Returns null if nothing was cut, or if the bones have different poses in
- * the two clips.
+ * A skeleton may have been cut into several clips. Returns the clip of the skeleton that is shown when `layer`
+ * begins, if `layer` is still attached to another clip (`skeletonId`). Returns null if the bones have different poses
+ * in the two clips, since the layer would jump.
  */
 function laterClip(layer: Layer, skeletonId: string): Layer | null {
   const skeleton = App.getLayer(skeletonId);

@@ -111,10 +111,11 @@ export function addLayerMotion(layer: Layer, group: ShapeGroupEntry, skeleton: L
 }
 
 /**
- * Removes the layer's movement from a shape group that was detached from a bone. The group now moves with its layer
- * again, so this movement would otherwise happen twice.
+ * Called after a shape group was detached from a bone. The group moves with its layer again, so the layer's movement
+ * is removed from the group's own keyframes. Otherwise it would happen twice.
  *
- * `before` is the matrix that the group's coordinate system had on the bone. Returns false if the layer doesn't move.
+ * `before` is the matrix with which the bone moved the group within its layer. Returns false if the layer doesn't
+ * move.
  */
 export function removeLayerMotion(
   layer: Layer,

@@ -27,7 +27,10 @@ export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(
 
 /**
  * Sets a pin on the layer's picture at each joint of a chain of bones. When the bones move the pins, the picture
- * bends. If `length` is given, the distances between the pins are scaled to this length of the picture.
+ * bends.
+ *
+ * If the picture is longer or shorter than the chain, `length` is the picture's length. The distances between the
+ * pins are then scaled to fit the picture.
  */
 function setPins(layer: Layer, skeleton: Layer, chain: string[], length: number | null, t: number): void {
   const pose = Skeleton.solve(skeleton, t);
@@ -64,7 +67,10 @@ function spanOf(skeleton: Layer, chain: readonly string[], t: number): [Pair, Pa
   return joints.map((joint) => Skeleton.jointWorld(pose, joint)!) as [Pair, Pair];
 }
 
-/** Attaches layers to bones and detaches them. Neither moves the picture. */
+/**
+ * Attaches layers to bones, and detaches them. The layers' pictures stay where they are, unless `snap` moves them to
+ * the bone.
+ */
 export const layerBindings = {
   attachRigid(layer, skeleton, boneId, { snap } = {}) {
     if (!canAttachLayer(layer, skeleton) || !BONE_BY_ID[boneId]) return false;

@@ -26,9 +26,11 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
 }
 
 /**
- * Updates the stored position of a pin after its bones have changed, so that the pin doesn't move. `w` is the pin's
- * position in the composition, and `p` its position relative to the bone. `wr` and `p0` are the same for the first
- * joint of the bone chain.
+ * The bones have changed, but the pin must stay where it is. Calculates its position relative to its bone (`p`) from
+ * its position in the composition (`w`).
+ *
+ * The first joint of the chain of bones also has two positions: `p0` relative to its bone, and `wr` in the
+ * composition.
  */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);

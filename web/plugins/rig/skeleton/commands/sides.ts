@@ -32,8 +32,8 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const isAway = (layer: Layer, place: Matrix) =>
     placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > MATRIX_TOLERANCE);
   const result = work(movableLayers);
-  // Detaching one limb can change others, for example by ending their inverse kinematics. All layers are checked for
-  // this reason.
+  // Attaching one layer to another bone can also move other layers, for example if it ends the inverse kinematics of
+  // a limb. So the position of every layer is checked, and restored if necessary.
   for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))

@@ -22,8 +22,8 @@ import { moveDrag, scaleDrag } from "./whole";
 const JOINT_HIT_PX = 5.5;
 const BOX_HANDLE_HIT_PX = 8;
 /**
- * With Ctrl, a press this close to a bone, in pixels, selects the bone. Otherwise it attaches the picture under the
- * pointer.
+ * If the user clicks with Ctrl at most this many pixels from a bone, the bone is selected. Farther away, the picture
+ * under the pointer is attached to the selected bone.
  */
 const CTRL_BONE_HIT_PX = 3;
 const REPEATED_CLICK = { px: 5, ms: 4000 };
@@ -31,7 +31,10 @@ const REPEATED_CLICK = { px: 5, ms: 4000 };
 /** Returned for a press that is handled completely and starts no drag. */
 const HANDLED: PressOwner = {};
 
-/** State of repeated clicks on the same point. Each click selects the next of the bones that overlap there. */
+/**
+ * State of repeated clicks on the same point. Each click selects the next of the bones that overlap there (`ids`).
+ * `s` is the id of the skeleton layer.
+ */
 let clickSeries: { s: string; place: Pair; ids: string[]; index: number; time: number } | null = null;
 
 function boneOfClick(skeleton: Layer, ids: string[], { sx, sy }: ToolEvent): string {

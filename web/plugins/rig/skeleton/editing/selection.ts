@@ -16,13 +16,17 @@ export function toolKind(): "shape" | "drawing" | null {
 
 let syncing = false;
 
-/** Whether the selection is currently being changed by this module instead of the user. */
+/** Whether this file is changing the selection now. Otherwise, changes of the selection come from the user. */
 export const isSyncing = (): boolean => syncing;
 
+/**
+ * Whether the user's next stroke can be added to the layer. The selected bone must move the layer: `bone.s` is the id
+ * of the skeleton to which the layer is attached, and `bone.b` that of the bone.
+ */
 function takesDrawing(layer: Layer, kind: string, skeleton: Layer): boolean {
   const { bone, type, locked, visible } = layer;
-  const hangs = bone?.s === skeleton.id && !isBend(bone) && bone.b === Skeleton.sel.bones[0];
-  return hangs && type === kind && !locked && visible && Renderer.isActive(layer, App.state.time);
+  const isOnSelectedBone = bone?.s === skeleton.id && !isBend(bone) && bone.b === Skeleton.sel.bones[0];
+  return isOnSelectedBone && type === kind && !locked && visible && Renderer.isActive(layer, App.state.time);
 }
 
 /**

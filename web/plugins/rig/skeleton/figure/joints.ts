@@ -58,7 +58,11 @@ export const isFar = (skeleton: Layer, bone: BoneDef): boolean => depthOf(skelet
 export const kidsOf = (skeleton: Layer, bone: string): BoneDef[] =>
   Skeleton.onBones(skeleton).filter(({ id }) => Skeleton.effParent(skeleton, id) === bone);
 
-/** Returns the bone in whose coordinate system the joint is edited. */
+/**
+ * A joint belongs to two bones: it is the end of one and the beginning of the next. Returns the bone in whose
+ * coordinate system the user edits the joint. `onBones` returns the bones that this skeleton uses, `BONES` are all
+ * that exist.
+ */
 export function boneOwnerOfJoint(joint: string, skeleton: Layer): BoneDef | null {
   for (const bones of isCustom(skeleton) ? [Skeleton.onBones(skeleton), BONES] : [BONES]) {
     const owner = bones.find(({ root }) => root === joint) ?? bones.find(({ tip }) => tip === joint);

@@ -22,7 +22,10 @@ const BONE_HIT_PX = 7;
 const JOINT_HIT_PX = { normal: 7, editing: 9 };
 /** Distance in pixels between the skeleton's bounding box and its scaling handles. */
 const BOX_OFFSET_PX = 14;
-/** Positions of the scaling handles on the box, clockwise from the top left corner. */
+/**
+ * Positions of the handles with which the user scales a skeleton. They lie on the edges of the skeleton's bounding
+ * box: [0, 0] is its top left corner, [1, 1] the bottom right one.
+ */
 const BOX_H: readonly Pair[] = [
   [0, 0],
   [0.5, 0],

@@ -29,8 +29,8 @@ const foldedByUser: { panel?: boolean; bones?: boolean } = {};
 
 const isFolded = {
   /**
-   * Until the user has opened or closed the panel, it is only collapsed if the viewer is low and the skeleton isn't
-   * selected.
+   * Whether the skeleton panel is collapsed. If the user has never opened or closed the panel, it is collapsed if
+   * there is little space for it (`LOW_VIEWER_PX`) and the skeleton isn't selected.
    */
   panel: (skeleton: Layer): boolean =>
     foldedByUser.panel ?? (Viewer.stageH < LOW_VIEWER_PX && !App.state.selection.includes(skeleton.id)),
