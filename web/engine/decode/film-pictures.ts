@@ -102,7 +102,7 @@ const SAME_TIME_SECONDS = 0.000001;
 class PictureReader {
   /** Time in the film, in microseconds, of the picture that was delivered last. */
   position: number | undefined;
-  /** Resolves when the last requested picture is decoded. The next one is decoded only then. */
+  /** Resolves when the picture requested last is decoded. Only then is another one decoded. */
   #lastRead: Promise<unknown> = Promise.resolve();
   #readAhead: Reading[] = [];
   /**

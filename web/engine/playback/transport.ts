@@ -112,10 +112,11 @@ let lastDrag = 0;
 let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Runs when the playhead has slowed down while it is moved. Clips whose file is open show their exact picture now.
+ * Runs when the playhead hasn't moved for a short time, even if the user still holds it. Clips whose file is open
+ * show their exact picture now.
  *
- * Clips whose file is closed must wait until the playhead counts as still, because opening a file blocks the page.
- * This is the case when all requested preview pictures are there, or after `STILL_AFTER_MS`.
+ * Clips whose file is closed wait until the playhead counts as still, because opening a file blocks the page. The
+ * playhead counts as still when all requested preview pictures have arrived, or after `STILL_AFTER_MS`.
  */
 function slowDown(): void {
   clearTimeout(slowDownTimer);

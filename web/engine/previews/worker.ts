@@ -31,8 +31,8 @@ function removeRequest(request: PreviewRequest): void {
 }
 
 /**
- * Decodes one more picture, which leads towards the requested one. If this picture is clearly nearer to the requested
- * time than the picture that the page already has, a small version of it is sent to the page.
+ * Decodes one picture. Is called again until the requested picture is reached. If the decoded picture is clearly
+ * nearer to the requested time than the one that the page already has, a small version of it is sent to the page.
  */
 async function decodeNext(request: PreviewRequest): Promise<void> {
   const { url, time } = request;

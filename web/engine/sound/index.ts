@@ -67,7 +67,7 @@ function startReading(item: MediaItem): Reading {
 
 function readingOf(item: MediaItem): Reading {
   const known = readings.get(item.id);
-  // If the last attempt found no readable sound but the medium has a new URL since then, try again.
+  // If the sound couldn't be read before, but the medium has got a new URL since then, try to read it again.
   const canRetry = known?.result && "none" in known.result && known.url !== item.url;
   return known && !canRetry ? known : startReading(item);
 }
