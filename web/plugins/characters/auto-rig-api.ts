@@ -222,8 +222,8 @@ export interface MotionOptions {
   /** True if only one arm makes the motion. `arm` then tells which one. */
   armAware?: boolean;
   /**
-   * Some ready-made motions, such as waving, count as motions of one arm even without `armAware`. Set this to false
-   * to prevent that.
+   * Ready-made motions such as waving are always made by one arm, which `arm` chooses. If `nearArm` is false, `arm`
+   * has no effect on them.
    */
   nearArm?: boolean;
   /**

@@ -143,7 +143,7 @@ export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): L
 
 /**
  * Stores the present start and length of a motion, and each keyframe's distance from the start (`mo`). The user may
- * have moved keyframes, and a later change of the motion's speed must not undo this.
+ * have moved keyframes, and a later change of the motion's speed must not move them back.
  */
 function updateTiming(id: string): void {
   const block = MotionBlocks.find(id)!.blk;

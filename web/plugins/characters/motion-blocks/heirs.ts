@@ -52,7 +52,7 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
  * that the motion animates. The owner must lie in one of these compositions or show one of them.
  */
 function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
-  // `waits` marks a motion whose clip was deleted.
+  // `waits` marks a motion whose character isn't shown by any clip, for example because the clip was deleted.
   if (blk.waits) return false;
   const shown = hostedComp(owner);
   if (comps.has(comp ?? "") || comps.has(shown ?? "")) return true;

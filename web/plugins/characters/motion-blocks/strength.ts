@@ -54,7 +54,7 @@ function keysOfTrack({
   t1 = 0,
 }: StrengthTrack): Keyframe[] {
   // Older files may contain the same layer id in two compositions, so the layer's own composition is searched first.
-  // If the layer was moved to another composition, it is found there.
+  // If the layer was moved to another composition, `findLayer` finds it there.
   const layer =
     Project.getCompData(compId)?.layers.find(({ id }) => id === layerId) ?? App.findLayer(layerId);
   // Keyframes that belong to a motion, such as walking, have two additional fields: the id of the motion (`mb`) and
