@@ -21,8 +21,9 @@ export interface LayerMenuApi {
 /** Adapts the duration of compositions to their content. */
 export interface AutoFitApi {
   /**
-   * Adapts every composition whose duration follows its content. Set `inTx` inside an edit, which then reports the
-   * change itself.
+   * A composition can have an automatic duration, so that it always ends together with its last clip. Updates the
+   * duration of all these compositions, and returns true if any has changed. Set `inTx` if the call is part of an
+   * edit, which then reports the change itself.
    */
   apply(options?: { inTx?: boolean }): boolean;
 }

@@ -3,7 +3,10 @@ import { firstInput } from "../ui/first-input";
 
 const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes("Files") === true;
 
-/** Whether a dialog covers the target. Nothing may change behind a dialog or while the project is being saved. */
+/**
+ * Whether the pointer is over a dialog, or over the layer that covers the whole page while a dialog is open or the
+ * project is being saved. Files can't be dropped there.
+ */
 const isCovered = ({ target }: Event) => target instanceof Element && !!target.closest(".dlg-overlay");
 
 /**

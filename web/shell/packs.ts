@@ -37,11 +37,11 @@ interface PackKind {
   ownName: string;
   /** Opening and closing quotation mark around the pack's name in messages. */
   quotes: readonly [string, string];
-  /** Id for packs without a name. */
+  /** Id for pack files without a name. A pack file contains motions or effects that users share. */
   nameless: string;
 }
 
-type Given = Partial<Record<string, unknown>>;
+type UncheckedFields = Partial<Record<string, unknown>>;
 
 const { h } = util;
 
@@ -71,7 +71,7 @@ export class Packs {
    */
   readHead(given: unknown): PackHead {
     const { format, extension, legacy, name, nameless, pieces } = this.kind;
-    const raw: Given = util.isRecord(given) ? given : {};
+    const raw: UncheckedFields = util.isRecord(given) ? given : {};
     if (raw["format"] !== format) throw new Error(`Không phải tệp gói ${pieces} .${extension} / .${legacy}`);
     const packName = textOf(raw["packName"]);
     return {
@@ -98,7 +98,7 @@ export class Packs {
    *
    * `fallback` is used if the item has neither an id nor a name.
    */
-  idOf(packId: string, piece: Given, fallback: string): string {
+  idOf(packId: string, piece: UncheckedFields, fallback: string): string {
     const own = textOf(piece["id"]) || textOf(piece["slug"]) || bareSlug(textOf(piece["name"])) || fallback;
     return own.startsWith(`${packId}:`) ? own : `${packId}:${own.slice(own.lastIndexOf(":") + 1)}`;
   }

@@ -70,7 +70,7 @@ export interface CollapseStore {
   ): (folded: boolean) => void;
 }
 
-/** The part of `UI` that this folder implements. */
+/** The functions of `UI` for messages, dialogs, menus and form fields. */
 export interface ToolkitApi {
   /** Shows a short message that disappears by itself. A message with an action button stays longer. */
   toast(message: string, kind?: ToastKind, action?: ToastAction): void;
@@ -105,11 +105,11 @@ declare module "../core/app" {
   interface Namespaces {
     UI: UIApi;
     /**
-     * Returns the SVG markup of an icon, for example `h("button", { html: App.icon("plus", 14) })`. Next to
-     * text use `iconEl` of `ui/icons`.
+     * Returns the SVG markup of an icon, for example `h("button", { html: App.icon("plus", 14) })`. If the button
+     * also has a text, use `iconEl` of `ui/icons` instead.
      *
-     * An unknown name gives a circle and a missing name an empty string; a name that is markup already is
-     * returned as it is.
+     * Returns a circle if no icon has this name, and an empty string if `name` is missing. If `name` already is SVG
+     * markup, returns it unchanged.
      */
     icon(name: string | null | undefined, size?: number): string;
     /**

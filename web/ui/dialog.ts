@@ -91,7 +91,8 @@ function takeFocus(el: HTMLElement): () => void {
   el.addEventListener("keydown", (event) => {
     // By default, Enter in a check box or radio button does nothing. Here it presses the dialog's main button.
     if (event.key !== "Enter" || !(event.target as Element).matches("[type=checkbox], [type=radio]")) return;
-    // By default, Enter would also press the button that gets the focus back, and open the dialog again.
+    // When the dialog closes, the button that opened it gets the focus back. By default, the browser would apply the
+    // same key press to this button, which would open the dialog again.
     event.preventDefault();
     main?.click();
   });

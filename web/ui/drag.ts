@@ -14,11 +14,16 @@ export interface DragFollower {
   begins?(dx: number, dy: number): boolean;
   /** Called for each pointer movement once the drag has started. */
   move?(event: PointerEvent): void;
-  /** Called exactly once. `moved` is false if the pointer was released before a drag started. */
+  /**
+   * Called once, when the pointer is released or the drag is interrupted. `moved` is false if the pointer has never
+   * moved far enough to start a drag.
+   */
   end?(how: DragEnding, moved: boolean): void;
 }
 
+/** The drag that is in progress. */
 interface Running {
+  /** Identifies the drag. The first drag after the start of the program has the number 1. */
   number: number;
   press: PointerEvent;
   stop(why: DragBreak): void;
@@ -159,26 +164,26 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     if (!moved && (follower.begins?.(dx, dy) ?? true)) begin();
     if (moved) follower.move?.(event);
   };
-  const ours = (handle: (event: PointerEvent) => void) => (event: PointerEvent) => {
+  const ifSamePointer = (handle: (event: PointerEvent) => void) => (event: PointerEvent) => {
     if (event.pointerId === press.pointerId) handle(event);
   };
 
   const release = holdDrag(press, finish);
   if (!release) return;
-  const interrupt = ours(() => finish("interrupt"));
-  // If the browser has cancelled the pointer in order to scroll, nothing was meant to be dragged. Otherwise the system
-  // has cancelled it, for example because a call arrives.
-  const lose = ours((event) =>
+  const interrupt = ifSamePointer(() => finish("interrupt"));
+  // The system has cancelled the pointer. If the browser did this because the user scrolls the page, the drag's
+  // changes are undone ("cancel"). Otherwise they stay ("interrupt"), for example if a phone call covers the page.
+  const onPointerCancel = ifSamePointer((event) =>
     finish(canScroll(press.target) && isScrollStart(press, event) ? "cancel" : "interrupt"),
   );
   const options = { capture: true, signal };
-  window.addEventListener("pointermove", ours(move), options);
+  window.addEventListener("pointermove", ifSamePointer(move), options);
   window.addEventListener(
     "pointerup",
-    ours(() => finish("release")),
+    ifSamePointer(() => finish("release")),
     options,
   );
-  window.addEventListener("pointercancel", lose, options);
+  window.addEventListener("pointercancel", onPointerCancel, options);
   // Touch presses are captured by the pressed element first. When a child of `holder` loses the capture to
   // `holder`, the drag goes on.
   holder.addEventListener("lostpointercapture", (event) => event.target === holder && interrupt(event), {

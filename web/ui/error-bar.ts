@@ -168,7 +168,8 @@ function reasonText(reason: unknown): string {
 }
 
 /**
- * Passes the application object to the error bar, which needs it for saving the project and for explaining errors.
+ * Called once the application object exists. The error bar needs it for saving the project and for explaining errors.
+ * Until then, the bar's functions are only available as a global variable, which is deleted here.
  */
 export function connect(to: AppObject, reasons: typeof reasonOf): void {
   app = to;

@@ -23,8 +23,8 @@ function isBetween(p: Point, from: Point, top: Point, bottom: Point): boolean {
 }
 
 /**
- * Returns whether the pointer is heading for a submenu: whether the line from `from` to `to` hits the submenu's box
- * if it is extended.
+ * The pointer has moved from `from` to `to`. Returns whether it would reach the submenu if it went on in the same
+ * direction. `box` is the submenu's bounding box.
  */
 export function headsFor(from: Point, to: Point, box: Pick<DOMRect, "left" | "right" | "top" | "bottom">) {
   const x = from.x < box.left ? box.left : box.right;

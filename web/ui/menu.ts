@@ -27,20 +27,22 @@ function closeFrom(level: number): void {
  * nothing below.
  */
 function swallow(press: PointerEvent): void {
-  const listening = new AbortController();
-  const options = { capture: true, signal: listening.signal };
-  const stop = (event: UIEvent) => {
+  const hiding = new AbortController();
+  const options = { capture: true, signal: hiding.signal };
+  const hideEvent = (event: UIEvent) => {
     // Clicks made by keys or scripts have no `detail` and pass through.
     if (event.type === "click" && !event.detail) return;
     event.preventDefault();
     event.stopPropagation();
   };
-  stop(press);
-  for (const type of ["mousedown", "mouseup", "click"] as const) window.addEventListener(type, stop, options);
-  // Browsers send the click directly after the release of the pointer. So the events only have to be hidden until a
-  // moment after the release.
-  const end = () => setTimeout(() => listening.abort());
-  for (const type of ["pointerup", "pointercancel"] as const) window.addEventListener(type, end, options);
+  hideEvent(press);
+  for (const type of ["mousedown", "mouseup", "click"] as const)
+    window.addEventListener(type, hideEvent, options);
+  // The browser sends the click directly after the release of the pointer. Stop hiding events from the page a moment
+  // later, so that the next click works again.
+  const stopHiding = () => setTimeout(() => hiding.abort());
+  for (const type of ["pointerup", "pointercancel"] as const)
+    window.addEventListener(type, stopHiding, options);
 }
 
 /**

@@ -13,9 +13,9 @@ const MAX_SYSTEM_BAR_PX = 120;
 
 const sizeNow = () => ({ width: window.innerWidth, height: window.innerHeight });
 
-const pressed = new Map<number, PointerEvent>();
+const pressedPointers = new Map<number, PointerEvent>();
 /** Pointers whose drag was ended and which have not been lifted since. */
-const stopped = new Set<number>();
+const stoppedPointers = new Set<number>();
 /** Size of the page when the first pointer was pressed. */
 let size = { width: 0, height: 0 };
 /** True while this module itself sends `pointercancel` events, which its own listener must ignore. */
@@ -43,21 +43,21 @@ function stop({ target, pointerId, pointerType, isPrimary, clientX, clientY }: P
   if (held instanceof HTMLInputElement) stopSlider(held);
 }
 
-function check(): void {
-  if (!pressed.size) return;
+function endDragsIfResized(): void {
+  if (!pressedPointers.size) return;
   const now = sizeNow();
   if (
     Math.abs(now.width - size.width) < MAX_SYSTEM_BAR_PX &&
     Math.abs(now.height - size.height) < MAX_SYSTEM_BAR_PX
   )
     return;
-  const presses = [...pressed.values()];
-  pressed.clear();
+  const presses = [...pressedPointers.values()];
+  pressedPointers.clear();
   ending = true;
   try {
     App.emit("drag:interrupt");
     for (const press of presses) {
-      stopped.add(press.pointerId);
+      stoppedPointers.add(press.pointerId);
       stop(press);
     }
   } finally {
@@ -71,18 +71,19 @@ function see(given: Event): void {
   // (`isTrusted`) tell which pointers are pressed.
   if (ending || !event.isTrusted) return;
   const { type, pointerId } = event;
-  // A pointer event may arrive before the window's `resize` event, so check the page's size now.
-  check();
+  // When the page changes its size, all drags must end. A pointer event may arrive before the window's `resize`
+  // event, so compare the size now. Otherwise this event would still continue the drag.
+  endDragsIfResized();
   if (type === "pointerdown") {
-    if (!pressed.size) size = sizeNow();
-    pressed.set(pointerId, event);
-    stopped.delete(pointerId);
+    if (!pressedPointers.size) size = sizeNow();
+    pressedPointers.set(pointerId, event);
+    stoppedPointers.delete(pointerId);
     return;
   }
-  if (stopped.has(pointerId)) event.stopPropagation();
+  if (stoppedPointers.has(pointerId)) event.stopPropagation();
   if (type === "pointermove") return;
-  pressed.delete(pointerId);
-  stopped.delete(pointerId);
+  pressedPointers.delete(pointerId);
+  stoppedPointers.delete(pointerId);
 }
 
 if (typeof window !== "undefined") {
@@ -92,5 +93,5 @@ if (typeof window !== "undefined") {
     events: ["pointerdown", "pointermove", "pointerup", "pointercancel"],
     see,
   });
-  window.addEventListener("resize", check);
+  window.addEventListener("resize", endDragsIfResized);
 }

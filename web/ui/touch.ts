@@ -17,15 +17,18 @@ export interface TouchSettings {
   proxy: boolean;
   autosave: boolean;
   /**
-   * Pen pressure in percent: how quickly pressure leads to the full size (`pSens`), the smallest size (`pMin`), and how
-   * much the pressure is smoothed (`pSmooth`).
+   * Settings for pen pressure, in percent: how quickly the brush reaches its full size (`pSens`), its smallest size
+   * (`pMin`), and how much changes of the pressure are smoothed (`pSmooth`).
    */
   pSens: number;
   pMin: number;
   pSmooth: number;
+  /** Whether the on-screen keys for Shift, Ctrl and Alt are hidden, and where the user has put them. */
   modsHidden: boolean;
   modsPos: TouchPlace | null;
+  /** Where the user has put the touch toolbar; null for its default place. */
   barPos: TouchPlace | null;
+  /** Whether the timeline is collapsed. */
   tlCollapsed: boolean;
   barCollapsed: boolean;
   railCollapsed: boolean;

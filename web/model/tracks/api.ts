@@ -69,6 +69,7 @@ export interface TracksApi {
   nextName(base: string, layers?: Layer[], except?: Layer): string;
   _autoName(layers: Layer[]): boolean;
   resetRowMarks(): void;
+  /** Whether the user has marked the row as shy. Shy rows can be hidden all at once; `shyHidden` tells if they are. */
   isShyRow(row: Row): boolean;
   shyHidden(): boolean;
   hiddenRows(): Row[];

@@ -76,7 +76,10 @@ declare module "../../core/app" {
   }
 }
 
-/** Texts that replace the property's own name and the usual tooltips in a row. */
+/**
+ * Texts for the row of an animated property: the name of the property (`label`), and the tooltips of the stopwatch
+ * button (`watch`) and of the keyframe button (`key`). Missing texts get their defaults.
+ */
 export interface AnimRowTexts {
   label?: string;
   watch?: string;

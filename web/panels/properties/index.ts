@@ -21,7 +21,7 @@ function create(body: HTMLElement): void {
   const controls: Refreshable[] = [];
   const port = sectionPort(state, controls);
   let type: string | undefined;
-  let outdated = false;
+  let needsRebuild = false;
   let due = false;
 
   const typedIn = () => {
@@ -33,7 +33,7 @@ function create(body: HTMLElement): void {
     // Leaving the field commits the typed value to the previous layer before another layer is shown.
     typedIn()?.blur();
     const layer = App.getSelectedLayer();
-    outdated = due = false;
+    needsRebuild = due = false;
     controls.length = 0;
     root.replaceChildren();
     state.layerId = layer?.id ?? null;
@@ -65,7 +65,7 @@ function create(body: HTMLElement): void {
   body.classList.add("props-panel");
   body.append(root);
   root.addEventListener("focusout", () => {
-    if (outdated) queueMicrotask(() => outdated && !typedIn() && rebuild());
+    if (needsRebuild) queueMicrotask(() => needsRebuild && !typedIn() && rebuild());
   });
 
   App.on("selection:changed", rebuildAfterEdit);
@@ -73,9 +73,10 @@ function create(body: HTMLElement): void {
     if (!state.layerId) rebuild();
   });
   App.on("project:changed", ({ restored, reset, structure }) => {
-    // While the user is typing, the panel keeps the text field and is rebuilt afterwards.
-    outdated ||= !!structure && !!typedIn() && App.getSelectedLayer()?.id === state.layerId;
-    if (restored || reset || (structure && !outdated)) rebuildAfterEdit();
+    // `structure` means that an edit may have changed which fields the panel must show. While the user is typing in
+    // one of them, the panel is not rebuilt, because the text field would disappear. It is rebuilt afterwards.
+    needsRebuild ||= !!structure && !!typedIn() && App.getSelectedLayer()?.id === state.layerId;
+    if (restored || reset || (structure && !needsRebuild)) rebuildAfterEdit();
     else refresh();
   });
   App.on("time:changed", () => {

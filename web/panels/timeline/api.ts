@@ -170,8 +170,8 @@ export interface TimelinePart extends Ordered {
 export const timelineParts = new OrderedList<TimelinePart>("Timeline");
 
 /**
- * Receives a press in a timeline before the elements under the pointer do. Return a follower to handle the whole
- * drag, true to swallow the press, or false to pass it on.
+ * Receives a press in a timeline before the elements under the pointer do. Returns false to pass the press on to them,
+ * and true to hide it from them. To handle the drag that begins with the press, returns an object with callbacks.
  */
 export interface PressStep extends Ordered {
   press(tl: TimelineView, event: PointerEvent): DragFollower | boolean;
@@ -192,7 +192,7 @@ export interface RowView {
   readonly tl: TimelineView;
   readonly el: HTMLElement;
   row: Row;
-  /** The clip that the cells in the row's header show and change. */
+  /** The clip whose settings the buttons in the row's header show and change. A row can contain several clips. */
   clip: Layer;
 }
 
@@ -208,20 +208,20 @@ export interface HeadCell extends Ordered {
 export const headCells = new OrderedList<HeadCell>("Timeline");
 
 /**
- * A line below a layer row, for example with keyframes. The element always exists, but its content is created only
- * near the visible part.
+ * An extra row below a layer's row in the timeline, for example with the keyframes of a property. The element always
+ * exists, but its content is created only in or near the visible part of the timeline.
  */
 export interface Lane {
-  /** Identifies the line among the lines below the same row. */
+  /** Id of this extra row, unique among the extra rows below the same layer row of the timeline. */
   key: string;
-  /** Creates the line's element without content. The CSS class of the element defines its height. */
+  /** Creates the element of this extra timeline row, still empty. The CSS class of the element defines its height. */
   make(): HTMLElement;
   /**
-   * Returns a text that changes whenever the line's content must be updated. Without this function, the content is
-   * updated each time the timeline is rendered.
+   * Returns a text that changes whenever the content of this extra row must be updated. Without this function, the
+   * content is updated each time the timeline is rendered.
    */
   shows?(): string;
-  /** Creates or updates the line's content inside `el`, the element that `make` created. */
+  /** Draws the content of this extra timeline row into `el`, the element that `make` has created. */
   fill(el: HTMLElement): void;
 }
 
@@ -239,33 +239,36 @@ export interface LaneContext {
   shift: number;
 }
 
-/** Adds lines below a timeline row that concern the row as a whole, such as the waveform of all its clips. */
+/** Adds extra rows below a timeline row that concern the row as a whole, such as the waveform of all its clips. */
 export interface RowLanes extends Ordered {
   lanes(context: LaneContext): Lane[];
 }
 export const rowLanes = new OrderedList<RowLanes>("Timeline");
 
-/** If a timeline row contains several clips, tells to which clip a line below the row belongs. */
+/**
+ * If a timeline row contains several clips, tells to which of them an extra row below belongs, for example a row with
+ * keyframes.
+ */
 export interface ClipHint {
   /** Whether all clips of the row have the same name. */
   same: boolean;
   /** Position of the clip in the row, starting at 1. */
   idx: number;
   /**
-   * Whether the user has expanded several clips of the row. The lines of each clip are then labelled with its number
-   * (`idx`).
+   * Whether the user has unfolded the keyframes of several clips of this timeline row. Each extra row below then
+   * shows the number of its clip (`idx`).
    */
   many: boolean;
 }
 
 export interface ClipLaneContext extends LaneContext {
   layer: Layer;
-  /** Tells to which clip of the row the line belongs; null if the row has only one clip. */
+  /** Tells to which clip the extra row belongs; null if the timeline row above it has only one clip. */
   hint: ClipHint | null;
 }
 
 /**
- * Adds lines below a timeline row for each clip that the user has expanded, such as lines with the keyframes of its
+ * Adds extra rows below a timeline row for each clip that the user has unfolded, such as rows with the keyframes of its
  * properties.
  */
 export interface ClipLanes extends Ordered {

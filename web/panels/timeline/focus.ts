@@ -50,8 +50,8 @@ function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
 /**
  * Makes the timeline's composition the edited one, unless the viewer is locked to another composition.
  *
- * Returns what happens with `press`: a follower handles the whole drag, true ignores the press, and false passes it
- * on to the pressed element.
+ * Returns true if the rest of the program must ignore `press`, and false if the pressed element must receive the
+ * event. To handle the drag that begins with `press`, returns an object with callbacks for the drag.
  */
 export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolean {
   const { inst, api } = tl;

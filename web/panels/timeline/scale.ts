@@ -16,8 +16,9 @@ export function headW(tl: TimelineView): number {
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
 /**
- * If the user edits a nested composition in this timeline, returns the time in seconds at which it starts in the
- * outer one. Otherwise returns 0. `temp` means that the nested composition is open only while its rows are drawn.
+ * If the user edits a nested composition (`st`) in this timeline, returns the time in seconds at which it starts in
+ * the outer composition; otherwise 0. `off` computes this time. `temp` means that the composition is not edited, but
+ * only open for a moment while its rows are drawn.
  */
 function nestedStart(tl: TimelineView): number {
   const { st } = Inplace;

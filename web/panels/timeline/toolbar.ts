@@ -92,8 +92,9 @@ function updateButton(button: HTMLButtonElement, command: CommandDef): void {
 }
 
 /**
- * Creates buttons for the commands that other modules register for the timeline. The elements are reused: a press may
- * rebuild the toolbar, and its click must still reach the same button.
+ * Creates the toolbar buttons of those commands that belong to the timeline. When the toolbar is updated, the old
+ * button elements are reused. If a button were replaced between the press and the release of the pointer, the browser
+ * would send no click.
  */
 function commandButtons(tl: Timeline): HTMLElement {
   const bar = h("span", { class: "tl-commands" });

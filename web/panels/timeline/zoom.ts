@@ -15,7 +15,8 @@ const WHEEL_FACTOR = 1.15;
 const SLIDER_ANCHOR = 60;
 const FIT_MARGIN = 40;
 /**
- * Smallest zoom for showing a whole film. It is smaller than what the slider offers, since long films must fit too.
+ * Smallest zoom for showing a whole film, in pixels per second. The smallest zoom that the user can set (`MIN_PPS`)
+ * would be too large for long films.
  */
 const MIN_FIT_PPS = 0.001;
 

@@ -40,7 +40,8 @@ const options = {
 
 function toolSection(): { parts: HTMLElement[]; rebuild(): void } {
   const head = h("div", { class: "tool-head" });
-  // Long hints are cut off after two lines, so that the colours fit on small screens. A click shows the whole text.
+  // Long hints are cut off after two lines, to leave space for the colour buttons below them on small screens. A
+  // click shows the whole text.
   const hint = h("div", { class: "hint tool-hint", onclick: () => hint.classList.toggle("whole") });
   const box = h("div", { class: "tool-options" });
   let fields: Field[] = [];

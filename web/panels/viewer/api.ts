@@ -34,8 +34,8 @@ declare module "../../core/ports" {
     /** Position of the pointer in the viewer, in CSS pixels; null while the pointer is elsewhere. */
     pointer: Point | null;
     /**
-     * Position of the pointer in tool coordinates (pixels of the edited composition). Always matches the current
-     * view.
+     * Position of the pointer in pixels of the edited composition; null while the pointer is elsewhere. Also changes
+     * when the picture is moved or zoomed below a resting pointer.
      */
     readonly mouse: Point | null;
     stageW: number;
@@ -61,16 +61,22 @@ declare module "../../core/ports" {
 
     dispComp(): Composition;
     saveView(): void;
-    /** Restores the saved view of a newly shown composition. Returns false if that composition was shown already. */
+    /**
+     * Called when the viewer shows another composition. Restores the zoom and position that were saved for it. Returns
+     * false if the viewer was already showing this composition.
+     */
     switchComp(): boolean;
+    /** Converts pixels of the edited composition to CSS pixels in the viewer; `screenToComp` does the reverse. */
     compToScreen(x: number, y: number): Point;
     screenToComp(sx: number, sy: number): Point;
-    /** Returns the transform from tool coordinates (pixels of the edited composition) to CSS pixels in the viewer. */
+    /** Returns the transform from pixels of the edited composition to CSS pixels in the viewer. */
     viewMatrix(): Matrix;
     /** Returns how many CSS pixels one pixel of the edited composition takes on the screen. */
     effZoom(): number;
+    /** Converts pixels of the displayed composition to CSS pixels in the viewer; `_s2c` does the reverse. */
     _c2s(x: number, y: number): Point;
     _s2c(sx: number, sy: number): Point;
+    /** Zooms and rotates the view, and moves the point (`px`, `py`) of the picture to (`sx`, `sy`) in the viewer. */
     setViewAt(zoom: number, rot: number, px: number, py: number, sx: number, sy: number): void;
     setZoom(zoom: number, sx?: number, sy?: number): void;
     fit(): void;

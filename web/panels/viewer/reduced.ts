@@ -27,7 +27,7 @@ let isFresh = false;
  * Whether there is no time to shrink the picture: during an export, and without a graphics card also while playing or
  * drawing.
  */
-const isHurried = () => Engine.exporting || ((Engine.playing || Viewer.toolActive()) && !hasCard());
+const isBusy = () => Engine.exporting || ((Engine.playing || Viewer.toolActive()) && !hasCard());
 
 const retryLater = util.debounce(() => fitReduced(), RETRY_MS);
 
@@ -50,21 +50,21 @@ function resizeCopy(width: number, height: number, scale: number): void {
 }
 
 /**
- * Shows the reduced copy of the picture if the view is zoomed out far, otherwise hides it. Also updates the size of
- * the copy.
+ * If the user has zoomed out far, shows a smaller copy of the picture in place of the picture. Making this copy takes
+ * time, so it is postponed while something more urgent is running, such as an export.
  */
 export function fitReduced(): void {
   const { width, height } = Viewer.dispComp();
   const scale = Viewer.zoom * devicePixelRatio;
   const isSmall = (width * scale) / Engine.canvas.width < MIN_BROWSER_SCALE;
-  const waits = isSmall && isHurried();
-  if (waits) retryLater();
-  if (isSmall && !waits) {
+  const isPostponed = isSmall && isBusy();
+  if (isPostponed) retryLater();
+  if (isSmall && !isPostponed) {
     resizeCopy(width, height, scale);
     if (!isFresh) ctx.drawImage(Engine.canvas, 0, 0, canvas.width, canvas.height);
     isFresh = true;
   }
-  showCopy(isSmall && !waits);
+  showCopy(isSmall && !isPostponed);
 }
 
 /**

@@ -12,10 +12,16 @@ const MARGIN = 36;
 const MIN_MARGIN = 8;
 /** If the viewer's width or height is at most this many pixels, the picture gets the smallest margin. */
 const SMALL_STAGE = 200;
-/** Floating panels take at most this share of the viewer's width or height from the picture. */
+/**
+ * The picture is shown beside floating panels, and gets smaller to make room for them: at most by this share of the
+ * viewer's width or height.
+ */
 const MAX_COVERED_SHARE = 1 / 3;
 
-/** Returns the zoom and position with which the picture fills `room` (a part of the viewer) and is centred in it. */
+/**
+ * Returns the zoom and position with which the picture fills a part of the viewer and is centred in it. The first
+ * parameter is this part, in CSS pixels.
+ */
 function viewIn({ x0, y0, x1, y1 }: Box, { width, height }: Composition) {
   const zoom = clampZoom(Math.min((x1 - x0) / width, (y1 - y0) / height));
   return { zoom, panX: (x0 + x1 - width * zoom) / 2, panY: (y0 + y1 - height * zoom) / 2 };

@@ -9,13 +9,13 @@ export type DockSide = "left" | "right" | "top" | "bottom";
  */
 export interface PanelRecord {
   def: PanelDef;
-  /** The panel's body: the element that its `create` received. */
+  /** The element that contains the panel's content. */
   wrap: HTMLElement;
   api: PanelApi | null;
   inst: PanelInstance | null;
   /**
-   * The panel's id. If only one such panel can be open, this is the id of its definition. Otherwise a colon and the
-   * key of `inst` follow.
+   * Id of the panel, for example "project". If there can be several panels of the same kind, a colon and the key of
+   * this one follow, for example "timeline:C2".
    */
   id: string;
   /** The panel's tab element. A new one is created each time the layout is rendered. */

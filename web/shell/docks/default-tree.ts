@@ -15,7 +15,10 @@ const BARS_HEIGHT_PX = 60;
 const TALL_WINDOW_PX = 900;
 const PICTURE_SHARE = 0.6;
 
-/** Returns the default layout for a window of this size. Weights are sizes in pixels. */
+/**
+ * Returns the default arrangement of the panels for a window of this size. The size of each panel (`weight`) is given
+ * in pixels.
+ */
 export function defaultTree(
   placed: readonly { id: string; slot: string }[],
   innerWidth: number,
@@ -62,8 +65,9 @@ function pairNodes(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
 }
 
 /**
- * Adapts the panels' sizes (`w`) to a new window size if the layout is still the default one. A layout that the user
- * has changed stays as it is. Returns whether any size has changed.
+ * Adapts the sizes of all panels to a new window size, unless the user has changed the default layout. Returns
+ * whether any size has changed. In the tree of panels, a node with `t` "s" is divided into other nodes (`kids`); `w`
+ * is a node's width or height.
  */
 export function fitDefault(root: DockNode | null, innerWidth: number, innerHeight: number): boolean {
   if (root?.t !== "s") return false;
@@ -74,8 +78,8 @@ export function fitDefault(root: DockNode | null, innerWidth: number, innerHeigh
     leftColumn.w + SIDE_WIDTH_PX,
     (rightColumn.kids[0]?.w ?? 0) + TIMELINE_HEIGHT_PX + BARS_HEIGHT_PX,
   );
-  // In the default layout of older versions, the left and the right column were divided at the same height. Such a
-  // layout also counts as unchanged.
+  // In a column, `w` is the height of a panel. In older versions, both columns of the default layout were divided at
+  // the same height. Such a layout also counts as unchanged.
   const isOlder = (node: DockNode) => isNear(node.w, rightColumn.kids[leftColumn.kids.indexOf(node)]?.w);
   const isStandard = pairNodes(root, defaultLayout)?.every(
     ([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a),

@@ -16,8 +16,8 @@ export interface DropZone {
 /** A panel that is dropped within this many pixels of a side of the window is docked along the whole side. */
 const EDGE_ZONE_PX = 22;
 /**
- * Pixels above the dock area in which a released panel is still docked at the top of the window. Most of the area for
- * docking at the top is taken up by tab bars.
+ * To dock a panel at the top of the window, the user can also drop it up to this many pixels above the dock area.
+ * Inside the area, there is little space for this, because tab bars lie along the upper edge.
  */
 const EXTRA_TOP_ZONE_PX = 12;
 const WINDOW_SHARE = 0.15;

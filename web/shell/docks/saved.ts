@@ -8,8 +8,8 @@ export interface PanelNames {
   /** Returns the id under which a docked panel is saved. */
   savedId(id: string): string;
   /**
-   * Returns the ids of the panels for a saved id: none, one, or all instances of a panel that can be open several
-   * times.
+   * Returns the ids of the panels that were saved under the id `savedId`. If there can be several panels of the same
+   * kind, such as timelines, all of them are saved under one id. Empty if the panel no longer exists.
    */
   panelsOf(savedId: string): string[];
 }

@@ -86,13 +86,13 @@ async function run(
   return deliver(result, result.blob, name, target);
 }
 
-/** Number of running exports. */
+/** Number of running exports. If there are any when the user closes the page, the browser asks for confirmation. */
 let runningExports = 0;
 
 leaveSteps.add({
   id: "export",
-  // When the page closes, the steps run by ascending `order`. This one must run before the step that skips all later
-  // ones if the project is stored. Otherwise a running export would be lost without a question.
+  // If the project is already saved, the step "project-library" skips all later steps for closing the page. The
+  // negative `order` puts this step before it, so that the browser always asks before a running export is lost.
   order: -10,
   run(event) {
     if (runningExports) event.preventDefault();

@@ -44,7 +44,10 @@ export function extensionsOf(accept = ""): string[] {
   return [...new Set(known)];
 }
 
-/** Returns the file types for the browser's dialog, or undefined if the list contains no extension. */
+/**
+ * Returns the file types for the browser's file dialog. `accept` is a list such as ".png,image/*". Returns undefined
+ * if the list contains no known type.
+ */
 export function pickerTypes(accept?: string, description = DESCRIPTION): PickerType[] | undefined {
   const extensions = extensionsOf(accept);
   if (!extensions.length) return undefined;
@@ -52,7 +55,10 @@ export function pickerTypes(accept?: string, description = DESCRIPTION): PickerT
   return [{ description, accept: { [type ?? "application/octet-stream"]: extensions } }];
 }
 
-/** Returns the file types for the desktop host's dialog, or undefined if the list contains no extension. */
+/**
+ * Returns the file types for the desktop window's file dialog. `accept` is a list such as ".png,image/*". Returns
+ * undefined if the list contains no known type.
+ */
 export function hostFilters(accept?: string, description = DESCRIPTION) {
   const extensions = extensionsOf(accept).map((ext) => ext.slice(1));
   if (!extensions.length) return undefined;

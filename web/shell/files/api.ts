@@ -123,11 +123,11 @@ export interface LastDirApi {
 
 export interface PickRequest {
   /**
-   * Id of the dialog, for example "file-import". `FilePicker.mapId` derives from this id in which folder the dialog
-   * opens.
+   * Id of the dialog, for example "file-import". If the program remembers no folder for this `kind` of file, the
+   * browser opens the folder that was last used in dialogs with a similar id.
    */
   id?: string;
-  /** Kind of file. The dialog opens in the folder that was last used for this kind. By default "import". */
+  /** Kind of file, by default "import". The dialog opens in the folder that was last used for this kind. */
   kind?: string;
   /** Extensions such as ".png" and media types such as "image/*", separated by commas. */
   accept?: string;
@@ -147,9 +147,12 @@ export interface FilePickerApi {
    * projects.
    */
   IDS: { import: string; export: string; project: string };
-  /** Lets the user choose files. Resolves with an empty list if the user cancels. */
+  /** Lets the user choose files. Returns an empty list if the user cancels. */
   open(request: PickRequest): Promise<File[]>;
-  /** Returns which of the three `IDS` a dialog uses. The arguments are those of `PickRequest`. */
+  /**
+   * The browser remembers one folder for all dialogs that import files, one for those that export files, and one for
+   * projects. Returns the id under which the folder for this dialog is remembered.
+   */
   mapId(id?: string, kind?: string): string;
   dirOf(path: string): string;
   /** Returns the extension of a path, in lower case and without the dot. */

@@ -7,11 +7,12 @@ import { Project } from "../../model/project/api";
 
 /** Adds items to the timeline from the playhead on, each on a new row above the one before. */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[]): Layer[] {
-  return Project.addInTurn(items, App.state.time, ({ kind }, before) => {
-    // Sounds usually lie on the lowest rows of the timeline. A picture directly above a sound would be hidden by the
-    // clips on higher rows, so the picture is added on the top row.
-    const isCovered = before && !hasPosition(before) && kind !== "audio";
-    return { aboveRow: isCovered ? App.project.layers[0]?.row : before?.row };
+  return Project.addInTurn(items, App.state.time, ({ kind }, previous) => {
+    // Each item is placed on a new row above the previous one. But sounds usually lie on the lowest rows, so a
+    // picture right above a sound would be hidden by the clips on higher rows. Such a picture is placed on top
+    // instead.
+    const isCovered = previous && !hasPosition(previous) && kind !== "audio";
+    return { aboveRow: isCovered ? App.project.layers[0]?.row : previous?.row };
   });
 }
 

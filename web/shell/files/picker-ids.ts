@@ -7,8 +7,8 @@ const IDS: FilePickerApi["IDS"] = {
 };
 
 /**
- * Recognises dialogs for projects by their id. The ids for effect and motion packs begin with "file-import-svl" too,
- * so these dialogs share the folder of projects.
+ * Matches the ids of file dialogs that open in the folder last used for projects. The dialogs for effect and motion
+ * packs are among them, because their ids begin with "file-import-svl" too.
  */
 const PROJECT_DIALOG = /file-open|project|file-import-svl|file-import-kivrel/;
 const EXPORTABLE_FILE = /export|save|vqlib|kivlib|svlmotion|kivmotion|svlfx|kivfx|png|mp4|webm/;

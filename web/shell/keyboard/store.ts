@@ -34,7 +34,9 @@ function upgrade(version = 1): void {
 export const store = {
   overrides: new Map(),
   migrationNotes: [],
+  /** The user's shortcuts for the line tool, which no longer exists; null if there were none. */
   lineNote: null,
+  /** Keys that the program itself uses since version 1.8. */
   RESERVED_V18: ["P", "S", "R", "T", "A", "U", "Shift+P", "Shift+S", "Shift+R", "Shift+T", "Shift+A"],
 
   save() {
@@ -54,8 +56,8 @@ export const store = {
   },
 
   /**
-   * Removes keys from the user's shortcuts that the program now needs for its own commands, which show the properties
-   * of layers.
+   * Since version 1.8, the program itself uses some keys (`RESERVED_V18`) to show the properties of layers. If the
+   * user has given these keys to other commands, removes them there and tells the user.
    */
   migrate() {
     Keyboard.migrationNotes = [];

@@ -15,10 +15,10 @@ function ownKeys<T extends HTMLElement>(input: T): T {
 }
 
 /**
- * Turns an input element into a form field. `refresh` shows the current value, except while the user is typing in the
- * field.
+ * Makes a form field from an input element. The field's `refresh` function shows the current value, except while the
+ * user is typing in the field.
  */
-function shown<T extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
+function formField<T extends HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
   input: T,
   def: SchemaItem,
 ): Field & { input: T } {
@@ -37,13 +37,13 @@ export function text(def: SchemaItem): Field {
   input.addEventListener("keydown", (event) => {
     if (event.key === "Enter" && !event.isComposing) input.blur();
   });
-  return shown(input, def);
+  return formField(input, def);
 }
 
 export function textarea(def: SchemaItem): Field {
   const input = ownKeys(util.h("textarea", { class: "f-input wide", rows: def.rows ?? 3 }));
   input.addEventListener("input", () => def.set?.(input.value));
-  return shown(input, def);
+  return formField(input, def);
 }
 
 export function select(def: SchemaItem): Field {
@@ -55,7 +55,7 @@ export function select(def: SchemaItem): Field {
   const input = ownKeys(util.h("select", { class: "f-input" }, elementsOf(def.options)));
   input.addEventListener("change", () => def.set?.(input.value));
   const { allOptions } = def;
-  if (!allOptions) return shown(input, def);
+  if (!allOptions) return formField(input, def);
   const fill = () => {
     const { value } = input;
     input.replaceChildren(...elementsOf(allOptions()));
@@ -64,7 +64,7 @@ export function select(def: SchemaItem): Field {
   // Options are created when the user is about to open the list. `focus` is needed too, because the arrow keys choose
   // an option without opening the list.
   for (const event of ["pointerdown", "focus"]) input.addEventListener(event, fill);
-  const field = shown(input, def);
+  const field = formField(input, def);
   const refresh = () => {
     field.refresh();
     if (input.selectedIndex >= 0) return;

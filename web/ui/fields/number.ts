@@ -62,24 +62,24 @@ export function number(def: SchemaItem): Field {
   display.addEventListener("pointerdown", (event) => {
     if (event.button !== 0) return;
     dragged = true;
-    const v0 = read();
+    const startValue = read();
     const since = App.History?.undoStack.at(-1);
     let changed = false;
     followPointer(display, event, {
       begins: (dx) => Math.abs(dx) >= MIN_DRAG_PX,
       move(to) {
         const scale = to.shiftKey ? 10 : to.ctrlKey ? 0.1 : 1;
-        const v = util.clamp(v0 + (to.clientX - event.clientX) * step * scale, min, max);
-        apply(v, { scrub: true, first: !changed, v0 });
+        const v = util.clamp(startValue + (to.clientX - event.clientX) * step * scale, min, max);
+        apply(v, { scrub: true, first: !changed, v0: startValue });
         changed = true;
         show(v);
       },
       end(how, moved) {
         if (how === "release" && !moved) openTextBox(false);
         if (how !== "cancel" || !changed) return;
-        // Some settings are not part of the undo history. They are set back to their exact old value, not to the
-        // rounded one on the screen.
-        if (!App.History?.takeBack(since)) def.set?.(v0, { scrub: true, v0 });
+        // The user has cancelled the drag, so restore the value from before the drag. `takeBack` does this if the
+        // setting is part of the undo history. Otherwise set the exact old value, not the rounded one on the screen.
+        if (!App.History?.takeBack(since)) def.set?.(startValue, { scrub: true, v0: startValue });
         refresh();
       },
     });

@@ -10,9 +10,11 @@ export interface Box {
   bottom: number;
 }
 
+/** Callbacks for drawing a selection rectangle with the pointer. */
 export interface BoxFollower {
+  /** Whether the pointer has moved far enough from the press (in pixels) to start the rectangle. */
   begins(dx: number, dy: number): boolean;
-  /** Called whenever the rectangle has changed. */
+  /** Called whenever the size of the selection rectangle has changed. */
   move(box: Box): void;
   end(how: DragEnding, moved: boolean): void;
   /** Whether the timeline scrolls while the pointer is near one of its edges. */
@@ -35,17 +37,20 @@ const MAX_LEFT_DISTANCE = 400;
  */
 const scrollSpeed = (beyond: number): number => Math.min(MAX_SCROLL_STEP, beyond / 2 + 3);
 
-/** Returns how far the view scrolls in one step for this pointer position. */
+/**
+ * Returns by how many pixels the timeline scrolls in one step while the pointer is near one of its edges.
+ * `canScrollLeft` is false if the timeline is already at its left end.
+ */
 function scrollStep(
   { left, top, right, bottom }: Box,
   { clientX: x, clientY: y }: { clientX: number; clientY: number },
-  scrolled: boolean,
+  canScrollLeft: boolean,
 ): { dx: number; dy: number } {
   let [dx, dy] = [0, 0];
   if (y > bottom - SCROLL_ZONE) dy = scrollSpeed(y - (bottom - SCROLL_ZONE));
   else if (y < top + TOP_SCROLL_ZONE) dy = -scrollSpeed(top + TOP_SCROLL_ZONE - y);
   if (x > right - SCROLL_ZONE) dx = scrollSpeed(x - (right - SCROLL_ZONE));
-  else if (x < left + SCROLL_ZONE && scrolled && x > left - MAX_LEFT_DISTANCE)
+  else if (x < left + SCROLL_ZONE && canScrollLeft && x > left - MAX_LEFT_DISTANCE)
     dx = -scrollSpeed(left + SCROLL_ZONE - x);
   return { dx, dy };
 }

@@ -36,7 +36,10 @@ export interface DragPlan {
 
 export interface DragOptions {
   begins(dx: number, dy: number): boolean;
-  /** Creates the plan when the pointer has moved far enough. A simple click never calls this. */
+  /**
+   * Returns the functions that carry out the drag. Called when the pointer has moved far enough, never for a simple
+   * click.
+   */
   plan(): DragPlan;
   /** Called if the pointer was released without moving. */
   click?(): void;

@@ -5,7 +5,7 @@ import { Tracks } from "../../../model/tracks/api";
 import { setChildren } from "../../../ui/children";
 import { type BarPart, barDecorators } from "../api";
 import { snapPx } from "../ruler-ticks";
-import type { Shared } from "./shared";
+import type { RowValues } from "./shared";
 
 const { h } = util;
 const MIN_WIDTH = 3;
@@ -20,7 +20,7 @@ const PART_STEP = 200;
 
 const px = (n: number) => `${n}px`;
 
-function stateClasses(layer: Layer, shared: Shared, dragged: boolean): string[] {
+function stateClasses(layer: Layer, shared: RowValues, dragged: boolean): string[] {
   const on = [
     shared.selected.has(layer.id),
     !layer.visible,
@@ -37,7 +37,7 @@ function stateClasses(layer: Layer, shared: Shared, dragged: boolean): string[] 
  * Returns the x positions of the keyframe marks on the visible part of a bar, at most one for each pixel. Keyframes
  * outside the clip, which a cut may leave behind, are not shown: they would appear on the neighbouring clip.
  */
-function keyMarks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[] {
+function keyMarks(layer: Layer, { fps, pps, ratio, shift, tl }: RowValues): number[] {
   const start = util.snapTime(layer.start, fps);
   const { from, to } = tl.span;
   const first = Math.max((from - shift) / pps, layer.start - Tracks.EPS);
@@ -52,7 +52,7 @@ function keyMarks(layer: Layer, { fps, pps, ratio, shift, tl }: Shared): number[
 }
 
 /** Returns the part of a clip bar that must be drawn, which is a little more than the visible part. */
-function visiblePart({ start, dur }: Layer, { pps, shift, tl }: Shared): BarPart {
+function visiblePart({ start, dur }: Layer, { pps, shift, tl }: RowValues): BarPart {
   const left = start * pps + shift;
   const { from, to } = tl.span;
   const width = Math.max(MIN_WIDTH, dur * pps);
@@ -83,12 +83,15 @@ function fadeShape(side: "in" | "out", seconds: number, pps: number): HTMLElemen
     : null;
 }
 
-/** Bar of one clip. Position and state are updated with each render, the content only near the visible part. */
+/**
+ * The bar of one clip in the timeline. Its position and state are updated with each render. Its content, such as name
+ * and thumbnails, is only updated while the bar is in or near the visible part of the timeline.
+ */
 export class Bar {
   readonly el: HTMLElement;
   #interactive?: ReturnType<typeof interactiveParts>;
   #layer!: Layer;
-  #shared!: Shared;
+  #shared!: RowValues;
   #place = "";
   #states = "";
   #content = "";
@@ -97,7 +100,7 @@ export class Bar {
     this.el = h("div", { class: "tl-bar", dataset: { id } });
   }
 
-  update(layer: Layer, shared: Shared): void {
+  update(layer: Layer, shared: RowValues): void {
     this.#layer = layer;
     this.#shared = shared;
     const { fps, pps, ratio } = shared;
@@ -152,7 +155,10 @@ export class Bar {
   }
 }
 
-/** Joins all plain values of an object into a text. The clip bar is decorated again when this text changes. */
+/**
+ * Joins all plain values of an object into a text. When this text changes, the thumbnails, waveforms or other
+ * pictures in the clip's bar are drawn again.
+ */
 function plainFields(record: object): string {
   return Object.values(record)
     .filter((value) => typeof value !== "object")

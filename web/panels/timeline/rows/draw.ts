@@ -10,7 +10,7 @@ import type { Timeline } from "../timeline";
 import { LaneLine } from "./lane";
 import { emptyChild } from "./nested";
 import { LayerRow } from "./row";
-import { type Shared, sharedBy } from "./shared";
+import { type RowValues, rowValuesOf } from "./shared";
 
 const MIN_TRACK = 200;
 /** Pixels of empty track after the end of the composition. */
@@ -33,14 +33,14 @@ class Listing {
     readonly trackWidth: number,
   ) {}
 
-  rows(shared: Shared): void {
+  rows(shared: RowValues): void {
     for (const row of Tracks.rows()) {
       if (isHidden(row)) this.hidden += shared.chain.length ? 0 : 1;
       else this.#row(row, shared);
     }
   }
 
-  #row(row: Row, shared: Shared): void {
+  #row(row: Row, shared: RowValues): void {
     const { tl, trackWidth } = this;
     const key = `${shared.ctx}/${row.id}`;
     tl.list.take(key, () => new LayerRow(tl)).update(row, shared);
@@ -59,18 +59,18 @@ class Listing {
     this.#children(row, shared);
   }
 
-  #lanes(lanes: readonly Lane[], key: string, shared: Shared): void {
+  #lanes(lanes: readonly Lane[], key: string, shared: RowValues): void {
     for (const lane of lanes) {
       this.tl.list.take(`${key}/${lane.key}`, () => new LaneLine(lane)).update(lane, shared);
     }
   }
 
-  #children(row: Row, { chain, host }: Shared): void {
+  #children(row: Row, { chain, host }: RowValues): void {
     if (chain.length >= Inplace.MAXD) return;
     for (const clip of row.clips.filter((one) => Inplace.isOpen(one))) {
       const inner = [...chain, clip.id];
       Inplace.inChild(host.id, inner, host.time, () => {
-        const shared = sharedBy(this.tl, host, inner);
+        const shared = rowValuesOf(this.tl, host, inner);
         if (App.project.layers.length) this.rows(shared);
         else {
           this.tl.list.take(`${shared.ctx}/empty`, () => ({ el: emptyChild(shared), draw() {} }));
@@ -114,7 +114,7 @@ export function drawRows(tl: Timeline): void {
   Tracks.normalize(layers, comp, { soft: true });
   tl.renders++;
   const listing = new Listing(tl, sizeContent(tl));
-  listing.rows(sharedBy(tl, { id: comp.id, time: App.state.time }, []));
+  listing.rows(rowValuesOf(tl, { id: comp.id, time: App.state.time }, []));
   const message = !layers.length ? EMPTY : listing.hidden === Tracks.rows().length ? ALL_SHY : null;
   tl.list.show(message ? [util.h("div", { class: "tl-empty" }, util.h("span", null, message))] : []);
   shyMaster(tl, listing.hidden);

@@ -1,7 +1,7 @@
 import type { Lane } from "../api";
 import type { Line } from "./list";
 import { markChild } from "./nested";
-import { inside, type Shared } from "./shared";
+import { type RowValues, withCompOfRows } from "./shared";
 
 /**
  * A line below a layer row of the timeline, for example with the keyframes of a property. The feature that adds the
@@ -10,7 +10,7 @@ import { inside, type Shared } from "./shared";
 export class LaneLine implements Line {
   readonly el: HTMLElement;
   #lane: Lane;
-  #shared!: Shared;
+  #shared!: RowValues;
   #shown: string | null = null;
 
   constructor(lane: Lane) {
@@ -18,7 +18,7 @@ export class LaneLine implements Line {
     this.el = lane.make();
   }
 
-  update(lane: Lane, shared: Shared): void {
+  update(lane: Lane, shared: RowValues): void {
     this.#lane = lane;
     this.#shared = shared;
     this.el.dataset.ipctx = shared.ctx;
@@ -26,7 +26,7 @@ export class LaneLine implements Line {
   }
 
   draw(): void {
-    inside(this.#shared, () => {
+    withCompOfRows(this.#shared, () => {
       const text = this.#lane.shows?.() ?? String(this.#shared.tl.renders);
       if (text === this.#shown) return;
       this.#shown = text;

@@ -3,16 +3,19 @@ import type { TimelineView } from "../api";
 import { seenWidth } from "../scale";
 
 /**
- * A layer row of the timeline, or a line below it that shows, for example, keyframes. The object is kept from one
+ * A layer row of the timeline, or an extra row below it that shows, for example, keyframes. The object is kept from one
  * render to the next, so that its elements needn't be created again.
  */
 export interface Line {
   readonly el: HTMLElement;
-  /** Updates the content. Called only if the row or line is in or near the visible part of the timeline. */
+  /**
+   * Updates the content of this timeline row. Called only while the row is in or near the visible part of the
+   * timeline.
+   */
   draw(): void;
 }
 
-/** The timeline to which a list of rows belongs, with the values that the list reads and sets. */
+/** The timeline that contains the rows, with some fields that only the code for the rows needs. */
 interface TimelineOfRows extends TimelineView {
   /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };

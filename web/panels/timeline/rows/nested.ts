@@ -4,7 +4,7 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { openableComp } from "../../../model/project/nesting";
 import { headCells, type RowView } from "../api";
-import type { Shared } from "./shared";
+import type { RowValues } from "./shared";
 
 const { h } = util;
 const MAX_LEVEL = 4;
@@ -20,7 +20,7 @@ function guide(depth: number): HTMLElement {
  * Marks a row's element with the nested composition to which the row belongs. Edits that start from this element then
  * change the nested composition.
  */
-export function markChild(el: HTMLElement, { chain, host, shift }: Shared): void {
+export function markChild(el: HTMLElement, { chain, host, shift }: RowValues): void {
   const depth = chain.length;
   if (!depth) return;
   el.classList.add("ipchild");
@@ -37,7 +37,7 @@ export function markChild(el: HTMLElement, { chain, host, shift }: Shared): void
 }
 
 /** Creates the row that is shown for an unfolded composition without layers. */
-export function emptyChild(shared: Shared): HTMLElement {
+export function emptyChild(shared: RowValues): HTMLElement {
   const name = h("span", { class: "tl-name" }, "(bố cục con trống)");
   const el = h(
     "div",

@@ -14,8 +14,8 @@ export function rowEls(tl: Timeline): HTMLElement[] {
 }
 
 /**
- * Scrolls the timeline to a row, then to the element `part` inside that row. This element may only exist once the row
- * is visible.
+ * Scrolls the timeline to a row, then to the element `part` inside this row, such as the bar of a clip. The browser
+ * only knows the position of `part` once the row is visible.
  */
 function scrollToRow(tl: Timeline, row: HTMLElement, part = row): void {
   for (const el of new Set([row, part])) {

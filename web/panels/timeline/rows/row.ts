@@ -7,7 +7,7 @@ import { activeClip } from "./active-clip";
 import { Bar } from "./bar";
 import type { Line } from "./list";
 import { markChild } from "./nested";
-import { inside, type Shared } from "./shared";
+import { type RowValues, withCompOfRows } from "./shared";
 
 const { h } = util;
 
@@ -19,7 +19,7 @@ export class LayerRow implements Line, RowView {
   readonly el = h("div", { class: "tl-row layer" }, this.head, this.track);
   row!: Row;
   clip!: RowView["clip"];
-  #shared!: Shared;
+  #shared!: RowValues;
   #bars = new Map<string, Bar>();
   #order = "";
   readonly #cells = new Map<string, { text: string; el: HTMLElement | null }>();
@@ -28,7 +28,7 @@ export class LayerRow implements Line, RowView {
     this.tl = tl;
   }
 
-  update(row: Row, shared: Shared): void {
+  update(row: Row, shared: RowValues): void {
     this.row = row;
     this.#shared = shared;
     this.clip = activeClip(row, shared.selected);
@@ -53,7 +53,7 @@ export class LayerRow implements Line, RowView {
   }
 
   draw(): void {
-    inside(this.#shared, () => {
+    withCompOfRows(this.#shared, () => {
       this.#drawHead();
       for (const bar of this.#bars.values()) bar.draw();
     });

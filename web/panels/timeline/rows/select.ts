@@ -22,8 +22,8 @@ export const without = (ids: readonly string[], gone: readonly string[]): string
   ids.filter((id) => !gone.includes(id));
 
 /**
- * Selects a clip. `how` tells whether it replaces the selection, is toggled in it, or extends it up to the anchor
- * clip.
+ * Selects the clip `id`. `how` tells whether this clip replaces the selection or is added to it (or removed, if it
+ * was selected), or whether all clips between this one and the last clicked one (`tl.anchor`) are selected.
  */
 export function select(tl: TimelineView, id: string, how: SelectHow): void {
   const { selection } = App.state;

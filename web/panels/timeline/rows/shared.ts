@@ -4,16 +4,16 @@ import { Inplace } from "../../../model/inplace/api";
 import type { Timeline } from "../timeline";
 
 /** Values that are computed once for each render, because all rows of one composition need them. */
-export interface Shared {
+export interface RowValues {
   tl: Timeline;
   /**
-   * Ids of the layers in which the rows' composition is nested, the outermost first. Empty if the timeline shows the
-   * composition itself.
+   * The timeline can also show the rows of a nested composition. For these rows, contains the ids of the layers in
+   * which their composition is nested, the outermost first. Empty for the rows of the outer composition.
    */
   chain: readonly string[];
   /**
-   * The ids in `chain`, joined by commas. Each row's element stores this text to tell to which composition it
-   * belongs.
+   * Text with the ids of all layers in which the rows' composition is nested. Each row's element stores this text, to
+   * tell to which composition the row belongs.
    */
   ctx: string;
   /** The composition that the timeline shows, and the time of its playhead in seconds. */
@@ -34,10 +34,11 @@ export interface Shared {
 }
 
 /**
- * Collects the values that all rows of the open composition need during a render. `host` is the composition that the
- * timeline shows. If the open composition is nested in it, `chain` contains the ids of the layers in between.
+ * Collects the values that all rows of one composition need during a render. `host` is the outer composition of the
+ * timeline. If the rows belong to a composition that is nested in it, `chain` contains the ids of the layers in which
+ * it is nested.
  */
-export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly string[]): Shared {
+export function rowValuesOf(tl: Timeline, host: RowValues["host"], chain: readonly string[]): RowValues {
   const { comp, layers } = App.project;
   const ctx = Inplace.ctxKey();
   return {
@@ -55,10 +56,10 @@ export function sharedBy(tl: Timeline, host: Shared["host"], chain: readonly str
 }
 
 /**
- * Runs `work` with the composition open to which the rows of `shared` belong. This composition may be nested in the
- * one that the timeline shows.
+ * Runs `work` while the composition to which these rows belong is the open one. The timeline may show the rows of a
+ * nested composition below those of the outer one (`host`).
  */
-export function inside(shared: Shared, work: () => void): void {
+export function withCompOfRows(shared: RowValues, work: () => void): void {
   const { chain, host } = shared;
   if (chain.length) Inplace.inChild(host.id, chain, host.time, work);
   else work();
