@@ -52,7 +52,7 @@ export interface PackageInfo {
 export type SaveTurn = "yes" | "later" | "no";
 
 export interface ProgressBox {
-  /** Aborted when the user clicks Cancel, if the box has that button. */
+  /** Aborted when the user clicks the Cancel button of the progress box. Boxes without this button never abort. */
   signal: AbortSignal;
   /** Omit `text` to keep the text that is shown now. */
   set(fraction: number, text?: string): void;

@@ -14,13 +14,15 @@ type Entry = Omit<PackageMediaEntry, "offset" | "size">;
 const info = (): PackageInfo => ({ format: "svl", version: 1, app: App.version });
 
 /**
- * Returns the media list for the saved document. Adds each readable media file to `items`, the files to write into
- * the package, and describes the file in `entries`.
+ * Returns the list of media for the saved document. Also adds the file of each readable medium to `items` (the files
+ * that are written into the package), and its name and type to `entries`.
+ *
+ * Media with an id in `omittedIds` are marked as missing.
  */
-function packMedia(items: ZipItem[], entries: Entry[], without: ReadonlySet<string>): MediaMeta[] {
+function packMedia(items: ZipItem[], entries: Entry[], omittedIds: ReadonlySet<string>): MediaMeta[] {
   return Media.toJSON(true).map((meta) => {
     const item = Media.get(meta.id);
-    const entry = without.has(meta.id) ? null : mediaEntry(item);
+    const entry = omittedIds.has(meta.id) ? null : mediaEntry(item);
     if (!entry) return { ...meta, missing: true };
     const blob = item?.file as Blob;
     items.push({ name: entry.asset, blob, crc: checksums.get(blob) });

@@ -5,7 +5,10 @@ import type { MediaMeta } from "../../model/media-item";
 /** Checksum of each media file that was read completely. With it, the next save need not read the file twice. */
 export const checksums = new WeakMap<Blob, number>();
 
-/** Returns the fields under which a document stores the medium's file; null if the medium has no readable file. */
+/**
+ * Returns what a saved document stores about the file of a medium: its path in the project package, its type and its
+ * original name. Returns null if the medium has no readable file.
+ */
 export function mediaEntry(
   item: MediaItem | undefined,
 ): Required<Pick<MediaMeta, "asset" | "mime" | "fileName">> | null {

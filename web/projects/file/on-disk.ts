@@ -25,7 +25,7 @@ export async function changedSince(target: ProjectTarget): Promise<boolean> {
 }
 
 /** Asks the user whether to overwrite a file that another program has changed, to save elsewhere, or to cancel. */
-export function askWhoseStays(name: string): Promise<"write" | "elsewhere" | "cancel"> {
+export function askAboutChangedFile(name: string): Promise<"write" | "elsewhere" | "cancel"> {
   return new Promise((resolve) => {
     const answer = (value: "write" | "elsewhere") => (close: () => void) => {
       resolve(value);

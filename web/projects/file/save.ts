@@ -5,7 +5,7 @@ import { Media } from "../../engine/media/api";
 import { Zip } from "../../engine/zip/api";
 import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
-import { askWhoseStays, changedSince, remember } from "./on-disk";
+import { askAboutChangedFile, changedSince, remember } from "./on-disk";
 import { isMediaError, mediaError, namesOf, readFrom } from "./sources";
 import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
 import { during, storeFirst } from "./work";
@@ -64,13 +64,15 @@ async function causeOf(error: unknown): Promise<unknown> {
 }
 
 /**
- * Writes the package. From then on, media are read from the written file. `read`: the media files from which the
- * package was built, by media id.
+ * Writes the project package to the chosen file. Afterwards, the program reads the project's media from this file.
+ *
+ * `filesBefore`: the files from which the package was built, by media id. A medium that was linked to another file
+ * meanwhile isn't read from the package.
  */
 async function write(
   target: ProjectTarget,
   built: BuiltPackage,
-  read: ReadonlyMap<string, Blob | undefined>,
+  filesBefore: ReadonlyMap<string, Blob | undefined>,
   box: ProgressBox,
 ): Promise<void> {
   const { size } = built.blob;
@@ -79,7 +81,7 @@ async function write(
     if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
     ProjectFile.handle = target;
     remember(target, file);
-    readFrom(file, built, read);
+    readFrom(file, built, filesBefore);
   });
 }
 
@@ -95,10 +97,10 @@ async function buildAndWrite(
   // Writing a large file takes long, so the library stores the newest changes first: nothing is lost if the program
   // ends meanwhile.
   await storeFirst();
-  const read = new Map(Media.list().map(({ id, file }) => [id, file]));
+  const filesBefore = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
-    await write(target, built, read, box).catch(blameTarget);
+    await write(target, built, filesBefore, box).catch(blameTarget);
     succeed(built, target, target.name || suggested);
     return true;
   }
@@ -147,13 +149,14 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
 }
 
 /**
- * Decides whether to save, and whether to ask for a new file. If another program has changed the file of the last
- * save, the user decides.
+ * Decides whether the project is saved, and whether the user must choose a new file (`asNew`). If another program has
+ * changed the project's file since the last save, asks the user whether to overwrite this file, choose another one or
+ * cancel.
  */
 async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
   if (asNew || !handle || !(await changedSince(handle))) return { asNew };
-  const answer = await askWhoseStays(handle.name);
+  const answer = await askAboutChangedFile(handle.name);
   return answer === "cancel" ? null : { asNew: answer === "elsewhere" };
 }
 

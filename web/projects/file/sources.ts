@@ -128,6 +128,8 @@ App.on("media:gone", ({ id }) => {
 
 // Files are often moved or deleted while the user works in another program. When the user comes back, look for other
 // copies of the missing media files. Otherwise their clips would stay black until the next save.
+//
+// `turn` returns "yes" unless the user is drawing or playing, or a project file is being saved.
 window.addEventListener("focus", async () => {
   if (ProjectFile.turn() === "yes") await ProjectFile.rescueMedia();
 });

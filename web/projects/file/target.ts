@@ -41,8 +41,8 @@ export async function stillThere(target: ProjectTarget): Promise<boolean> {
 }
 
 /**
- * Asks for permission to write a file that was opened only for reading. This must run before the package is built:
- * the browser allows the question only shortly after a click or key press.
+ * Asks for permission to write to a file that was opened only for reading. Call this before the time-consuming work
+ * of a save: browsers allow the question only shortly after a click or key press.
  */
 export async function allowWriting(target: ProjectTarget): Promise<void> {
   if ("native" in target) return;
@@ -69,8 +69,8 @@ async function askBrowser(suggested: string): Promise<ProjectTarget | "cancel" |
 }
 
 /**
- * Lets the user choose a file to save to. Returns null if this browser has no file dialog; the package is then
- * downloaded.
+ * Lets the user choose the file in which the project is saved. Returns null if this browser has no file dialog; the
+ * project file is then downloaded instead.
  */
 export async function askTarget(suggested: string): Promise<ProjectTarget | "cancel" | null> {
   if (!SaveTarget.enabled()) return null;

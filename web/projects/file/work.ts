@@ -9,7 +9,10 @@ let running: "save" | "open" | null = null;
 /** True while a save waits for the library to store the project first. */
 let storing = false;
 
-/** Runs a save or an open and shows its progress box. Check `busy` first: two must not run at once. */
+/**
+ * Saves or opens a project by calling `run`, and shows a progress box meanwhile. Before this call, make sure that
+ * `busy` returns false: only one project can be saved or opened at a time.
+ */
 export async function during<T>(
   kind: "save" | "open",
   title: string,

@@ -43,8 +43,8 @@ App.on("project:changed", ({ reset }) => {
 });
 
 /**
- * Deletes the recovery copy that this page has written, if the library has stored all changes in it. A copy of
- * another window stays.
+ * Deletes the recovery copy of the open project, if the project library has stored all changes that the copy
+ * contains. If another window has replaced the copy by its own one, the copy stays.
  */
 export async function dropCopy(storedRevision: number): Promise<void> {
   if (copiedRevision === null || copiedRevision > storedRevision) return;

@@ -44,7 +44,7 @@ function protectSoon(): void {
     const isLibraryFailing = !App.Projects?.enabled() || session.failing;
     const isIntervalOver = Date.now() - lastCopy() >= AutoSave.interval;
     if (isLibraryFailing && isIntervalOver && App.ProjectFile.turn() === "yes") await protect();
-    // The library may still be trying to store the change, so check again later.
+    // Until the newest changes are in the library or in a recovery copy, check again later.
     if (App.state.dirty && !isCopied()) protectSoon();
   }, FIRST_COPY_DELAY_MS);
 }

@@ -10,7 +10,7 @@ import { someOf } from "../../core/text";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { openZip, readDocument } from "../file/read";
-import { shelf } from "../store/shelf";
+import { projectStorage } from "../store/shelf";
 import { offer } from "./question";
 
 type Kept = NonNullable<NonNullable<typeof svlNative>["kept"]>;
@@ -24,15 +24,15 @@ interface Found {
 }
 
 /** Returns the backup files whose projects are missing in the project library. */
-async function findLost(kept: Kept): Promise<Found[]> {
-  // Don't use `Projects.list` here: it returns an empty list if the library can't be read, and every project would
-  // seem to be lost. `shelf.list` throws an error in this case.
-  const storedIds = new Set((await shelf.list()).map(({ id }) => id));
+async function findLost(backups: Kept): Promise<Found[]> {
+  // Get the project ids directly from the library's storage, because `list` then throws an error if the library can't
+  // be read. `Projects.list` would return an empty list, and every project would seem to be lost.
+  const storedIds = new Set((await projectStorage.list()).map(({ id }) => id));
   const found: Found[] = [];
-  for (const { id, at } of await kept.list()) {
+  for (const { id, at } of await backups.list()) {
     if (storedIds.has(id)) continue;
     try {
-      const file = await kept.read(id);
+      const file = await backups.read(id);
       const { comp, layers } = await readDocument(await openZip(file));
       found.push({ id, at, file, name: comp.name, layers: layers.length });
     } catch (error) {
@@ -45,14 +45,14 @@ async function findLost(kept: Kept): Promise<Found[]> {
 const HINT = "Khôi phục đưa các dự án này về thư viện; tệp phim, ảnh và âm thanh cần được liên kết lại.";
 const DISCARD_WARNING = "Bỏ qua sẽ xóa các bản sao.";
 
-async function offerLost(kept: Kept): Promise<void> {
+async function offerLost(backups: Kept): Promise<void> {
   if (!App.Projects.enabled()) return;
-  const lost = await findLost(kept);
+  const lost = await findLost(backups);
   if (!lost.length) return;
   const names = someOf(lost.map(({ name, at }) => `«${name}» (${new Date(at).toLocaleString("vi-VN")})`));
   const text = `Thư viện dự án bị mất ${lost.length} dự án mà Kivrel còn giữ bản sao.`;
   const answer = await offer(text, `${names}.`, `${HINT} ${DISCARD_WARNING}`);
-  if (answer === "discard") await Promise.all(lost.map(({ id }) => kept.forget(id)));
+  if (answer === "discard") await Promise.all(lost.map(({ id }) => backups.forget(id)));
   if (answer !== "restore") return;
   try {
     for (const { id, at, file, name, layers } of lost)

@@ -32,11 +32,14 @@ export interface LibraryProjectMeta {
    */
   kind: "json" | "pkg";
   /**
-   * Changes with each save. A window that finds another stamp than expected must not overwrite the project: another
-   * window has saved it.
+   * A text that changes with each save. Before a window overwrites the project, it compares this text with the one
+   * that it has read or written last. If they differ, another window has saved the project meanwhile.
    */
   stamp?: string;
-  /** Values that `stamp` had before the project was renamed. Only the name has changed since then. */
+  /**
+   * Values that `stamp` had before another window renamed the project. If a window still knows one of these values,
+   * only the project's name has changed since then, so this window may overwrite the project.
+   */
   before?: string[];
 }
 

@@ -16,11 +16,14 @@ import { isPictureWhole, untilPictureLoaded } from "./thumb";
  */
 const MAX_SAVING_SHARE = 0.03;
 const MIN_DELAY_MS = 50;
-/** Longest delay between a change and its save, however long saving takes. */
+/**
+ * Maximum time in milliseconds between a change and its automatic save. The slower the previous save was, the later
+ * the next one starts, but never later than this.
+ */
 const MAX_DELAY_MS = 4000;
 /**
- * A change that has waited this long is stored when the next stroke ends, because the user may start another stroke
- * right away.
+ * The project can't be saved during a brush stroke. If a change is older than this when a stroke ends, the project is
+ * saved at once, before the user begins the next stroke.
  */
 const MAX_WAIT_BETWEEN_STROKES_MS = 1000;
 /** Delay before the extra save that adds the thumbnail for the list of projects. */
@@ -56,11 +59,11 @@ async function run(): Promise<void> {
   if (!isConverted) {
     isConverted = true;
     await convertChangedLayers().catch((error) => console.warn("[Thư viện dự án]", error));
-    // Another event, such as leaving the window, may have saved the changes while the layers were converted.
-    // `waitingSince` is then null.
+    // Before a save, the texts of all changed layers are prepared bit by bit. Meanwhile another event, such as
+    // leaving the window, may have saved the project. `waitingSince` is then null.
     if (waitingSince === null) return;
-    // The next run of this function saves, even if there are new changes. Converting their layers first could delay
-    // the save forever if the user never pauses.
+    // Save when this function runs again. Don't prepare the texts of newer changes first: while the user keeps
+    // working, there would always be newer changes, and the project would never be saved.
     schedule(0);
   } else void saveNow();
 }
@@ -87,8 +90,8 @@ function scheduleThumbnail(delay: number): void {
 
 async function saveThumbnail(delay: number): Promise<void> {
   await untilPictureLoaded();
-  // Stop if newer changes are scheduled to be saved, because the thumbnail is made after their save. Also stop if
-  // another project was opened; `pictureLate` is then false.
+  // Stop if newer changes are about to be saved, because the thumbnail is updated after their save. Also stop if the
+  // stored thumbnail isn't outdated any more, for example because another project was opened.
   if (waitingSince !== null || !session.pictureLate) return;
   // The user is playing, drawing or saving to a file: try again later.
   if (App.ProjectFile.turn() !== "yes") {
@@ -139,8 +142,10 @@ leaveSteps.add({
     if (isWritten() && !isCopying) return true;
     const willSucceed = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
     void Projects.save();
-    // In a browser, `preventDefault` makes the browser ask whether to leave the page, so it is only called if changes
-    // would be lost. The desktop window shows no question: it waits until the save is complete, and closes then.
+    // If changes would be lost, keep the page open until the save is complete. A browser then asks the user whether
+    // to leave the page. The desktop window waits without a question and closes after the save.
+    //
+    // If the save is known to fail, return false, so that a recovery copy is written instead.
     const keepsPageOpen = App.state.dirty || isCopying || App.env.kind === "desktop";
     if (!willSucceed || !keepsPageOpen) return false;
     // Keeps the page open until the save is complete. Returning true skips the recovery copy.

@@ -1,6 +1,6 @@
 import type { ProjectsApi } from "../../core/ports";
 import { keys } from "./keys";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 
 /**
  * The functions of `Projects` that concern the browser's storage: whether projects can be stored, how much space is
@@ -14,5 +14,5 @@ export const browser = {
     if (await navigator.storage.persist().catch(() => false)) keys.set("persist", "1");
   },
 
-  storage: () => shelf.storage(),
+  storage: () => projectStorage.storage(),
 } satisfies Partial<ProjectsApi>;

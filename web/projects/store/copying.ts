@@ -11,7 +11,7 @@ import { readable } from "../../engine/media/damage";
 import { currentFile } from "../../engine/media/moved";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 import { roomLeft } from "./shortage";
 import { mediaIdOf } from "./store";
 
@@ -28,7 +28,10 @@ export interface PendingFile {
    */
   fault?: "lost" | "other" | undefined;
   error?: unknown;
-  /** Number of attempts. Each one may copy gigabytes in vain, so the delay before the next one grows. */
+  /**
+   * How often the program has tried to copy this file. Each attempt may read gigabytes in vain, so the delay before
+   * the next attempt grows.
+   */
   attempts: number;
   nextAt: number;
 }
@@ -83,7 +86,7 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
  * returned.
  */
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
-  const files = await shelf.files(id, keys);
+  const files = await projectStorage.files(id, keys);
   for (const { key, record } of pendingFiles(id)) {
     const isFullyCopied = files.get(key)?.size === record.size;
     if (keys.includes(key) && !(isFullyCopied && !(await readable(record.blob)))) files.set(key, record);
@@ -136,7 +139,7 @@ async function copyFiles(project: string, files: ReadonlyMap<string, LibraryMedi
     ([key, record]) => [key, { ...record, blob: currentFile(record.blob) }] as const,
   );
   try {
-    await shelf.add(project, new Map(currentFiles), signal);
+    await projectStorage.add(project, new Map(currentFiles), signal);
   } catch (error) {
     if (!signal.aborted) throw error;
     await copyFiles(project, files);
@@ -171,7 +174,7 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
 
 /** Whether the stored project still contains this file. Another window may have deleted the project. */
 async function isNamed({ project, key }: PendingFile): Promise<boolean> {
-  return shelf.get(project).then(
+  return projectStorage.get(project).then(
     (meta) => Boolean(meta?.media.includes(key)),
     () => true,
   );
@@ -238,10 +241,13 @@ export function startCopying(files: readonly PendingFile[]): void {
   run();
 }
 
-/** Stops copying files that the user has removed from the project. */
+/**
+ * Media files are copied into the project library in the background. Stops copying those that the user has removed
+ * from the project.
+ */
 export function stopCopyingRemoved({ id, media }: LibraryProjectMeta): void {
-  const named = new Set(media);
-  for (const { key } of pendingFiles(id)) if (!named.has(key)) pending.delete(key);
+  const remainingKeys = new Set(media);
+  for (const { key } of pendingFiles(id)) if (!remainingKeys.has(key)) pending.delete(key);
 }
 
 /**

@@ -5,7 +5,7 @@ import { filesOf, startCopying, stopCopying, untilOthersHave } from "./copying";
 import { startEmpty } from "./exchange";
 import { saved } from "./save";
 import { exchange, inTurn, nameOpen } from "./session";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey, newProjectId, newStamp } from "./store";
 
 /** Returns the stored document with another project name. A document that can't be parsed is returned unchanged. */
@@ -35,10 +35,10 @@ function renamed(meta: LibraryProjectMeta, name: string): LibraryProjectMeta {
 }
 
 async function renameStored(id: string, name: string): Promise<boolean> {
-  const before = await shelf.get(id);
+  const before = await projectStorage.get(id);
   if (!before) return false;
-  const text = withName(await shelf.text(id), name);
-  const done = await shelf.change(id, (meta) =>
+  const text = withName(await projectStorage.text(id), name);
+  const done = await projectStorage.change(id, (meta) =>
     meta && meta.stamp === before.stamp ? { meta: renamed(meta, name), text } : null,
   );
   // `done` is false if another window has saved the project after it was read here. In this case, read the project
@@ -47,7 +47,7 @@ async function renameStored(id: string, name: string): Promise<boolean> {
 }
 
 async function copy(id: string, to: string): Promise<string | null> {
-  const meta = await shelf.get(id);
+  const meta = await projectStorage.get(id);
   if (!meta) return null;
   const name = `${meta.name} (bản sao)`;
   const now = Date.now();
@@ -58,18 +58,18 @@ async function copy(id: string, to: string): Promise<string | null> {
   const media = [...keys.values()];
   const stamps = { stamp: newStamp(), before: undefined };
   const own = { id: to, name, created: now, modified: now, media, msize, msig, ...stamps };
-  const text = withName(await shelf.text(id), name);
-  const pack = meta.kind === "pkg" ? await shelf.pack(id) : undefined;
+  const text = withName(await projectStorage.text(id), name);
+  const pack = meta.kind === "pkg" ? await projectStorage.pack(id) : undefined;
   const stored = await filesOf(id, meta.media);
   const files = new Map([...stored].map(([key, record]) => [keys.get(key)!, record]));
-  await shelf.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
+  await projectStorage.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
   return to;
 }
 
 async function remove(id: string): Promise<boolean> {
   const coming = stopCopying(id);
   try {
-    return await shelf.change(id, (meta) => (meta ? { meta: null } : null));
+    return await projectStorage.change(id, (meta) => (meta ? { meta: null } : null));
   } catch (error) {
     startCopying(coming);
     throw error;
@@ -99,7 +99,7 @@ export const managing = {
       media: [],
       kind: "pkg",
     };
-    await shelf.change(meta.id, (found) => (found ? null : { meta, pack: blob }));
+    await projectStorage.change(meta.id, (found) => (found ? null : { meta, pack: blob }));
   },
 
   async rename(id, given) {
@@ -115,7 +115,7 @@ export const managing = {
     }),
 
   async remove(id) {
-    const meta = await shelf.get(id).catch(() => undefined);
+    const meta = await projectStorage.get(id).catch(() => undefined);
     if (meta) await untilOthersHave(meta);
     return inTurn(async () => {
       // Wait for a running save first: it would create the project again.
@@ -126,7 +126,8 @@ export const managing = {
         ),
       );
       if (removed && id === Projects.current) await startEmpty();
-      // Media of the open project may still be read from the deleted project, so switch them to their own copies.
+      // The open project may use media files of the deleted project, for example after clips were pasted from there.
+      // `rescueMedia` finds other copies of these files and uses them.
       else if (removed) await App.ProjectFile.rescueMedia();
       if (removed) App.emit("projects:removed", { id });
       return removed;

@@ -8,10 +8,13 @@ import { UI } from "../../ui/api";
 import { Projects } from "./api";
 import { pendingFiles } from "./copying";
 import { session } from "./session";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
 
-/** Switches media whose source file is gone to the copies in the library, and reloads their clips. */
+/**
+ * If the original file of a medium can't be read any more, uses the copy in the project library instead, and reloads
+ * the medium's clips.
+ */
 export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   const isReadable = await Promise.all(items.map(({ file }) => file && readable(file)));
   const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
@@ -23,7 +26,8 @@ App.on("projects:arrived", async ({ project, keys }) => {
   if (project !== Projects.current) return;
   await linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
   // Some clips may have failed while their file was unreadable, for example because its memory card was removed.
-  // `rescueMedia` reloads these clips. Skip this while the user is drawing or a file is being saved.
+  // `rescueMedia` reloads these clips. Skip this unless `turn` returns "yes": the user may be drawing, or a project
+  // file may be being saved.
   if (App.ProjectFile.turn() === "yes") await App.ProjectFile.rescueMedia();
 });
 
@@ -32,7 +36,7 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   // copy isn't complete yet.
   const key = mediaKey(projectId, mediaId);
   if (session.replaced.has(mediaId) || pendingFiles(projectId).some((one) => one.key === key)) return false;
-  const record = (await shelf.files(projectId, [key]).catch(() => undefined))?.get(key);
+  const record = (await projectStorage.files(projectId, [key]).catch(() => undefined))?.get(key);
   const item = Media.get(mediaId);
   const size = session.known?.msize?.[key] || record?.blob.size;
   if (!record?.blob.size || record.blob.size !== size || !(await readable(record.blob))) return false;

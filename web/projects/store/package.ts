@@ -5,7 +5,7 @@ import { Zip } from "../../engine/zip/api";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { filesOf } from "./copying";
 import { session } from "./session";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 import { mediaIdOf } from "./store";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
@@ -31,13 +31,13 @@ async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Pro
 }
 
 async function documentOf({ id }: LibraryProjectMeta): Promise<string> {
-  const text = await shelf.text(id);
+  const text = await projectStorage.text(id);
   if (!text) throw new Error(INCOMPLETE);
   return text;
 }
 
 async function oldPackage({ id }: LibraryProjectMeta): Promise<Blob> {
-  const blob = await shelf.pack(id);
+  const blob = await projectStorage.pack(id);
   if (!blob) throw new Error(INCOMPLETE);
   return blob;
 }
@@ -62,8 +62,8 @@ async function packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProject
 export const reading = {
   async list() {
     try {
-      const all = await shelf.list();
-      session.damaged = (await shelf.damaged?.()) ?? [];
+      const all = await projectStorage.list();
+      session.damaged = (await projectStorage.damaged?.()) ?? [];
       session.unreadable = "";
       return all.sort((a, b) => b.modified - a.modified);
     } catch (error) {
@@ -73,6 +73,6 @@ export const reading = {
     }
   },
 
-  get: (id) => shelf.get(id),
+  get: (id) => projectStorage.get(id),
   packageOf,
 } satisfies Partial<ProjectsApi>;

@@ -11,7 +11,7 @@ import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { hasRoom, noRoom, type PendingFile, pendingFile } from "./copying";
 import { session } from "./session";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 import { mediaKey, newStamp } from "./store";
 import { endWorker } from "./text/beside";
 import { DocumentText, MIN_WORKER_LENGTH } from "./text/document";
@@ -51,13 +51,19 @@ export class RecordChanged extends Error {
 
 interface Files {
   list: MediaMeta[];
-  /** Size in bytes of each medium that the library contains or will contain, by media key. */
+  /**
+   * Size in bytes of each file that the library contains or will contain for this project. The keys are the names
+   * under which the library stores the files.
+   */
   sizes: Map<string, number>;
-  /** Name of each medium's file, by media id. */
+  /** Name of each medium's file in a project package, by the medium's id in the project. */
   assets: Record<string, string>;
-  /** Signature of each drawing's picture, by media key. Changed pictures have another signature. */
+  /**
+   * Signature of each drawing's picture, by the name under which the library stores the picture. If the signature has
+   * changed, the picture must be stored again.
+   */
   signatures: Record<string, string>;
-  /** Files to write together with the document, by media key. */
+  /** Files to write together with the document, by the names under which the library stores them. */
   writes: Map<string, LibraryMediaRecord>;
   /** New media that are copied after the document was written. */
   later: PendingFile[];
@@ -67,7 +73,7 @@ interface Files {
  * Decides for each medium whether the stored copy can stay or the file must be written. A missing medium keeps its
  * stored copy.
  */
-function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: Snapshot): Files {
+function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, snapshot: Snapshot): Files {
   const files: Files = {
     list: [],
     sizes: new Map(),
@@ -82,12 +88,12 @@ function arrangeFiles(id: string, known: LibraryProjectMeta | undefined, shot: S
     files.assets[meta.id] = asset;
   };
   const keys = new Set(known?.media);
-  for (const { meta, file, entry } of shot.media) {
+  for (const { meta, file, entry } of snapshot.media) {
     const key = mediaKey(id, meta.id);
     const stored = keys.has(key) ? known?.assets?.[meta.id] : undefined;
     if (file && entry) {
       const isOther = !keys.has(key) || (known?.msize && known.msize[key] !== file.size);
-      const changed = isOther || shot.replaced.has(meta.id);
+      const changed = isOther || snapshot.replaced.has(meta.id);
       const asset = changed ? entry.asset : (stored ?? entry.asset);
       keep({ ...meta, ...entry }, asset, key, file.size);
       const record = { blob: file, asset, mime: entry.mime, size: file.size };
@@ -148,13 +154,13 @@ async function arrangePictures(
 function describe(
   id: string,
   known: LibraryProjectMeta | undefined,
-  shot: Snapshot,
+  snapshot: Snapshot,
   files: Files,
   length: number,
 ) {
-  const { name, duration, width, height, fps } = shot.json.comp;
+  const { name, duration, width, height, fps } = snapshot.json.comp;
   const now = Date.now();
-  const present = shot.media.map(({ file, entry }) => (entry ? (file?.size ?? 0) : 0));
+  const present = snapshot.media.map(({ file, entry }) => (entry ? (file?.size ?? 0) : 0));
   const pictures = Object.keys(files.signatures).map((key) => files.sizes.get(key) ?? 0);
   const bytes = [...present, ...pictures].reduce((sum, size) => sum + size, 0);
   const meta: LibraryProjectMeta = {
@@ -166,13 +172,13 @@ function describe(
     width,
     height,
     fps,
-    layers: shot.layers,
+    layers: snapshot.layers,
     size: length + bytes,
     media: [...files.sizes.keys()],
     msize: Object.fromEntries(files.sizes),
     msig: files.signatures,
     assets: files.assets,
-    thumb: shot.thumb ?? known?.thumb ?? null,
+    thumb: snapshot.thumb ?? known?.thumb ?? null,
     ver: App.version,
     kind: "json",
     stamp: newStamp(),
@@ -181,8 +187,9 @@ function describe(
 }
 
 /**
- * Milliseconds to add to the cost of a save for each character that a worker writes. Nobody waits for the worker, but
- * it uses a processor core and the disk.
+ * The time that a save takes (`session.cost`) determines how soon the next automatic save may start. If a worker
+ * writes the document, nobody waits for this work, but it uses a processor core and the disk. So this many
+ * milliseconds are added for each character of the document.
  */
 const WORKER_MS_PER_CHARACTER = 1e-5;
 
@@ -190,35 +197,36 @@ const WORKER_MS_PER_CHARACTER = 1e-5;
  * Saves the project in the library: its document and the changed pictures of drawings. Returns the project's new
  * description, and the media files that still have to be copied in the background.
  *
- * `known`: the description as this page last read or wrote it.
+ * `known`: the description of the stored project, as this window last read or wrote it.
  *
  * `withSmallMedia`: also write small new media now instead of copying them later.
  */
 export async function writeRecord(
   id: string,
   known: LibraryProjectMeta | undefined,
-  shot: Snapshot,
+  snapshot: Snapshot,
   withSmallMedia: boolean,
 ): Promise<{ meta: LibraryProjectMeta; later: PendingFile[] }> {
-  const files = arrangeFiles(id, known, shot);
-  // A project that was stored as one package is split up now. All files in the package must be written before it is
-  // deleted.
+  const files = arrangeFiles(id, known, snapshot);
+  // The library stores some projects as a single file, for example imported ones. The first save replaces this file
+  // by separate files for the document and the media. All media must be written now, because the single file is
+  // deleted afterwards. If the disk is too full for them, `noRoom` throws an error, and the single file stays.
   const isPackage = known?.kind === "pkg";
   if (withSmallMedia || isPackage)
     await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
   if (isPackage && files.later.length) noRoom();
-  await arrangePictures(id, known, shot, files);
+  await arrangePictures(id, known, snapshot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
-  const written = new DocumentText({ ...shot.json, media: files.list, package: info });
+  const written = new DocumentText({ ...snapshot.json, media: files.list, package: info });
   // When the page is being closed, there is no time to send the text to a worker.
   const isLong = written.length > MIN_WORKER_LENGTH && !document.hidden;
   const text = isLong ? written : String(written);
   session.cost += performance.now() - begun + (isLong ? written.length * WORKER_MS_PER_CHARACTER : 0);
-  if (isLong) await shelf.prepare?.(written);
+  if (isLong) await projectStorage.prepare?.(written);
   if (written.length <= MIN_WORKER_LENGTH) endWorker();
-  const meta = describe(id, known, shot, files, text.length);
-  await shelf.change(id, (found) => {
+  const meta = describe(id, known, snapshot, files, text.length);
+  await projectStorage.change(id, (found) => {
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);
     return { meta, text, files: files.writes };
   });

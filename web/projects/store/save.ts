@@ -28,23 +28,23 @@ export function canSave(): boolean {
  * Gives the open project a new id. If two windows have changed the same project, this one continues as a copy, so
  * that neither overwrites the other.
  */
-function becomeCopy(id: string, shot: Snapshot): string {
+function becomeCopy(id: string, snapshot: Snapshot): string {
   const copy = newProjectId();
-  shot.json.comp.name += COPY_SUFFIX;
+  snapshot.json.comp.name += COPY_SUFFIX;
   if (Projects.current !== id) return copy;
   Projects.current = copy;
   session.known = undefined;
   nameOpen(root().name + COPY_SUFFIX);
   UI.toast(
-    `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${shot.json.comp.name}".`,
+    `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${snapshot.json.comp.name}".`,
     "warn",
   );
   return copy;
 }
 
 /**
- * The stored project that a save overwrites. Determined when the save starts, because another project may be opened
- * before the save is written.
+ * The stored project that a save overwrites. `known` is its description, as this window last read or wrote it. Both
+ * values are determined when the save starts, because another project may be opened before the save is written.
  */
 interface Target {
   id: string;
@@ -52,14 +52,16 @@ interface Target {
 }
 
 /**
- * Accepts the project's new name if another window has renamed it without changing anything else. Returns false if
- * the other window has changed more.
+ * Called if another window has changed the stored project. If the other window has only renamed the project, uses the
+ * new name in this window too and returns true. Returns false if the other window has changed more.
+ *
+ * `found` is the present description of the stored project.
  */
-function acceptRename(found: LibraryProjectMeta, shot: Snapshot, target: Target): boolean {
+function acceptRename(found: LibraryProjectMeta, snapshot: Snapshot, target: Target): boolean {
   const { id, known } = target;
   if (!known || !found.before?.includes(known.stamp ?? "")) return false;
   target.known = found;
-  const { comp } = shot.json;
+  const { comp } = snapshot.json;
   const { name } = comp;
   // If the user has renamed the project in this window too, the name from this window stays.
   if (name !== known.name) return true;
@@ -69,17 +71,17 @@ function acceptRename(found: LibraryProjectMeta, shot: Snapshot, target: Target)
 }
 
 /** Writes the project. If another window has changed it too, a copy with a new id is written instead. */
-async function write(shot: Snapshot, target: Target, withSmallMedia = true): Promise<LibraryProjectMeta> {
+async function write(snapshot: Snapshot, target: Target, withSmallMedia = true): Promise<LibraryProjectMeta> {
   for (;;) {
     try {
-      const { meta, later } = await writeRecord(target.id, target.known, shot, withSmallMedia);
+      const { meta, later } = await writeRecord(target.id, target.known, snapshot, withSmallMedia);
       stopCopyingRemoved(meta);
       startCopying(later);
       return meta;
     } catch (error) {
       if (!(error instanceof RecordChanged)) throw error;
-      if (error.found && acceptRename(error.found, shot, target)) continue;
-      if (error.found) target.id = becomeCopy(target.id, shot);
+      if (error.found && acceptRename(error.found, snapshot, target)) continue;
+      if (error.found) target.id = becomeCopy(target.id, snapshot);
       // Nothing is stored under the new id yet, so all files have to be written.
       target.known = undefined;
     }
@@ -93,14 +95,14 @@ function markSaved(): void {
   tellSavingWorks();
 }
 
-function finish(shot: Snapshot, meta: LibraryProjectMeta): void {
+function finish(snapshot: Snapshot, meta: LibraryProjectMeta): void {
   if (!session.known) void Projects.askPersist();
   session.failing = false;
   // Another project may have been opened during the save.
   if (Projects.current === meta.id) {
     session.known = meta;
-    session.savedRevision = shot.revision;
-    session.pictureLate = !shot.thumb;
+    session.savedRevision = snapshot.revision;
+    session.pictureLate = !snapshot.thumb;
     remember(meta.id);
     markSaved();
   }
@@ -140,22 +142,22 @@ async function store(force: boolean): Promise<boolean> {
   // Making the thumbnail takes longer than the rest of a save, so a quick save keeps the old one.
   const thumb = force || !session.known?.thumb ? Projects.thumb() : null;
   const begun = performance.now();
-  const shot = takeSnapshot(thumb);
+  const snapshot = takeSnapshot(thumb);
   session.cost = performance.now() - begun;
 
   Projects.current ??= newProjectId();
   const target: Target = { id: Projects.current, known: session.known };
   try {
     // If there isn't enough space for new media, the document is saved without them.
-    const meta = await write(shot, target).catch((error) => {
-      if (!shot.media.length) throw error;
-      return write(shot, target, false).catch(() => Promise.reject(error));
+    const meta = await write(snapshot, target).catch((error) => {
+      if (!snapshot.media.length) throw error;
+      return write(snapshot, target, false).catch(() => Promise.reject(error));
     });
-    finish(shot, meta);
+    finish(snapshot, meta);
     return true;
   } catch (error) {
     session.failing = true;
-    for (const id of shot.replaced) session.replaced.add(id);
+    for (const id of snapshot.replaced) session.replaced.add(id);
     if (!session.known) Projects.current = null;
     warnSavingFails(error);
     return false;
@@ -180,8 +182,9 @@ export const saving = {
 
   async putAway(question, yes) {
     const stored = await Projects.saveDocument();
-    // Media that are still being copied continue in the background. Media that can't be copied may exist only in this
-    // window, so the user is asked.
+    // Media files that are still being copied into the library don't matter here: copying continues in the
+    // background. But if copying a file has failed, this window may have the only copy, so ask the user whether to
+    // continue.
     if (stored && pendingFiles(Projects.current).every(({ fault }) => !fault)) return true;
     if (!App.state.dirty || (!Projects.current && isEmpty())) return true;
     return UI.confirm(question, yes);

@@ -36,8 +36,11 @@ export const isEmpty = (): boolean =>
   !Project.allLayers().length && !layersAside().length && !Media.list().length;
 
 /**
- * Connects the open project with its stored copy. `meta`: the copy's description; null if there is no copy. `stored`:
- * whether the copy contains all changes.
+ * Call this after another project was opened. Connects the open project with the copy in the project library,
+ * which the next save overwrites.
+ *
+ * `meta`: description of this copy; null if the library doesn't contain the project yet. `stored`: whether the copy
+ * contains all changes.
  */
 export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   Projects.current = meta?.id ?? null;
@@ -48,7 +51,10 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   if (meta) remember(meta.id);
 }
 
-/** Names that the open project got by renaming, which isn't an undo step: the latest name, and all earlier ones. */
+/**
+ * Renaming a project isn't an undo step. So undo may bring back an old name, which must then be replaced by the
+ * newest one. `name` is the newest name of the open project, and `before` contains all earlier names.
+ */
 const givenNames = { name: "", before: new Set<string>() };
 
 /** Returns the root composition. Its name is the project's name. */
@@ -94,10 +100,10 @@ App.on("media:replaced", ({ id }) => {
 
 App.on("project:changed", ({ reset, restored }) => {
   if (reset) givenNames.before.clear();
-  // Undo restores an older document with its old name. The newest name is set again, because renaming isn't an undo
-  // step.
+  // Undo restores an older document with its old name. Renaming isn't an undo step, so set the newest name again.
   else if (restored && givenNames.before.has(root().name)) nameOpen(givenNames.name);
-  // Another project has replaced the open one (`reset`), so the next save must not overwrite the old project in the
-  // library. If the library has opened the new project itself (`exchanging`), it calls `attach` too.
+  // Another project has replaced the open one. `attach(null, false)` makes the next save create a new project in the
+  // library. Otherwise it would overwrite the previous project. When the library itself opens a project
+  // (`exchanging`), the library calls `attach`.
   if (reset && !session.exchanging) attach(null, false);
 });

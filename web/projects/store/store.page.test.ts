@@ -10,7 +10,7 @@ import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import type { LibraryMediaRecord } from "./api";
 import { attach } from "./session";
-import { shelf } from "./shelf";
+import { projectStorage } from "./shelf";
 import { database, STORES } from "./shelf/writing";
 
 const { Project, Media } = App;
@@ -206,8 +206,8 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
   text();
   App.markDirty();
   let arrive = () => {};
-  const { add } = shelf;
-  const adding = vi.spyOn(shelf, "add").mockImplementation(async (...args) => {
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {
     await new Promise<void>((done) => {
       arrive = done;
     });
@@ -223,14 +223,14 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
     true,
     [expect.stringMatching(/^drawings/)],
   ]);
-  expect((await shelf.text(id))!).toContain("Trong lúc chép");
+  expect((await projectStorage.text(id))!).toContain("Trong lúc chép");
 
   // After opening another project and returning, the video is still there and still being copied to the store.
   expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
   expect([Media.get("m1")!.file!.size, App.state.dirty]).toEqual([film.size, true]);
   arrive();
   expect([await Projects.save(), App.state.dirty, adding.mock.calls.length]).toEqual([true, false, 1]);
-  expect((await shelf.files(id, [`${id}|m1`])).get(`${id}|m1`)!.blob.size).toBe(film.size);
+  expect((await projectStorage.files(id, [`${id}|m1`])).get(`${id}|m1`)!.blob.size).toBe(film.size);
   adding.mockRestore();
 });
 
@@ -238,7 +238,7 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
   await addMedium(film);
   App.markDirty();
-  const adding = vi.spyOn(shelf, "add").mockImplementationOnce((_id, _files, signal) => {
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce((_id, _files, signal) => {
     return new Promise((_, fail) => signal!.addEventListener("abort", () => fail(signal!.reason)));
   });
   await Projects.saveDocument();
@@ -451,8 +451,8 @@ test.each([
   Project.addLayer("video", { mediaId: "m1" });
   App.markDirty();
   let arrive: (() => void) | undefined;
-  const { add } = shelf;
-  const adding = vi.spyOn(shelf, "add").mockImplementation(async (id, records) => {
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (id, records) => {
     const [[key, record]] = [...records] as [[string, LibraryMediaRecord]];
     const blob = new Blob([await record.blob.arrayBuffer()]);
     const store = () => add(id, new Map([[key, { ...record, blob }]]));
@@ -485,8 +485,8 @@ test("a project is deleted once others have the films that they are taking over 
   await Projects.create();
   await addMedium(film);
   let arrive: (() => void) | undefined;
-  const { add } = shelf;
-  const adding = vi.spyOn(shelf, "add").mockImplementation(async (...args) => {
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {
     await new Promise<void>((done) => {
       arrive = done;
     });

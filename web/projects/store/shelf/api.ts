@@ -15,17 +15,25 @@ export interface StoredProjectChange {
   files?: ReadonlyMap<string, LibraryMediaRecord>;
 }
 
-/** Storage for the projects of the library. */
-export interface Shelf {
+/**
+ * Reads and writes the projects of the library. There is one implementation for files on the disk, and one for the
+ * browser's database.
+ */
+export interface ProjectStorage {
   list(): Promise<LibraryProjectMeta[]>;
   /** Returns the folders of projects that are too damaged to be opened. */
   damaged?(): Promise<string[]>;
   get(id: string): Promise<LibraryProjectMeta | undefined>;
+  /** Returns the project's document as JSON. Undefined if the project is stored as a single package file. */
   text(id: string): Promise<string | undefined>;
+  /** Returns the package file with the document and all media. Undefined if they are stored separately. */
   pack(id: string): Promise<Blob | undefined>;
   /** Returns the files with these media keys. Missing files are left out. */
   files(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>>;
-  /** Prepares the text for a following `change`, which must finish quickly once it has begun. */
+  /**
+   * Optional preparation before `change` is called with the same text. Does the slow part of the work in advance, so
+   * that `change` takes little time.
+   */
   prepare?(text: DocumentText): Promise<unknown>;
   /**
    * Changes a project completely or not at all. `decide` receives the current description, which another window may

@@ -1,6 +1,6 @@
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { writeBeside } from "../text/beside";
-import type { Shelf, StoredProjectChange } from "./api";
+import type { ProjectStorage, StoredProjectChange } from "./api";
 import { database, droppedKeys, STORES, writeChange } from "./writing";
 
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
@@ -43,12 +43,12 @@ export async function deleteStrays(): Promise<void> {
   const keys = await database.run("media", "readonly", (store) => store.getAllKeys());
   // Read the projects after the files. A project lists each file before the file is written. If the projects were
   // read first, a file that is written meanwhile would seem to be unused and be deleted.
-  const named = new Set((await databaseShelf.list()).flatMap(({ media }) => media));
+  const named = new Set((await databaseStorage.list()).flatMap(({ media }) => media));
   deleteMedia(keys.map(String).filter((key) => !named.has(key)));
 }
 
 /** Stores the library in the browser's own database. */
-export const databaseShelf: Shelf = {
+export const databaseStorage: ProjectStorage = {
   list: () => database.run<LibraryProjectMeta[]>("meta", "readonly", (store) => store.getAll()),
   get: (id) => read("meta", id),
   text: (id) => read("json", id),
@@ -83,7 +83,7 @@ export const databaseShelf: Shelf = {
     } finally {
       runningFilmWrites--;
     }
-    const named = (await databaseShelf.get(id))?.media ?? [];
+    const named = (await databaseStorage.get(id))?.media ?? [];
     deleteMedia([...files.keys()].filter((key) => !named.includes(key)));
   },
 

@@ -2,7 +2,7 @@ import type { SvlNative } from "../../../../main/bridge-types";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaIdOf } from "../store";
 import { fileOf } from "../text/beside";
-import type { Shelf } from "./api";
+import type { ProjectStorage } from "./api";
 
 /**
  * What the desktop program stores for each project besides its files: the project's description, and the MIME types
@@ -26,7 +26,7 @@ function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
  * Stores the project library on the disk, through the desktop program. Each project is a folder with its document and
  * its media files. `library.note` reads the project's description from this folder.
  */
-export function hostShelf(library: NonNullable<SvlNative["library"]>): Shelf {
+export function fileStorage(library: NonNullable<SvlNative["library"]>): ProjectStorage {
   const note = (id: string) => library.note(id) as Promise<StoredInfo | undefined>;
   const file = async (id: string, name: string) => (await library.files(id, [name]))[name];
   return {

@@ -1,19 +1,19 @@
 import { startSteps } from "../../../shell/start";
-import type { Shelf } from "./api";
-import { databaseShelf, deleteStrays } from "./database";
-import { hostShelf } from "./host";
-import { withOld } from "./moving";
+import type { ProjectStorage } from "./api";
+import { databaseStorage, deleteStrays } from "./database";
+import { fileStorage } from "./host";
+import { withOldStorage } from "./moving";
 
-export type { Shelf, StoredProjectChange } from "./api";
+export type { ProjectStorage as Shelf, StoredProjectChange } from "./api";
 
 const library = globalThis.svlNative?.library;
-const files = library && withOld(hostShelf(library), databaseShelf);
+const files = library && withOldStorage(fileStorage(library), databaseStorage);
 
 /**
  * Storage of the project library. The desktop window uses files, because a browser may delete its own storage when
  * the disk is full.
  */
-export const shelf: Shelf = files ?? databaseShelf;
+export const projectStorage: ProjectStorage = files ?? databaseStorage;
 
 if (files) {
   const run = () => {

@@ -1,11 +1,15 @@
 import type { LibraryProjectMeta } from "../api";
-import type { Shelf } from "./api";
+import type { ProjectStorage } from "./api";
 
 /**
- * Moves projects of earlier versions from the browser's storage into files, one by one. Projects that don't fit on
- * the disk yet can still be opened and deleted in the old place.
+ * Earlier versions stored projects in the browser's database, and the present version stores them in files. Returns a
+ * storage that gives access to the projects in both places. `moveAll` moves all old projects into files. Projects
+ * that don't fit on the disk stay in the browser's database, where they can still be opened and deleted.
  */
-export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<void> } {
+export function withOldStorage(
+  fileStorage: ProjectStorage,
+  browserStorage: ProjectStorage,
+): ProjectStorage & { moveAll(): Promise<void> } {
   let known: Promise<Map<string, LibraryProjectMeta>> | undefined;
   const moves = new Map<string, Promise<void>>();
 
@@ -14,7 +18,7 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
    * call tries again: a full disk keeps the browser from reading its own storage.
    */
   function notMoved(): Promise<Map<string, LibraryProjectMeta>> {
-    known ??= old.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));
+    known ??= browserStorage.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));
     known.catch(() => {
       known = undefined;
     });
@@ -22,18 +26,22 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
   }
 
   const isOld = async (id: string) => (await notMoved().catch(() => undefined))?.has(id) ?? false;
-  const holder = async (id: string) => ((await isOld(id)) ? old : shelf);
+  const holder = async (id: string) => ((await isOld(id)) ? browserStorage : fileStorage);
 
   async function removeOld(id: string): Promise<void> {
-    await old.change(id, () => ({ meta: null }));
+    await browserStorage.change(id, () => ({ meta: null }));
     (await notMoved()).delete(id);
   }
 
   async function move(id: string): Promise<void> {
-    const meta = await old.get(id);
+    const meta = await browserStorage.get(id);
     if (meta) {
-      const [text, pack, files] = await Promise.all([old.text(id), old.pack(id), old.files(id, meta.media)]);
-      await shelf.change(id, (found) => (found ? null : { meta, text, pack, files }));
+      const [text, pack, files] = await Promise.all([
+        browserStorage.text(id),
+        browserStorage.pack(id),
+        browserStorage.files(id, meta.media),
+      ]);
+      await fileStorage.change(id, (found) => (found ? null : { meta, text, pack, files }));
     }
     await removeOld(id);
   }
@@ -46,33 +54,34 @@ export function withOld(shelf: Shelf, old: Shelf): Shelf & { moveAll(): Promise<
 
   return {
     async list() {
-      const moved = await shelf.list();
+      const moved = await fileStorage.list();
       const ids = new Set(moved.map(({ id }) => id));
       return [...moved, ...[...(await notMoved()).values()].filter(({ id }) => !ids.has(id))];
     },
-    damaged: async () => (await shelf.damaged?.()) ?? [],
+    damaged: async () => (await fileStorage.damaged?.()) ?? [],
     get: async (id) => (await holder(id)).get(id),
     text: async (id) => (await holder(id)).text(id),
     pack: async (id) => (await holder(id)).pack(id),
     files: async (id, keys) => (await holder(id)).files(id, keys),
 
-    prepare: async (text) => shelf.prepare?.(text),
+    prepare: async (text) => fileStorage.prepare?.(text),
 
     async change(id, decide) {
       if (await isOld(id)) {
-        // If the project is to be deleted (`meta` is null), delete it directly in the browser's storage. Moving it
-        // into files first would need free disk space, which the user may want to gain by deleting.
-        if (decide(await old.get(id))?.meta === null) {
+        // `decide` returns null as `meta` to delete the project. Delete an old project directly in the browser's
+        // database. Moving it into files first would need free disk space, which the user may want to gain by
+        // deleting.
+        if (decide(await browserStorage.get(id))?.meta === null) {
           await removeOld(id);
           return true;
         }
         await moveOnce(id);
       }
-      return shelf.change(id, decide);
+      return fileStorage.change(id, decide);
     },
 
-    add: (id, files, signal) => shelf.add(id, files, signal),
-    storage: () => shelf.storage(),
+    add: (id, files, signal) => fileStorage.add(id, files, signal),
+    storage: () => fileStorage.storage(),
 
     async moveAll() {
       for (const id of [...(await notMoved()).keys()]) await moveOnce(id);

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from "vitest";
 import type { SvlNative } from "../../../../main/bridge-types";
 import type { LibraryProjectMeta } from "../api";
-import { databaseShelf } from "./database";
-import { hostShelf } from "./host";
-import { withOld } from "./moving";
+import { databaseStorage } from "./database";
+import { fileStorage } from "./host";
+import { withOldStorage } from "./moving";
 import { database, STORES } from "./writing";
 
 type Library = NonNullable<SvlNative["library"]>;
@@ -68,8 +68,8 @@ beforeEach(() =>
 
 test("projects of an earlier version move out of the browser's storage when there is room", async () => {
   const { library, names } = memoryLibrary();
-  for (const id of ["p1", "p2"]) await databaseShelf.change(id, () => stored(id));
-  const shelf = withOld(hostShelf(library), databaseShelf);
+  for (const id of ["p1", "p2"]) await databaseStorage.change(id, () => stored(id));
+  const shelf = withOldStorage(fileStorage(library), databaseStorage);
   const ids = async () => (await shelf.list()).map(({ id }) => id).sort();
 
   library.full = true;
@@ -84,5 +84,5 @@ test("projects of an earlier version move out of the browser's storage when ther
   expect([(await shelf.get("p1"))?.name, await shelf.text("p1"), await ids()]).toEqual(["Mới", "[]", ["p1"]]);
   const film = (await shelf.files("p1", ["p1|m1"])).get("p1|m1")!;
   expect([film.asset, film.mime, await film.blob.text()]).toEqual(["media/m1.mp4", "video/mp4", "phim"]);
-  expect(await databaseShelf.list()).toEqual([]);
+  expect(await databaseStorage.list()).toEqual([]);
 });

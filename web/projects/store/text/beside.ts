@@ -68,8 +68,8 @@ async function order({ parts }: DocumentText, write?: DatabaseChange): Promise<D
 }
 
 /**
- * Writes a document to the database in the worker. Returns false if another window has changed the project since;
- * undefined if no worker can be started.
+ * Writes a project's document to the database, in a worker. Returns false if another window has changed the stored
+ * project after this window last read or wrote it. Returns undefined if no worker can be started.
  */
 export const writeBeside = async (text: DocumentText, write: DatabaseChange): Promise<boolean | undefined> =>
   (await order(text, write))?.isWritten;

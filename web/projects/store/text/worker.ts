@@ -14,10 +14,14 @@ export interface DocumentOrder {
   id: number;
   parts: (number | string)[];
   /**
-   * Numbers of cached texts that the worker may delete, because the project no longer contains their layers or media.
+   * Ids of cached texts that the worker may delete, because the layers or media that they describe were removed from
+   * the project.
    */
   forget: number[];
-  /** Writes the document to the database. If omitted, the worker returns a file. */
+  /**
+   * The change of the database with which the worker stores the document. If omitted, the worker returns the document
+   * as a file.
+   */
   write?: DatabaseChange;
 }
 
