@@ -9,10 +9,16 @@ export const KNOB_DISTANCE_PX = 26;
 const MAX_HANDLE_SHARE = 1 / 4;
 
 /**
- * Describes where a point lies inside a frame that may be rotated. Returns one object for the horizontal direction
- * and one for the vertical direction.
+ * Tells how deep a point lies inside the frame around an object, which may be rotated. Returns two results: one
+ * between the left and right sides, and one between the top and bottom sides.
+ *
+ * `handleReach`: distance in pixels from which the user can grab a handle of the frame.
  */
-function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], point: Point, reach: number) {
+function depthsInFrame(
+  [topLeft, topRight, , bottomLeft]: readonly Point[],
+  point: Point,
+  handleReach: number,
+) {
   const [shareAcross, shareDown] = at(
     invMat([
       topRight!.x - topLeft!.x,
@@ -31,9 +37,12 @@ function depthsInFrame([topLeft, topRight, , bottomLeft]: readonly Point[], poin
       /** Distance in pixels from the nearer side of the frame; negative outside the frame. */
       depth,
       /** Whether the point is too far inside the frame to grab a handle. */
-      isDeep: depth > Math.min(reach, length * MAX_HANDLE_SHARE),
-      /** Whether the frame is so small that the area for grabbing its handles is reduced. */
-      isSmall: length * MAX_HANDLE_SHARE < reach,
+      isDeep: depth > Math.min(handleReach, length * MAX_HANDLE_SHARE),
+      /**
+       * Whether the object is so short in this direction that its handles can only be grabbed from a smaller distance
+       * than usual.
+       */
+      isSmall: length * MAX_HANDLE_SHARE < handleReach,
     };
   };
   return [side(shareAcross, topRight!), side(shareDown, bottomLeft!)];

@@ -40,7 +40,10 @@ export interface StrokeOptions {
   alphaLock?: boolean;
   /** The area that can be painted, in whole pixels. By default the whole bitmap. */
   room?: Box;
-  /** Called while the stroke grows, with the area that the finished stroke will cover. */
+  /**
+   * Called whenever another part of the stroke was painted into the preview, with the area of this part. The caller
+   * can save the bitmap's old pixels in this area for undo while the user is still drawing.
+   */
   touch?(box: Box): void;
   /** Receives the finished stroke in pieces that don't overlap. By default the stroke is drawn into the bitmap. */
   paint?(box: Box, pieces: Iterable<PaintPiece>): void;
@@ -64,7 +67,8 @@ export interface StrokeMods {
 }
 
 /**
- * A stroke of the brush or the eraser, from press to release. Positions are pixels of the bitmap, times milliseconds.
+ * A stroke of the brush or the eraser, from press to release. All positions are in pixels of the bitmap, and all
+ * times are in milliseconds.
  */
 export interface Stroke extends LiveStroke {
   readonly p: BrushParams;

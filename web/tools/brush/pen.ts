@@ -45,7 +45,10 @@ export class PenReader {
     return this.pressure;
   }
 
-  /** Whether the press is still a tap. Only used with the on-screen Shift key. */
+  /**
+   * While the on-screen Shift key is on, a tap draws a straight line and a drag draws a smoothed stroke. Returns true
+   * as long as the press still counts as a tap.
+   */
   #tapping({ sx, sy }: ToolEvent, phase: Phase): boolean {
     if (phase === "press" || !this.#tap) this.#tap = { sx, sy, dragged: false };
     if (Math.hypot(sx - this.#tap.sx, sy - this.#tap.sy) > MAX_TAP_PX) this.#tap.dragged = true;

@@ -25,13 +25,16 @@ const isMirrored = (key: string): key is Mirrored => (MIRRORED as readonly strin
 
 const given = (value: unknown) => value !== undefined && value !== null && value !== "";
 
-/**
- * The parameters of brush and eraser. Four of them are stored in the tool options, which panels can edit directly.
- */
+/** The settings of brush and eraser. */
 export const parameters = {
   DEFAULTS,
   LIMITS,
+  /** Default strength of the smoothing while the Shift key is held, from 0 to 100. */
   SHIFT_SMOOTH_DEF: 30,
+  /**
+   * Size, opacity, smoothing and hardness are also stored in the tool options (`App.state.toolOpts`), which panels can
+   * edit directly. These are their names there.
+   */
   OPT: {
     brush: { size: "size", opacity: "opacity", smooth: "brushSmooth", hardness: "brushHardness" },
     eraser: {

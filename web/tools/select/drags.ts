@@ -62,7 +62,9 @@ const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
   Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));
 
 /**
- * Moves layers with the pointer. The movement is converted into the coordinates of each layer's parent.
+ * Starts a drag that moves layers with the pointer. If a layer always follows another layer, the other layer is moved
+ * instead (`leadersOf`). Layers whose parent is also moved are left out, because they move along with it
+ * (`isCarried`).
  *
  * `tap` is the selection after a press without movement: a layer id, null to deselect all layers, or undefined to
  * keep the selection.

@@ -73,20 +73,22 @@ function flowOf({ p, pen }: DabContext, pressure: number): number {
 }
 
 /**
- * Returns the dab at a point of the stroke, or null if it is too small to see. Random numbers are always drawn in the
- * order size, angle, x, y, so that a stroke can be repeated exactly.
+ * Returns one imprint of the brush tip at a point of the stroke, or null if it is too small to see. `sizeScale` is a
+ * factor for its size, for example because of the pen's pressure.
+ *
+ * Random numbers are always drawn in the order size, angle, x, y, so that a stroke can be repeated exactly.
  */
 export function dabAt(
   context: DabContext,
   { x, y, dir, pr: pressure }: Pick<DabPosition, "x" | "y" | "dir" | "pr">,
-  factor: number,
+  sizeScale: number,
   { tl: tiltAmount, az: tiltDirection }: Tilt,
   random: Random,
 ): Dab | null {
   const { p, unit, pen } = context;
   const either = (reach: number) => (2 * random.next() - 1) * reach;
   const tilt = pen.useTilt && tiltAmount > MIN_TILT ? tiltAmount : 0;
-  let size = p.size * unit * factor * (1 + 0.9 * tilt);
+  let size = p.size * unit * sizeScale * (1 + 0.9 * tilt);
   if (p.jitterSize > 0) size *= 1 - (p.jitterSize / 100) * random.next();
   let angle = radians(p.angle) + (p.followDir ? dir : 0);
   if (p.jitterAngle > 0) angle += either(radians(p.jitterAngle));

@@ -19,8 +19,9 @@ const clamp = (v: number, max: number) => (v < 0 ? 0 : Math.min(v, max));
 type RowPart = readonly [from: number, to: number] | null;
 
 /**
- * Intersects a row with a rotated ellipse. `cos` and `sin` belong to the ellipse's rotation, and `dy` is the row's
- * distance from the ellipse's centre.
+ * Returns which part of a horizontal row of pixels lies inside a rotated ellipse; null if the row misses the ellipse.
+ * `cos` and `sin` are the cosine and sine of the ellipse's rotation. `dy` is the distance from the ellipse's centre
+ * to the row.
  */
 function cutEllipse(halfWidth: number, halfHeight: number, cos: number, sin: number, dy: number): RowPart {
   const [aa, bb] = [1 / (halfWidth * halfWidth), 1 / (halfHeight * halfHeight)];

@@ -23,7 +23,10 @@ function mixNormal(under: number, paint: number, alpha: number): number {
   return colour | (((all * 255 + 0.5) | 0) << 24);
 }
 
-/** Adds two brightness values between 0 and `full`. */
+/**
+ * Adds two brightness values between 0 and `full`. With `isScreen`, they are added as in the blend mode "screen",
+ * otherwise as in the blend mode "add".
+ */
 const addLight = (one: number, other: number, full: number, isScreen: boolean): number =>
   isScreen ? one + other - (one * other) / full : Math.min(full, one + other);
 

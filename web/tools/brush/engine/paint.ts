@@ -46,10 +46,10 @@ export interface Paint {
    */
   ink(tile: Box): ImageData | null;
   /**
-   * Draws the pixels that the stroke has painted inside a tile into `pen`, an empty bitmap. Returns false if there
-   * are no such pixels.
+   * Draws the pixels that the stroke has painted inside a tile of the bitmap on the empty canvas of the drawing
+   * context `pen`. Returns false if there are no such pixels.
    *
-   * Only implemented by classes that can do this faster than return the pixels with `ink`.
+   * Optional: only exists if drawing is faster than getting the pixels from `ink`.
    */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;

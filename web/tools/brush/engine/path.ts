@@ -52,8 +52,9 @@ function spline(a: number, b: number, c: number, d: number, t: number): number {
 
 /** Walks along the path of a stroke and places dabs at equal distances. A dab is one imprint of the brush tip. */
 export class PathWalker {
-  /** Length of the path that was walked so far. */
+  /** Length of the path from its start to the walker's present position, in pixels of the bitmap. */
   arc = 0;
+  /** Direction of the path at the walker's present position, in radians. */
   dir = 0;
   #last: { x: number; y: number } | null = null;
   /**
@@ -65,7 +66,7 @@ export class PathWalker {
 
   constructor(
     readonly spacing: number,
-    /** Called for each dab with its position. */
+    /** The walker stops wherever a dab must be painted. This function is called at each stop and paints the dab. */
     readonly stop: (dab: DabPosition) => void,
   ) {}
 

@@ -22,11 +22,11 @@ function partOfTile({ x, y }: Tile, box: Box) {
 }
 
 /**
- * A transparent picture that covers a bitmap. It consists of tiles, which are created when something is drawn on
- * them, because a stroke rarely touches all of a large bitmap.
+ * A transparent picture that covers a bitmap. The picture consists of square tiles. A tile is only created when
+ * something is drawn on it, because a stroke rarely touches all of a large bitmap.
  *
- * Tiles also save time: if a canvas was drawn onto another one, browsers copy it before its next change, and a tile
- * is copied faster than a large canvas.
+ * Tiles also make drawing faster. After a canvas was drawn onto another canvas, the browser must copy the first
+ * canvas before its next change. Copying a tile takes less time than copying a large canvas.
  *
  * Boxes are in pixels of the bitmap.
  */

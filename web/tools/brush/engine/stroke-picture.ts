@@ -87,11 +87,11 @@ export class StrokePicture implements Painting {
   readonly touched = new Region();
   /** Paints the stroke at full resolution. */
   readonly #fine: Paint;
-  /** The object that paints now: `#fine` or `#sketch`. */
+  /** The object that paints at the moment: `#fine` at full resolution, or `#sketch` at low resolution. */
   #paint: Paint;
   /**
-   * Paints previews of long lines at low resolution. Null if this would be visible; undefined until the first
-   * preview.
+   * Paints the previews of long lines at low resolution, which is faster. Null if the user would notice the low
+   * resolution. Undefined until the first preview is painted.
    */
   #sketch: Paint | null | undefined;
   readonly #view = new StrokeView(this);

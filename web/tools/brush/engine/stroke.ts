@@ -44,7 +44,10 @@ export class BrushStroke implements Stroke {
 
   #walk!: PathWalker;
   #random!: Random;
-  /** Length of the whole stroke. It must be known to taper the stroke's end; until then it is infinite. */
+  /**
+   * Length of the whole stroke, which is needed to make the stroke thinner towards its end. Infinite while the user
+   * is still drawing and the length isn't known.
+   */
   #total = Number.POSITIVE_INFINITY;
   #segments = 0;
   #tilt = UPRIGHT;
@@ -188,15 +191,20 @@ export class BrushStroke implements Stroke {
     this.#walk = new PathWalker(this.#spacing, (stop) => this.#stamp(stop));
   }
 
-  /** Paints a dab at a position of the stroke. If `tail` is given, the dab is added to this list instead. */
-  #stamp(stop: DabPosition, factor = this.#factor(stop), random = this.#random, tail?: Dab[]): void {
-    const dab = dabAt(this.#context, stop, factor, this.#tilt, random);
-    if (dab && tail) tail.push(dab);
+  /** Paints a dab at a position of the stroke. If `previewDabs` is given, the dab is added to this list instead. */
+  #stamp(
+    position: DabPosition,
+    factor = this.#factor(position),
+    random = this.#random,
+    previewDabs?: Dab[],
+  ): void {
+    const dab = dabAt(this.#context, position, factor, this.#tilt, random);
+    if (dab && previewDabs) previewDabs.push(dab);
     else if (dab) this.#picture.stamp(dab);
   }
 
-  #factor(stop: DabPosition): number {
-    return sizeFactor(this.#context, stop, this.#total);
+  #factor(position: DabPosition): number {
+    return sizeFactor(this.#context, position, this.#total);
   }
 
   #segmentsTo(count: number): void {
@@ -226,14 +234,16 @@ export class BrushStroke implements Stroke {
   }
 
   /**
-   * Paints a single dab for a tap. Tapering would make this dab invisible, so the dab gets its full size, unless a
-   * pen presses lightly.
+   * Paints a single dab when the user taps without moving. If strokes become thinner towards their ends (`#tapers`),
+   * this dab would be almost invisible, so it gets its full size. A light press of a pen still makes the dab smaller.
+   *
+   * If `previewDabs` is given, the dab is only added to this list.
    */
-  #dot(point: PathPoint, random = this.#random, tail?: Dab[]): void {
+  #dot(point: PathPoint, random = this.#random, previewDabs?: Dab[]): void {
     const light = Brush.usePressure && point.pr < 1;
-    const stop = { ...point, dir: 0, arc: 0 };
+    const position = { ...point, dir: 0, arc: 0 };
     this.#tilt = UPRIGHT;
-    this.#stamp(stop, this.#tapers && !light ? 1 : this.#factor(stop), random, tail);
+    this.#stamp(position, this.#tapers && !light ? 1 : this.#factor(position), random, previewDabs);
   }
 
   /**
@@ -267,22 +277,23 @@ export class BrushStroke implements Stroke {
     this.#tailStale = false;
     this.#picture.dropTail();
     if (this.done || this.mode === "line" || !this.#pointer) return;
-    const tail: Dab[] = [];
+    const previewDabs: Dab[] = [];
     const random = this.#random.copy();
     const last = this.free.at(-1)!;
     const from = Math.max(0, this.#segments - 1);
     const remainingPath = this.free.slice(from);
     if (distance(this.#pointer, last) > MIN_END_DISTANCE_PX)
       remainingPath.push({ ...last, ...this.#pointer, speed: this.#speed });
-    const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, tail));
+    const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, previewDabs));
     for (let i = this.#segments - from; i < remainingPath.length - 1; i++) {
       this.#tilt = remainingPath[i + 1]!;
       walk.segment(remainingPath, i);
     }
-    // Until the pointer moves, the preview (`tail`) is a single dot. If the stroke begins thin (`#tapers`), no dot is
-    // shown, because it would be too thick and disappear with the first movement.
-    if (remainingPath.length === 1 && this.free.length === 1 && !this.#tapers) this.#dot(last, random, tail);
-    this.#picture.addTail(tail);
+    // Until the pointer moves, the preview is a single dot. If the stroke begins thin (`#tapers`), no dot is shown,
+    // because it would be too thick and disappear with the first movement.
+    if (remainingPath.length === 1 && this.free.length === 1 && !this.#tapers)
+      this.#dot(last, random, previewDabs);
+    this.#picture.addTail(previewDabs);
   }
 
   #refresh(): void {

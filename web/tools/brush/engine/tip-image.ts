@@ -7,7 +7,10 @@ export interface TipImage {
   ready: boolean;
   w: number;
   h: number;
-  /** Whether the picture has transparent parts, which then define the tip's shape. Otherwise its darkness does. */
+  /**
+   * Whether the brush tip's picture has transparent parts. If so, the opaque parts of the picture paint. Otherwise
+   * the dark parts paint.
+   */
   hasAlpha: boolean;
 }
 
