@@ -67,8 +67,9 @@ export interface NestedLayers {
   /** All layers that the open composition contained before some of them were moved into the new composition. */
   before: readonly Layer[];
   /**
-   * Copies a layer to the top of the composition `inner` ("inside"), or to the open composition, right above the
-   * layer `host` ("outside"). The copy is visible at the same place and time as the original.
+   * Copies a layer, so that the copy is visible at the same place and time as the original. With "inside", the copy
+   * becomes the top layer of the new nested composition. With "outside", it is added to the open composition, right
+   * above the layer that shows the nested one.
    */
   copy(layer: Layer, where: "inside" | "outside"): Layer;
 }

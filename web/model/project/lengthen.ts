@@ -63,7 +63,11 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
  * lengthens `host`, the clip that shows the composition. If `host` is a part of a cut clip, it can't reach beyond the
  * start of the next part; the time of that start is then returned instead of `end`.
  */
-export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {
+export function lengthen(
+  compId: string | null,
+  end: number,
+  { host, parts: roundingRate }: LengthenOptions = {},
+): number {
   const data = Project.getCompData(compId);
   if (!data) return end;
   const { comp, layers } = data;
@@ -71,7 +75,7 @@ export function lengthen(compId: string | null, end: number, { host, parts }: Le
   const next = outer && successorOf(host);
   const until = next ? Math.min(end, timeInside([host], next.start)) : end;
   const before = comp.duration;
-  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, parts ?? comp.fps));
+  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, roundingRate ?? comp.fps));
   if (!host) return until;
   lengthenLayers(
     layers,

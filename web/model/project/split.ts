@@ -28,8 +28,8 @@ function setFrames(layer: Layer, from: number, to: number): void {
 
 /**
  * Puts the second part of a cut clip on the timeline row of the first part, and shows the same animated properties
- * there (`rt.show`). `lastRow` is the row on which a clip was before. Without it, the clip would seem to come from
- * another row, and clips that change their row may be renamed automatically.
+ * there (`rt.show`). `lastRow` is the row on which a clip was before. If the second part is later moved to another
+ * row, the program notices this and can give it a new name.
  */
 function shareRow(first: Layer, second: Layer): void {
   second.row = first.row;

@@ -8,9 +8,9 @@ export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
 /**
- * To bring a layer to its place, a property is changed. An expression may weaken the effect of this change. If less
- * than this fraction of the change has an effect, the property gets its old value again, because it would need an
- * enormous one.
+ * To keep a layer in its place, its position, scale or rotation is changed. An expression may cancel most of the
+ * effect. If less than this fraction of the effect remains, the change is taken back, because reaching the goal would
+ * need enormous values.
  */
 const MIN_EFFECT = 0.01;
 
@@ -124,7 +124,7 @@ export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t
   // Angles are compared including full turns, so 370 and 10 degrees are different: the layer may have turned several
   // times.
   const correction = prop === "rotation" ? plainDifference : corrections[prop];
-  const { none, from, undo } = correction;
+  const { none: noChange, from: changeBetween, undo: undoChange } = correction;
   const start = shownPlace(layer, t)[prop];
   const firstChange = correctionBetween(prop, start, goal, correction);
   if (!firstChange) return;
@@ -132,8 +132,8 @@ export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t
   const reached = shownPlace(layer, t)[prop];
   if (!correctionBetween(prop, reached, goal, correction)) return;
   const rest = firstChange.map((by, i) => {
-    const arrived = (from(start[i]!, reached[i]!) - none) / (by - none);
-    return undo(Math.abs(arrived) > MIN_EFFECT ? none + (by - none) / arrived : none, by);
+    const arrived = (changeBetween(start[i]!, reached[i]!) - noChange) / (by - noChange);
+    return undoChange(Math.abs(arrived) > MIN_EFFECT ? noChange + (by - noChange) / arrived : noChange, by);
   });
   changeAll(layer, prop, (value) => applyCorrection(prop, value, rest));
 }

@@ -8,8 +8,8 @@ import { Tracks } from "./api";
 export interface Shift {
   movers: { layer: Layer; start: number; keys: KeyBefore[] }[];
   /**
-   * Clips that begin before the time of the edit and end after it. These clips stay, but their keyframes after that
-   * time (`moves`) are shifted.
+   * Clips that contain the place where the edit removes or inserts time. These clips stay, but their keyframes after
+   * this place (`moves`) are shifted.
    */
   spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: KeyBefore[] }[] }[];
   /** The most negative shift (in seconds) at which no clips overlap. */
@@ -19,7 +19,7 @@ export interface Shift {
    * shift.
    */
   heldBy: string | null;
-  /** Whether the clips in the row `rowId` can be shifted. They can't if one of them is locked. */
+  /** Whether the clips of the edited timeline row can be shifted. They can't if one of them is locked. */
   ownRow: boolean;
   /**
    * Shifts all affected clips and keyframes by `delta` seconds. Always starts from the times that they had before the
@@ -44,14 +44,14 @@ export interface ShiftOptions {
 const NO_LIMIT = -1e9;
 
 /**
- * A clip that begins before the time of the edit and ends after it. The clip stays, but its keyframes after that time
- * are shifted.
+ * A clip that contains the place where an edit removes or inserts time. The clip stays, but its keyframes after this
+ * place are shifted.
  */
 type LongerClip = Shift["spanners"][number];
 
 /**
- * The clip `layer` begins before the time `at` and ends after it. Divides its keyframes into those before `at`, which
- * stay, and those from `at` on, which are shifted. Returns null if there are none to shift.
+ * An edit removes or inserts time at `at`, in the middle of the clip `layer`. Divides the clip's keyframes into those
+ * before `at`, which stay, and the later ones, which are shifted. Returns null if there are none to shift.
  */
 function longerClipOf(layer: Layer, at: number): LongerClip | null {
   const props = Object.keys(layer.keys).flatMap((prop) => {
@@ -66,7 +66,8 @@ function longerClipOf(layer: Layer, at: number): LongerClip | null {
 
 /**
  * Returns the keyframes before the time `at` that remain after the edit. If `delta` is negative, the edit removes the
- * time between `at + delta` and `at`, together with its keyframes.
+ * time between `at + delta` and `at`. Keyframes in this time, and those that would coincide with a shifted keyframe,
+ * are left out.
  */
 function keptKeys({ stays, moves }: LongerClip["props"][number], at: number, delta: number): Keyframe[] {
   if (delta >= 0) return stays;
@@ -78,8 +79,8 @@ function keptKeys({ stays, moves }: LongerClip["props"][number], at: number, del
 }
 
 /**
- * Returns by how many seconds the clips in `moving` can be shifted: a negative number, or 0. They can't overlap the
- * clips before them in the same row, or begin before the time 0.
+ * Returns by how many seconds the clips in `moving` can be shifted to the left: a negative number, or 0 if they can't
+ * move. They must not overlap the clips before them on the same row, or begin before the time 0.
  */
 function minShiftOf(clips: readonly Layer[], moving: ReadonlySet<Layer>): number {
   const ends = clips.filter((clip) => !moving.has(clip)).map(({ start, dur }) => start + dur);

@@ -73,7 +73,10 @@ declare module "../../core/ports" {
     viewMatrix(): Matrix;
     /** Returns how many CSS pixels one pixel of the edited composition takes on the screen. */
     effZoom(): number;
-    /** Converts pixels of the displayed composition to CSS pixels in the viewer; `_s2c` does the reverse. */
+    /**
+     * Like `compToScreen`, but for the composition that the viewer shows. While the user edits a nested composition,
+     * this is the outer one. `_s2c` does the reverse.
+     */
     _c2s(x: number, y: number): Point;
     _s2c(sx: number, sy: number): Point;
     /** Zooms and rotates the view, and moves the point (`px`, `py`) of the picture to (`sx`, `sy`) in the viewer. */

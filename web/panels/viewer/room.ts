@@ -13,8 +13,8 @@ const MIN_MARGIN = 8;
 /** If the viewer's width or height is at most this many pixels, the picture gets the smallest margin. */
 const SMALL_STAGE = 200;
 /**
- * The picture is shown beside floating panels, and gets smaller to make room for them: at most by this share of the
- * viewer's width or height.
+ * Floating panels must not cover the picture, so the picture gets smaller to make space for them: at most by this
+ * share of the viewer's width or height.
  */
 const MAX_COVERED_SHARE = 1 / 3;
 
