@@ -182,11 +182,15 @@ export interface PointStep extends Ordered {
    * Overwrites `points`. Returns false if the points don't change.
    */
   fromRest(layer: Layer, points: Float64Array, t: number): boolean;
+}
+
+/** An effect that pixels keep when they are copied into a new layer, so that they look the same there. */
+export interface PixelEffect extends Ordered {
   /**
-   * Copies the settings of this deformation, such as the pins, from one layer to another layer of the same size.
-   * Returns false if the layer `from` is never deformed.
+   * Copies the effect to the new layer. Returns true if it depends on the size of the bitmap. The new layer then gets a
+   * bitmap of the same size as that of the layer `from`.
    */
-  pass(from: Layer, to: Layer): boolean;
+  copy(from: Readonly<Layer>, to: Layer): boolean;
 }
 
 /** Whether a brush can paint on the layer. A photo is converted to a drawing first. */
@@ -324,6 +328,7 @@ export const frameFollowers = new OrderedList<FrameFollower>("Khung lớp vẽ")
  * order of this list.
  */
 export const pointSteps = new OrderedList<PointStep>("Điểm của lớp");
+export const pixelEffects = new OrderedList<PixelEffect>("Vùng chọn");
 
 /**
  * Callbacks for each drag with a painting tool. With them, other parts of the program can change the bitmap before

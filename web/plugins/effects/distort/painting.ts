@@ -1,6 +1,6 @@
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
-import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
+import { frameFollowers, pixelEffects, pointSteps } from "../../../layers/drawing/api";
 import { copyAnimation } from "../../../model/anim/copying";
 import { DistortWarp } from "../distort-api";
 import { mayBeDeformed } from "./drawing";
@@ -31,7 +31,11 @@ pointSteps.add({
     }
     return true;
   },
-  pass(from, to) {
+});
+
+pixelEffects.add({
+  id: "distort-warp",
+  copy(from, to) {
     if (!mayBeDeformed(from)) return false;
     for (const id of ["distort", "warp"] as const) {
       if (from[id]) to[id] = util.clone(from[id]);

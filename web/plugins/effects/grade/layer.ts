@@ -1,6 +1,8 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { pixelEffects } from "../../../layers/drawing/api";
 import { Anim, accessors } from "../../../model/anim/api";
+import { copyAnimation } from "../../../model/anim/copying";
 import { isVisual } from "../../../model/layer";
 import type { ColorApi } from "../grade-api";
 import { Color } from "../grade-api";
@@ -59,5 +61,17 @@ accessors.add({
   list(layer, all) {
     if (!Color.isVisual(layer)) return [];
     return (all ? NAMES : usedParams(layer)).map((id) => ({ prop: id, label: PROPS[id].label }));
+  },
+});
+
+pixelEffects.add({
+  id: "color-grade",
+  copy(from, to) {
+    if (from.colorOn !== undefined) to.colorOn = from.colorOn;
+    for (const id of NAMES) {
+      if (from[id]) to[id] = from[id];
+      copyAnimation(from, to, id);
+    }
+    return false;
   },
 });

@@ -6,7 +6,9 @@ import "../../../shell/keyboard";
 import "../../../panels/viewer";
 import "../../animation/expressions";
 import "../../effects/distort";
+import "../../effects/grade";
 import "../../rig/puppet";
+import "../../shapes/masks";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
@@ -35,11 +37,12 @@ function drawing(fields: Partial<Layer>): Layer {
   return Object.assign(layer, { pos: [100, 80] }, fields);
 }
 
-const seen = (t = 0): number[] => {
+const picture = (t = 0): number[] => {
   const ctx = new OffscreenCanvas(W, H).getContext("2d", { willReadFrequently: true })!;
   Renderer.render(ctx as never, t, { transparent: true });
-  return Array.from(ctx.getImageData(0, 0, W, H).data).filter((_, i) => i % 4 === 3);
+  return Array.from(ctx.getImageData(0, 0, W, H).data);
 };
+const seen = () => picture().filter((_, i) => i % 4 === 3);
 
 const pins = (...places: [x: number, y: number, toX: number, toY: number][]) => ({
   pins: places.map(([x, y, ...pos], i) => ({ id: `p${i}`, n: i + 1, rest: [x, y], pos })),
@@ -91,6 +94,17 @@ test.each<[string, Record<string, unknown>]>([
   expect(piece.filter((alpha, i) => !isIn(i, 3) && alpha > 40)).toEqual([]);
 });
 
+const corners = [-40, -30, 30, -30, 30, 35, -40, 35];
+const mask = {
+  id: "m1",
+  path: [0, 2, 4, 6].flatMap((i) => [corners[i]!, corners[i + 1]!, 0, 0, 0, 0]),
+  closed: true,
+  mode: "add",
+  inverted: false,
+  feather: 0,
+  opacity: 100,
+  expansion: 0,
+};
 const still = pins([-50, 0, -50, 0], [0, 0, 0, 0], [50, 0, 50, 0]);
 
 test.each<[string, Record<string, unknown>]>([
@@ -98,10 +112,13 @@ test.each<[string, Record<string, unknown>]>([
   ["swings around a moving anchor", { rotation: 20, expr: { anchor: { on: true, text: "[time * 8, 5]" } } }],
   ["bends later", { puppet: still, expr: { "pin:p2": { on: true, text: "[50, time * 12]" } } }],
   ["is squeezed later", { expr: { distort: { on: true, text: "[0, 0, 0, 0, 0, 0, 0, -time / 10]" } } }],
-])("pixels cut out of a drawing that %s move and fade with it", (_, fields) => {
+  ["appears behind a mask", { masks: [mask], expr: { "mask:m1:opacity": { on: true, text: "time * 30" } } }],
+  ["gets brighter", { exposure: 1, expr: { brightness: { on: true, text: "time * 30" } } }],
+  ["fades in slowly", { fadeIn: 9 }],
+])("pixels cut out of a drawing that %s look as before", (_, fields) => {
   drawing(structuredClone(fields) as never);
-  const before = seen(3);
-  expect(before).not.toEqual(seen(0));
+  const before = picture(3);
+  expect(before).not.toEqual(picture(0));
   const frame = [
     { x: 50, y: 30 },
     { x: 100, y: 140 },
@@ -109,5 +126,5 @@ test.each<[string, Record<string, unknown>]>([
   expect(PixelSel.shapeSelect("rect", frame)).toBe(true);
   expect(PixelSel.toLayer(true)).not.toBeNull();
   // Where the two layers touch, their soft edges let some light through.
-  expect(seen(3).filter((alpha, i) => Math.abs(alpha - before[i]!) > 100)).toEqual([]);
+  expect(picture(3).filter((value, i) => Math.abs(value - before[i]!) > 100)).toEqual([]);
 });

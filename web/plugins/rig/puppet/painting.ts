@@ -1,6 +1,6 @@
 import type { LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
-import { frameFollowers, pointSteps } from "../../../layers/drawing/api";
+import { frameFollowers, pixelEffects, pointSteps } from "../../../layers/drawing/api";
 import { moved, moveKeys } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
 import { copyPinDrivers } from "./edits";
@@ -12,7 +12,11 @@ pointSteps.add({
   order: 20,
   toRest: (layer, { x, y }, t) => Puppet.toRest(layer, t, x, y),
   fromRest: (layer, points, t) => Puppet.fromRest(layer, t, points),
-  pass(from, to) {
+});
+
+pixelEffects.add({
+  id: "puppet",
+  copy(from, to) {
     if (!from.puppet?.pins.length) return false;
     to.puppet = util.clone(from.puppet);
     for (const pin of to.puppet.pins) copyPinDrivers(from, to, pin);

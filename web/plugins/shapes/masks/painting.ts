@@ -1,4 +1,6 @@
-import { frameFollowers } from "../../../layers/drawing/api";
+import { util } from "../../../core/util";
+import { frameFollowers, pixelEffects } from "../../../layers/drawing/api";
+import { copyAnimation } from "../../../model/anim/copying";
 import { transformed } from "../../../model/path/bezier";
 import { Masks } from "../masks-api";
 
@@ -13,5 +15,16 @@ frameFollowers.add({
       mask.path = move(mask.path);
       for (const key of layer.keys[Masks.prop(mask, "path")] ?? []) key.v = move(key.v as number[]);
     }
+  },
+});
+
+pixelEffects.add({
+  id: "masks",
+  copy(from, to) {
+    if (!from.masks?.length) return false;
+    to.masks = util.clone(from.masks);
+    for (const mask of to.masks)
+      for (const [field] of Masks.FIELDS) copyAnimation(from, to, Masks.prop(mask, field));
+    return true;
   },
 });

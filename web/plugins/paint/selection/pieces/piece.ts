@@ -3,7 +3,7 @@ import { type Bitmap, newBitmap, penOf } from "../../../../core/bitmap";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { pointSteps } from "../../../../layers/drawing/api";
+import { pixelEffects } from "../../../../layers/drawing/api";
 import { moved } from "../../../../layers/drawing/frame";
 import { Anim } from "../../../../model/anim/api";
 import { copyAnimation } from "../../../../model/anim/copying";
@@ -17,10 +17,7 @@ import { rememberRowLinks } from "../../../../model/tracks/linked-rows";
 import { type PixelClipboard, type PixelExtraction, PixelSel } from "../../selection-api";
 import { sizeOf } from "../target";
 
-/**
- * When selected pixels are copied into a new layer, the new layer gets these properties of the original layer. Masks,
- * effects and fades are not copied.
- */
+/** When selected pixels are copied into a new layer, the new layer gets these properties of the original layer. */
 const COPIED_PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
 
 function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
@@ -38,17 +35,17 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
  * Returns the time in which the layer with the copied pixels is visible. Of a playing video, only the frame at the
  * playhead was copied, so the layer begins there.
  */
-function visibleTime(layer: Layer): Pick<Layer, "start" | "dur"> {
-  const { start, dur } = layer;
-  if (!runsFilm(layer)) return { start, dur };
+function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut"> {
+  const { start, dur, fadeIn, fadeOut } = layer;
+  if (!runsFilm(layer)) return { start, dur, fadeIn, fadeOut };
   const frame = util.timeOfFrame(1);
   const from = util.clamp(util.snapTime(App.state.time), start, start + dur - frame);
-  return { start: from, dur: Math.max(frame, start + dur - from) };
+  return { start: from, dur: Math.max(frame, start + dur - from), fadeIn: 0, fadeOut };
 }
 
 /**
- * Gives the new layer a bitmap of the same size as its source. Deformations and expressions of the anchor point then
- * need no conversion.
+ * Gives the new layer a bitmap of the same size as its source. Masks, deformations and expressions of the anchor
+ * point then need no conversion.
  */
 function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -88,11 +85,8 @@ function pieceOf(extraction: PixelExtraction): Layer {
     copyAnimation(layer, piece, prop);
   }
   attachAndMoveAlike(layer, piece);
-  const isDeformed = pointSteps
-    .sorted()
-    .map((step) => step.pass(layer, piece))
-    .some(Boolean);
-  if (isDeformed || layer.expr?.anchor?.on) keepSize(piece, extraction);
+  const needSameSize = pixelEffects.sorted().filter((effect) => effect.copy(layer, piece));
+  if (needSameSize.length || layer.expr?.anchor?.on) keepSize(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, visibleTime(layer));
 }
