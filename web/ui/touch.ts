@@ -30,6 +30,7 @@ export interface TouchSettings {
   barPos: TouchPlace | null;
   /** Whether the timeline is collapsed. */
   tlCollapsed: boolean;
+  /** Whether the touch toolbar is collapsed. */
   barCollapsed: boolean;
   railCollapsed: boolean;
 }

@@ -129,7 +129,7 @@ export interface TimelineView {
   readonly inner: HTMLElement;
   readonly corner: HTMLElement;
   readonly ruler: HTMLElement;
-  /** Contains the timeline's rows, and the lines below them that show, for example, the keyframes of a property. */
+  /** Contains the layer rows, and the extra rows below them that show, for example, the keyframes of a property. */
   readonly rows: HTMLElement;
   /** Zoom of the timeline, in pixels per second. */
   pps: number;

@@ -9,7 +9,7 @@ export interface RowBox {
 }
 
 export type RowHit =
-  /** The pointer is over a layer row, or over the lines below it that show its keyframes. */
+  /** The pointer is over a layer row, or over the extra rows below it that show its keyframes. */
   | { kind: "on"; row: string }
   /** The pointer is between rows. A new row would open at `y`, above the row `above`; null means below all rows. */
   | { kind: "new"; above: string | null; y: number };

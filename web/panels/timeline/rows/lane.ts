@@ -4,7 +4,7 @@ import { markChild } from "./nested";
 import { type RowValues, withCompOfRows } from "./shared";
 
 /**
- * A line below a layer row of the timeline, for example with the keyframes of a property. The feature that adds the
+ * An extra row below a layer row of the timeline, for example with the keyframes of a property. The feature that adds the
  * line creates its content.
  */
 export class LaneLine implements Line {
