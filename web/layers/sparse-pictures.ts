@@ -74,8 +74,8 @@ const lanes = Array.from({ length: MAX_PARALLEL }, () => takingTurns());
 let turn = 0;
 
 /**
- * For large pictures that are mostly transparent: copies of the rectangle that contains all painted pixels. Drawing
- * this copy is faster than drawing the whole picture.
+ * For each large picture that is mostly transparent: a copy of the rectangle that contains all painted pixels.
+ * Drawing this copy is faster than drawing the whole picture.
  */
 const copies = new MemoryCache<SparsePicture, ImageBitmap>({
   id: "sheet-parts",

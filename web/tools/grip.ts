@@ -9,8 +9,8 @@ export const KNOB_DISTANCE_PX = 26;
 const MAX_HANDLE_SHARE = 1 / 4;
 
 /**
- * Tells how deep a point lies inside the frame around an object, which may be rotated. Returns two results: one
- * between the left and right sides, and one between the top and bottom sides.
+ * Tells how deep a point lies inside the frame around an object, which may be rotated. The first result is measured
+ * from the left or right side of the frame, the second one from the top or bottom side.
  *
  * `handleReach`: distance in pixels from which the user can grab a handle of the frame.
  */

@@ -43,9 +43,9 @@ interface Place {
 function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
   const speed = App.clipSpeed(l);
   let from = Math.round(a * rate);
-  // The clip should start at `a` seconds in the film, but its sound starts at a whole sample (`from`). Calculate the
-  // position in the media file for this sample. Otherwise clips that were cut from one clip would have small gaps
-  // between them.
+  // The clip starts at `a` seconds in the film, which is `a - off` in its own composition. But its sound must start
+  // at a whole sample, `from`. Calculate the position in the media file for this sample. Otherwise clips that were
+  // cut from one clip would have small gaps between them.
   let fileStartSeconds = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
   if (fileStartSeconds < 0) {
     from += Math.round((-fileStartSeconds / speed) * rate);

@@ -50,9 +50,9 @@ class FilmedPlaces {
   }
 
   /**
-   * For measuring how much of a frame is covered by videos: returns a function that paints the area of a video layer
-   * on the canvas. For an opaque layer above a video, the function erases the layer's area. Returns null if the layer
-   * changes nothing.
+   * Returns a function that draws how the layer changes the area that is covered by videos. For a video, the function
+   * fills the layer's area on the canvas. For an opaque layer above a video, the function erases this area. Returns
+   * null if the layer changes nothing.
    */
   #contentOf(layer: Layer, t: number) {
     const child = compIn(layer);

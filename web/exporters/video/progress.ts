@@ -14,8 +14,8 @@ export class ExportProgress {
   readonly #start = performance.now();
   #i = 0;
   /**
-   * Time in milliseconds at which drawing of the first picture began. The remaining time is estimated from the
-   * pictures drawn since then, without the preparations before.
+   * Time in milliseconds at which drawing of the first picture began. The remaining time of the export is estimated
+   * from the time since then. The preparations before don't tell how long a picture takes.
    */
   #firstPicture = this.#start;
 

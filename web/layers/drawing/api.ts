@@ -34,9 +34,9 @@ export interface PaintedStroke {
 }
 
 /**
- * A stroke that was painted on a drawing. The strokes are saved in the project in addition to the drawing's pixels,
- * because the animation of a hand that draws the picture follows them. The drawing itself is always shown from its
- * saved pixels.
+ * A stroke that was painted on a drawing. The project contains the drawing's pixels and also a list of its strokes.
+ * The drawing is always shown from its pixels. The strokes are needed for animations in which a hand seems to draw
+ * the picture.
  */
 export interface StrokeRecord {
   readonly id: string;
@@ -134,7 +134,10 @@ export interface PaintHooks extends Ordered {
   cancel?(layer: Layer): void;
 }
 
-/** Tells how to correct positions that are stored for a drawing after its bitmap was enlarged or cropped. */
+/**
+ * After a drawing's bitmap was enlarged or cropped, some positions that are stored for the drawing must be corrected.
+ * These are the distances to add.
+ */
 export interface FrameMove {
   /** Distance to add to positions that are measured from the bitmap's top left corner. */
   pixels: Point;
@@ -268,7 +271,8 @@ export interface DrawApi {
    *
    * `grow`: number of pixels by which the filled area is enlarged, to cover the soft edges of outlines.
    *
-   * `frame`: the visible part of the bitmap. The edges of this part stop the fill like an outline.
+   * `frame`: the visible part of the bitmap. A line that crosses this whole part separates two areas, even if the
+   * bitmap continues beyond the ends of the line.
    */
   floodFill(
     canvas: Bitmap,

@@ -111,6 +111,7 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
       // Skip the visible part, which is filled already. Its columns are `x0` to `x1`, and its rows are `y0` to `y1`.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
+      // Skip pixels of other colours, and pixels whose nearest visible pixel isn't filled.
       if (x >= width || cells[i] !== MATCHING || cells[nearestRow + util.clamp(x, x0, x1 - 1)] !== FOUND)
         continue;
       cells[i] = FOUND;

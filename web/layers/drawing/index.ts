@@ -114,8 +114,8 @@ layerTypes.add({
   whenReady: (layer) => layer.rt.loading ?? null,
   getSize(layer) {
     const { stroke, loading } = layer.rt;
-    // Code that draws a layer calls `getSize` first. So this call means that the layer is visible. Note that the
-    // viewer needs a new frame as soon as the layer's saved picture has been loaded.
+    // Code that draws a layer calls `getSize` first, so the layer is visible now. If its saved picture is still
+    // loading, `noteNeeded` makes the viewer draw a new frame afterwards.
     if (loading) noteNeeded(layer.rt);
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);

@@ -87,7 +87,7 @@ function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
 export class StrokeView {
   /**
    * Cached picture of the bitmap with the unfinished stroke, used while more than half of the picture is visible.
-   * `cachedBox`: the area that it covers.
+   * `at`: the area that the cached picture covers, in pixels of the bitmap.
    */
   #whole: { canvas: Bitmap; at: Box } | null = null;
   /** Areas in which the cached picture is outdated. */
@@ -195,7 +195,8 @@ export class StrokeView {
     const cachedBox = areaOf(shownBox) > areaOf(bitmapBox) ? room : bitmapBox;
     const canvas = views.lend(cachedBox.x1 - cachedBox.x0, cachedBox.y1 - cachedBox.y0);
     canvas.getContext("2d")!.drawImage(target, -cachedBox.x0, -cachedBox.y0);
-    // If the browser's graphics process restarts, the canvas becomes empty. Then draw a new one.
+    // If the browser's graphics process restarts, the canvas becomes empty. `#forget` then discards the canvas, so
+    // that the next frame creates a new one.
     canvas.addEventListener("contextrestored", this.#forget);
     this.#whole = { canvas, at: cachedBox };
     this.#stale.take();

@@ -44,7 +44,8 @@ function protectSoon(): void {
     const isLibraryFailing = !App.Projects?.enabled() || session.failing;
     const isIntervalOver = Date.now() - lastCopy() >= AutoSave.interval;
     if (isLibraryFailing && isIntervalOver && App.ProjectFile.turn() === "yes") await protect();
-    // Until the newest changes are in the library or in a recovery copy, check again later.
+    // `protectSoon` checks again a few seconds later, until the newest changes are stored in the library or in a
+    // recovery copy.
     if (App.state.dirty && !isCopied()) protectSoon();
   }, FIRST_COPY_DELAY_MS);
 }

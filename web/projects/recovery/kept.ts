@@ -25,8 +25,8 @@ interface Found {
 
 /** Returns the backup files whose projects are missing in the project library. */
 async function findLost(backups: Kept): Promise<Found[]> {
-  // Get the project ids directly from the library's storage, because `list` then throws an error if the library can't
-  // be read. `Projects.list` would return an empty list, and every project would seem to be lost.
+  // `projectStorage.list` throws an error if the library can't be read. Don't use `Projects.list` here: it returns an
+  // empty list in this case, and every project would seem to be lost.
   const storedIds = new Set((await projectStorage.list()).map(({ id }) => id));
   const found: Found[] = [];
   for (const { id, at } of await backups.list()) {

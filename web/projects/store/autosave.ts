@@ -62,8 +62,8 @@ async function run(): Promise<void> {
     // Before a save, the texts of all changed layers are prepared bit by bit. Meanwhile another event, such as
     // leaving the window, may have saved the project. `waitingSince` is then null.
     if (waitingSince === null) return;
-    // Save when this function runs again. Don't prepare the texts of newer changes first: while the user keeps
-    // working, there would always be newer changes, and the project would never be saved.
+    // `schedule(0)` runs this function again, which then saves. Don't prepare the texts of newer changes first: while
+    // the user keeps working, there would always be newer changes, and the project would never be saved.
     schedule(0);
   } else void saveNow();
 }

@@ -55,7 +55,8 @@ interface Target {
  * Called if another window has changed the stored project. If the other window has only renamed the project, uses the
  * new name in this window too and returns true. Returns false if the other window has changed more.
  *
- * `found` is the present description of the stored project.
+ * `found`: present description of the stored project. `found.before` tells which earlier versions of the project
+ * differ only in the name.
  */
 function acceptRename(found: LibraryProjectMeta, snapshot: Snapshot, target: Target): boolean {
   const { id, known } = target;

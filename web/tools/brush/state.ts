@@ -33,7 +33,7 @@ export const parameters = {
   SHIFT_SMOOTH_DEF: 30,
   /**
    * Size, opacity, smoothing and hardness are also stored in the tool options (`App.state.toolOpts`), which panels can
-   * edit directly. These are their names there.
+   * edit directly. This table contains their names in the tool options.
    */
   OPT: {
     brush: { size: "size", opacity: "opacity", smooth: "brushSmooth", hardness: "brushHardness" },
