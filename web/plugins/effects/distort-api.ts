@@ -2,14 +2,14 @@ import { App } from "../../core/app";
 import type { SectionPort } from "../../core/defs";
 import type { Layer, LayerSize } from "../../core/records";
 
-/**
- * A point in a layer's picture: (0, 0) is the top left corner, and (1, 1) the bottom right one.
- *
- * Deformations are lists of offsets (du, dv). `distort` contains the offsets of the four corners, clockwise from the
- * top left one. `warp` contains the offsets of the nine points of a 3 × 3 grid, row by row.
- */
+/** A point in a layer's picture: (0, 0) is the top left corner, and (1, 1) the bottom right one. */
 export type UV = [u: number, v: number];
 
+/**
+ * How a layer is deformed: by moving its four corners ("distort"), or the nine points of a 3 × 3 grid ("warp").
+ * Each point is moved by an offset (du, dv). Corners are listed clockwise from the top left one, grid points row by
+ * row.
+ */
 export type DistortMode = "distort" | "warp";
 export type PropId = DistortMode;
 

@@ -28,14 +28,20 @@ export interface HandPart {
  * because a canvas can't be read any more after some image files were drawn on it.
  */
 export interface WBHandsApi {
-  /** The hands that the user can choose from. The last one is "khong", which means no hand. */
+  /**
+   * A layer can appear as if a hand with a pen drew it. Lists the built-in pictures of this hand for the user's
+   * choice. The last entry is "khong", which means no hand.
+   */
   list: readonly { id: string; label: string }[];
   has(id: string): boolean;
-  /** Returns the shapes of a hand's picture in the order in which they are painted. */
+  /** Returns the shapes of a built-in picture of a hand with a pen, in the order in which they are painted. */
   get(id: string): readonly HandPart[] | undefined;
-  /** Returns the hand as SVG markup, or an empty string if the id is unknown. */
+  /**
+   * Returns the picture of a hand with a pen as SVG markup, or an empty string if the id is unknown. `px`: width and
+   * height in pixels.
+   */
   svg(id: string, px?: number): string;
-  /** Draws the hand with the pen's tip at the origin. */
+  /** Draws the picture of a hand with a pen. The pen's tip is at the origin. */
   draw(ctx: CanvasRenderingContext2D, id: string): void;
 }
 

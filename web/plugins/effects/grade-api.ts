@@ -38,7 +38,7 @@ export type EffectValue = { v: number } | { keys: { t: number; v: number; i: Int
 export interface AEEffect {
   match: string;
   name: string;
-  /** Internal name of an older effect, which is used if After Effects doesn't know `match`. */
+  /** Internal name of a similar effect for older versions of After Effects, which lack the effect described here. */
   fallback?: string;
   props: { match: string; alt: string; rec: EffectValue }[];
   /** Text for the exported layer's comment and for the export's warnings. */
@@ -57,11 +57,9 @@ export interface ColorApi {
   isNeutral(grade: Grade): boolean;
   /** Whether the layer has a colour correction at the time `t` that changes something. */
   needed(layer: Layer | null | undefined, t?: number): boolean;
-  /**
-   * Corrects the colours of the context's canvas, on the graphics card if possible. `applyPerPixel` and `applyImage`
-   * correct the colours of `image` on the processor.
-   */
+  /** Corrects the colours of the context's canvas, on the graphics card if possible. */
   applyCanvas(ctx: CanvasRenderingContext2D, grade: Grade, options?: ApplyOptions): Backend;
+  /** Corrects the colours of `image` on the processor. `applyImage` does the same, and also returns `image`. */
   applyPerPixel(image: ImageData, grade: Grade, mask?: ImageData | null): void;
   applyImage(image: ImageData, grade: Grade, mask?: ImageData | null): ImageData;
   backend(): Exclude<Backend, "skip">;
@@ -74,9 +72,13 @@ export interface ColorApi {
    * Corrects the colours of everything that has been drawn so far, with the settings of the adjustment layer `layer`.
    */
   applyAdjustment(ctx: CanvasRenderingContext2D, layer: Layer, t: number, comp: Composition): void;
+  /** Returns the keyframes of a colour correction parameter, or its fixed value if it has no keyframes. */
   keyOrVal(layer: Layer, id: GradeId): EffectValue;
   aeEffects(layer: Layer | null | undefined): AEEffect[];
-  /** Resets all parameters to their defaults, but keeps expressions. Call this inside an edit. */
+  /**
+   * Switches the layer's colour correction on and sets all its parameters to 0. Their keyframes are deleted unless
+   * `keepKeys` is true. Call this inside an edit.
+   */
   resetLayer(layer: Layer, keepKeys?: boolean): void;
 }
 

@@ -4,31 +4,34 @@ import type { PathPoint } from "../../model/path/bezier";
 import type { DialogHandle } from "../../ui/api";
 
 /**
- * A line that an animated hand draws with its pen, as a list of points. Different plans share these lists, so don't
- * change them.
+ * A line that an animated hand draws with its pen, as a list of points. The list is shared by several objects, so
+ * don't change it.
  */
 export type Stroke = readonly PathPoint[];
 
 /**
- * A picture that the user has chosen for the animated hand that seems to draw a layer. `media` is the picture's id in
- * the project. `tip` is the position of the pen's tip, as fractions of the picture's width and height.
+ * A layer can appear as if a hand with a pen drew it. Describes the user's own picture of this hand. `media`: id of
+ * the picture in the project. `tip`: position of the pen's tip, as fractions of the picture's width and height.
  */
 export interface PictureHand {
   media?: string;
   tip?: [number, number];
-  /** Id of the picture in the user's own list of such hands, if it was taken from that list. */
+  /** Id in the user's list of hand pictures, if the picture was chosen from this list. */
   lib?: string;
   name?: string;
 }
 
 /**
- * Another layer whose picture serves as the animated hand that seems to draw a layer. `id` is that other layer's id.
- * `tip` is the position of the pen's tip, as fractions of its width and height.
+ * A layer can appear as if a hand with a pen drew it, and a second layer can provide the picture of this hand. `id`:
+ * id of the second layer. `tip`: position of the pen's tip, as fractions of the second layer's width and height.
  */
 export interface LayerHand {
   id?: string;
   tip?: [number, number];
-  /** If this is false, the layer whose picture serves as the hand is also shown at its normal position. */
+  /**
+   * The layer that provides the picture of a drawing hand is normally hidden at its own position. False shows it
+   * there too.
+   */
   hide?: boolean;
 }
 
@@ -64,9 +67,9 @@ export interface WhiteboardSettings {
    * Whether an animated hand repeats the user's own brush strokes. If not, it draws lines that the program detects.
    */
   replay?: boolean;
-  /** The user's own picture of a hand with a pen. Used if `hand` is "custom". */
+  /** The user's own picture of the hand that seems to draw this layer. Used if `hand` is "custom". */
   ch?: PictureHand;
-  /** The layer whose picture is used as the hand with a pen. Used if `hand` is "layer". */
+  /** Another layer, whose picture is the hand that seems to draw this layer. Used if `hand` is "layer". */
   hl?: LayerHand;
 }
 
@@ -84,7 +87,9 @@ export interface WhiteboardTrace {
   strokes: Stroke[];
   /** The look of each stroke, if it is known. */
   styles?: StrokeLook[];
-  /** Whether the strokes must be drawn in exactly this order. */
+  /**
+   * Whether an animated hand must draw the strokes in the order of the list. Otherwise the program chooses the order.
+   */
   ordered?: boolean;
   /** Left, top, right and bottom edge of the area to colour. Null if the drawing is empty. */
   box?: [number, number, number, number] | null;
@@ -106,7 +111,7 @@ export interface FillPath extends Track {
   len: number;
   width: number;
   rect: Rect;
-  /** Areas of the rectangle that must stay uncoloured, because an animated hand draws the objects there later. */
+  /** Areas that stay uncoloured for now, because an animated hand draws and colours other objects there later. */
   without?: Rect[];
 }
 
@@ -165,7 +170,7 @@ export interface WhiteboardPlan {
   style: string;
   /** Position of the pen after its last movement. */
   end: PathPoint;
-  /** Whether the picture is a video. Videos are only coloured, since they have no fixed lines to draw. */
+  /** Whether the picture is a video. An animated hand uncovers a video bit by bit, without drawing lines first. */
   video: boolean;
   /** Size of the background that is drawn behind the picture. If omitted, it is the size of the picture. */
   sheet?: LayerSize;
@@ -223,7 +228,10 @@ export interface CustomHandEntry {
   t: number;
 }
 
-/** Lets the user choose an own picture or another layer as the animated hand that seems to draw a layer. */
+/**
+ * A layer can appear as if a hand with a pen drew it. These functions let the user replace the built-in picture of
+ * the hand by a picture file or by another layer.
+ */
 export interface CustomHandApi {
   LIB_KEY: string;
   LIB_MAX: number;
@@ -281,7 +289,10 @@ export interface WhiteboardApi {
    */
   plan(layer: Layer, t?: number): LayerPlan | null;
   stateAt(layer: Layer, t: number): RevealState;
-  /** Returns the finished picture of the layer. It appears bit by bit where an animated hand colours the layer. */
+  /**
+   * Returns the complete picture of the layer, or null if there is none. An animated hand uncovers this picture bit
+   * by bit.
+   */
   srcOf(layer: Layer, t: number, plan: WhiteboardPlan): CanvasImageSource | null;
   /** Returns where the pen of an animated hand is in the layer, or null if no hand is drawing at this time. */
   tipAt(layer: Layer, t: number): PathPoint | null;

@@ -183,7 +183,9 @@ export interface AELayerBase {
   muted: boolean;
   /** Id of the parent layer, which itself may be missing from the export. */
   parent: string | null;
-  /** Whether the layer's source plays over time, like a video. */
+  /**
+   * Whether the layer shows or plays a media file or a nested composition. Only then does `srcOffset` have an effect.
+   */
   hasSource: boolean;
   /** Whether only the layer's sound is used. */
   noVisual: boolean;

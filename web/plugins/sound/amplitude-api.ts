@@ -58,7 +58,9 @@ export interface LinkTarget {
   apply(state: LayerState, value: number): void;
 }
 
-/** A keyframe that doesn't belong to a layer yet and therefore has no id. */
+/**
+ * A keyframe that was computed from the loudness of a sound. It has no id, because it doesn't belong to a layer yet.
+ */
 export interface LevelPoint {
   t: number;
   v: number;
@@ -79,9 +81,12 @@ export interface KeysPrefs extends Required<AmplitudeOptions> {
 /** What the user chose last when a property was made to follow a sound. */
 export interface LinkPrefs {
   lastProp: string;
-  /** Id of the layer that stores the sound's loudness. */
+  /** Id of the amplitude layer that the user chose last. It stores the loudness of a sound. */
   lastAmp: string;
-  /** For each property, the last range of values that the loudness was converted to. */
+  /**
+   * The user's last choice for each property: its values in silence and at full loudness, and the threshold for
+   * silence.
+   */
   byProp: Partial<Record<string, LinkRange>>;
 }
 
@@ -106,19 +111,16 @@ export interface AmplitudeApi {
   valueAt(amplitude: Layer | string | null | undefined, t: number, follower?: Layer | string | null): number;
   /** Converts a time of one composition into a time of another, if one of them is nested in the other. */
   mapTime(from: string | null | undefined, to: string | null | undefined, t: number): number;
-  /** Returns the layers of the open composition that store the loudness of a sound (amplitude layers). */
+  /** Returns the amplitude layers of the open composition. Each one stores the loudness of a sound. */
   list(): Layer[];
   /**
-   * Returns the layers of all compositions that store the loudness of a sound. Layers of the open composition come
-   * first.
+   * Returns the amplitude layers of all compositions, those of the open composition first. Each one stores the
+   * loudness of a sound.
    */
   list(all: true): AmplitudeEntry[];
 
   analyzeFile(file: Blob, options?: AmplitudeOptions): Promise<Measured>;
-  /**
-   * Measures the loudness of a layer's sound, and adds a layer that stores the loudness (amplitude layer) directly
-   * above.
-   */
+  /** Measures the loudness of `source`, and adds an amplitude layer, which stores the loudness, directly above it. */
   convert(source: Layer, options: AmplitudeOptions): Promise<Layer>;
   keysPrefs: Remembered<KeysPrefs> & { defaults: KeysPrefs };
 
@@ -128,8 +130,8 @@ export interface AmplitudeApi {
    */
   keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
   /**
-   * Adds keyframes for the loudness that the layer stores to the layer's own "Slider" property. Must be called inside
-   * `App.edit`.
+   * Animates the "Slider" property of an amplitude layer with keyframes that follow the stored loudness. Must be
+   * called inside `App.edit`.
    */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
   /**
@@ -151,16 +153,16 @@ export interface AmplitudeApi {
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;
   linkValue(link: AmplitudeLink, t: number, follower: Layer): number;
   /**
-   * Returns by how much the property `prop` of the layer is changed at time `t`, because it follows the loudness of
-   * sounds.
+   * The loudness of sounds can change properties of a layer. Returns by how much it changes the property `prop` at
+   * time `t`.
    */
   linkOffset(layer: Layer, prop: string, t: number): number;
   linkPrefs: Remembered<LinkPrefs> & {
     remember(link: AmplitudeLink): LinkPrefs;
     defaultsFor(prop: string): LinkRange;
     /**
-     * Returns the key under which the range for a property is remembered (see `byProp`). All puppet pins share one
-     * key.
+     * The browser remembers the user's last choices for each property that changes with a sound. Returns the name
+     * under which the choices for `prop` are stored. All puppet pins share one name for x and one for y.
      */
     kind(prop: string): string;
   };

@@ -37,6 +37,9 @@ declare module "../../core/app" {
   }
 }
 
-/** Other plugins import this object. The files in `mouth-swap/` add its members. */
+/**
+ * Functions for layers that show a closed or an open mouth, depending on the loudness of a voice. The files in
+ * `mouth-swap/` add the functions to this object.
+ */
 export const MouthSwap = {} as MouthSwapApi;
 App.MouthSwap = MouthSwap;

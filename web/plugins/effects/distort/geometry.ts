@@ -101,7 +101,7 @@ function catmullRom(q0: number, q1: number, q2: number, q3: number, s: number): 
   );
 }
 
-/** Returns a smooth curve through three values at 0, 0.5 and 1. */
+/** Returns the value at `t` of a smooth curve that has the value `p0` at 0, `p1` at 0.5 and `p2` at 1. */
 function smoothThrough(p0: number, p1: number, p2: number, t: number): number {
   // Beyond its ends, the curve continues as a straight line.
   if (t < 0) return p0 + 2 * (p1 - p0) * t;

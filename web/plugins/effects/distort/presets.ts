@@ -6,8 +6,8 @@ import type { DistortWarpApi } from "../distort-api";
 import { DistortWarp, type WarpPreset } from "../distort-api";
 import { ident8, ident18 } from "./geometry";
 
-/** Returns how far a deformation moves a point of the 3 × 3 grid, for the strength `a`. */
-type OffsetsOfPoint = (a: number, column: number, row: number) => [du: number, dv: number];
+/** Returns how far a deformation moves a point of the 3 × 3 grid. `amount` is the strength of the deformation. */
+type OffsetsOfPoint = (amount: number, column: number, row: number) => [du: number, dv: number];
 
 function preset(id: string, label: string, factor: number, moves: OffsetsOfPoint): WarpPreset {
   const points = Array.from({ length: 9 }, (_, i) => [i % 3, Math.floor(i / 3)] as const);
@@ -19,24 +19,24 @@ function preset(id: string, label: string, factor: number, moves: OffsetsOfPoint
 }
 
 /**
- * Returns a deformation that moves the middle of each side of a layer away from the layer's centre by `side`. Each
- * corner moves by `corner`, both horizontally and vertically.
+ * Returns a deformation that moves the middle of each side of a layer away from the layer's centre by `side`, and
+ * each corner by `corner`, both horizontally and vertically. `amount` scales both distances.
  */
 const outward =
   (side: number, corner: number): OffsetsOfPoint =>
-  (a, column, row) => {
-    const part = column !== 1 && row !== 1 ? corner : side;
-    return [(column - 1) * part * a, (row - 1) * part * a];
+  (amount, column, row) => {
+    const reach = column !== 1 && row !== 1 ? corner : side;
+    return [(column - 1) * reach * amount, (row - 1) * reach * amount];
   };
 
-function arched(a: number, column: number, row: number): [number, number] {
-  if (row === 0) return column === 1 ? [0, -a] : [(1 - column) * 0.12 * a, -0.18 * a];
-  return row === 1 && column === 1 ? [0, -0.45 * a] : [0, 0];
+function arched(amount: number, column: number, row: number): [number, number] {
+  if (row === 0) return column === 1 ? [0, -amount] : [(1 - column) * 0.12 * amount, -0.18 * amount];
+  return row === 1 && column === 1 ? [0, -0.45 * amount] : [0, 0];
 }
 
-function waved(a: number, column: number, row: number): [number, number] {
-  const lift = a * Math.sin((Math.PI * column) / 2) * (row === 1 ? 0.75 : 1);
-  return [0.35 * a * Math.sin((Math.PI * row) / 2), lift];
+function waved(amount: number, column: number, row: number): [number, number] {
+  const lift = amount * Math.sin((Math.PI * column) / 2) * (row === 1 ? 0.75 : 1);
+  return [0.35 * amount * Math.sin((Math.PI * row) / 2), lift];
 }
 
 const PRESETS: readonly WarpPreset[] = [

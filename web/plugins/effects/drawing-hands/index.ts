@@ -3,7 +3,10 @@ import { type HandGradient, type HandPart, WBHands, type WBHandsApi } from "../d
 import { handParts } from "./hand";
 import { LOOKS } from "./looks";
 
-/** Ids of hands that only earlier versions had, with the ids of the hands that are drawn instead. */
+/**
+ * Pictures of a hand with a pen that no longer exist, but may be used in older projects. Maps their ids to the ids of
+ * the pictures that are drawn instead.
+ */
 const REPLACED_IDS: Record<string, string> = { "hoat-hinh": "but-chi" };
 
 /** `viewBox` of the SVG picture of a hand that holds a pen. The pen's tip is the origin, near the left edge. */

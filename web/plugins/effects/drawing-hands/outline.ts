@@ -10,14 +10,14 @@ const roundedToTenth = (v: number) => Math.round(v * 10) / 10 + 0;
  * Converts a point from coordinates along the pen into x and y of the picture. There, the pen rises from its tip to
  * the upper right.
  */
-export const toHand = ([along, across]: PenPoint): [x: number, y: number] => [
+export const toPictureXY = ([along, across]: PenPoint): [x: number, y: number] => [
   roundedToTenth(0.8 * along + 0.6 * across),
   roundedToTenth(-0.6 * along + 0.8 * across),
 ];
 
-/** Returns a command of SVG path data with its points. */
+/** Returns a command of SVG path data, such as "L" for a line, followed by the points as x and y coordinates. */
 export const pathCommand = (letter: string, ...points: PenPoint[]): string =>
-  letter + points.map((point) => toHand(point).join()).join(" ");
+  letter + points.map((point) => toPictureXY(point).join()).join(" ");
 
 export const polygon = ([first, ...others]: readonly PenPoint[]): string =>
   `${pathCommand("M", first!)}${others.map((point) => pathCommand("L", point)).join("")}Z`;
@@ -52,7 +52,7 @@ export interface Finger {
   right: PenPoint[];
 }
 
-/** Length of a drawn fingertip in relation to a half circle. */
+/** A fingertip is drawn as a half circle. This factor makes it slightly longer. */
 const FINGERTIP_FACTOR = 1.05;
 
 /** Returns the direction from one point to another as a vector of length 1. */

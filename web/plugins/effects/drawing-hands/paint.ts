@@ -1,15 +1,15 @@
 import type { HandGradient, HandPart } from "../drawing-hands-api";
-import { type PenPoint, toHand } from "./outline";
+import { type PenPoint, toPictureXY } from "./outline";
 
 type Stops = HandGradient["stops"];
 
 export const linear = (from: PenPoint, to: PenPoint, ...stops: Stops): HandGradient => ({
-  lin: [...toHand(from), ...toHand(to)],
+  lin: [...toPictureXY(from), ...toPictureXY(to)],
   stops,
 });
 
 export const radial = (centre: PenPoint, radius: number, ...stops: Stops): HandGradient => ({
-  rad: [...toHand(centre), radius],
+  rad: [...toPictureXY(centre), radius],
   stops,
 });
 

@@ -22,7 +22,8 @@ const gradedPictures = new MemoryCache<LayerRuntime, Ctx | null>({
 });
 
 /**
- * Returns all values on which the layer's picture depends; null if it may look different in the next frame anyway.
+ * Returns all values on which the layer's colour-corrected picture depends, as the key for caching it. Returns null
+ * if the picture can't be cached, because it may change in every frame or because another module draws it.
  */
 export function lookValuesOf(
   ctx: Ctx,

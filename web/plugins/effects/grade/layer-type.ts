@@ -61,7 +61,8 @@ layerTypes.add({
     ctx.save();
     ctx.lineWidth = 1.5;
     ctx.strokeStyle = OUTLINE;
-    // Draw only an outline. A filling would change how the corrected colours look.
+    // Draw only an outline of the adjustment layer. A filled area would tint the layers below, whose colours the user
+    // is adjusting.
     traced(ctx, corners);
     ctx.setLineDash([6, 4]);
     ctx.stroke();

@@ -46,25 +46,26 @@ const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
  * Called after layers have moved into a nested composition. Copies adjustment layers where needed, so that the same
  * layers are affected as before.
  */
-function copyIntoNested({ moved, host, before, copy }: NestedLayers): void {
-  const inside = new Set(moved);
-  // This loop may copy adjustment layers. It starts with the lowest one, so that the copies are stacked in the same
-  // order as the originals.
-  for (const layer of before.filter((one) => one.type === "adjustment").reverse()) {
+function copyIntoNested({ moved, host, before: layersBefore, copy }: NestedLayers): void {
+  const movedLayers = new Set(moved);
+  // An adjustment layer can be limited to chosen layers (mode "sel"). If the move has separated it from some of
+  // these, a copy is added to their composition. The loop starts with the lowest adjustment layer, so that the copies
+  // keep their order.
+  for (const layer of layersBefore.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
-    const affected = affectedLayers(layer, before);
-    const stillReachable = affected.filter((one) => inside.has(one) === inside.has(layer));
-    const separated = affected.filter((one) => !stillReachable.includes(one));
-    if (!separated.length) continue;
+    const affected = affectedLayers(layer, layersBefore);
+    const inSameComp = affected.filter((one) => movedLayers.has(one) === movedLayers.has(layer));
+    const inOtherComp = affected.filter((one) => !inSameComp.includes(one));
+    if (!inOtherComp.length) continue;
     const { layers } = App.project;
     const seen = moved.filter(hasPicture);
-    const whole = !inside.has(layer) && layers.indexOf(host) > layers.indexOf(layer);
-    if (whole && seen.every((one) => separated.includes(one))) {
-      setTargets(layer, [...stillReachable, host]);
+    const whole = !movedLayers.has(layer) && layers.indexOf(host) > layers.indexOf(layer);
+    if (whole && seen.every((one) => inOtherComp.includes(one))) {
+      setTargets(layer, [...inSameComp, host]);
       continue;
     }
-    setTargets(layer, stillReachable);
-    setTargets(copy(layer, inside.has(layer) ? "outside" : "inside"), separated);
+    setTargets(layer, inSameComp);
+    setTargets(copy(layer, movedLayers.has(layer) ? "outside" : "inside"), inOtherComp);
   }
 }
 

@@ -65,9 +65,9 @@ function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
 }
 
 /**
- * Quick effects (ready-made animations) also create keyframes with the value that the layer has without the effect.
- * Returns those that must stay when the effect is removed, because the user's keyframes alone would give another
- * value.
+ * Returns the keyframes that must stay when quick effects (ready-made animations) are removed. An effect creates them
+ * with the value that the layer has without the effect (`rest`). They stay if the user's own keyframes don't give
+ * this value.
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
@@ -86,9 +86,9 @@ export function ownCourse(layer: Layer, prop: string): Course {
 }
 
 /**
- * Removes the keyframes of quick effects (ready-made animations) for which `isGone` is true, and restores the user's
- * values. Set `isReplaced` if a new effect is added at the same time. The new effect then holds the user's values
- * where this is needed.
+ * Removes the keyframes of quick effects (ready-made animations) for which `isGone` returns true, and restores the
+ * user's keyframes. Other keyframes that preserve the user's values stay, except if a new effect creates them again
+ * (`isReplaced`).
  */
 export function removeEffectKeys(
   layer: Layer,
@@ -107,8 +107,9 @@ export function removeEffectKeys(
   });
 }
 
-// A quick effect that replaces a position set by the user stores the distance between both positions. This distance
-// must be converted when the layer gets another parent.
+// A quick effect (ready-made animation) can change the position in a user's keyframe. The keyframe then stores the
+// distance to the user's position (`by`). Convert this distance when the layer gets another parent, because the
+// coordinates change.
 reframed.add({
   id: "quick-fx",
   run({ keys }, frame) {

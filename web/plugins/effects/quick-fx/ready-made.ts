@@ -6,14 +6,23 @@ import { FORMAT } from "./packs";
 type Row = [at: number, v: ValueSpec, interp: Interpolation];
 
 const keys = (...rows: Row[]): RecipeKey[] => rows.map(([at, v, interp]) => ({ at, v, interp }));
-const cur = "current";
-const add = (value: PropValue): ValueSpec => ({ add: value });
-const by = (factor: number): ValueSpec => ({ mul: [factor, factor] });
-/** Returns keyframes that move a value away and back several times with linear interpolation. */
-const shakingKeys = (...rows: [at: number, by: PropValue][]): RecipeKey[] =>
-  keys([0, cur, "linear"], ...rows.map(([at, value]): Row => [at, add(value), "linear"]), [1, cur, "ease"]);
-const punch = (at: number, factor: number) =>
-  keys([0, cur, "easeOut"], [at, by(factor), "easeIn"], [1, cur, "ease"]);
+/** Stands for the value that the layer has without the effect. */
+const ownValue = "current";
+const ownValuePlus = (value: PropValue): ValueSpec => ({ add: value });
+const ownValueTimes = (factor: number): ValueSpec => ({ mul: [factor, factor] });
+/**
+ * Returns keyframes that shake a layer. Each row contains a time, as a fraction of the effect's duration, and how far
+ * the layer's value is moved at this time.
+ */
+const shakingKeys = (...rows: [at: number, difference: PropValue][]): RecipeKey[] =>
+  keys([0, ownValue, "linear"], ...rows.map(([at, value]): Row => [at, ownValuePlus(value), "linear"]), [
+    1,
+    ownValue,
+    "ease",
+  ]);
+/** Returns keyframes that scale a layer by `factor` at the time `at`, and then back to its normal size. */
+const punchKeys = (at: number, factor: number) =>
+  keys([0, ownValue, "easeOut"], [at, ownValueTimes(factor), "easeIn"], [1, ownValue, "ease"]);
 
 const effect = (
   id: string,
@@ -36,8 +45,8 @@ export const builtinPack = (): EffectPack => ({
   createdAt: "",
   effects: [
     effect("builtin:pop-in", "Nảy bật vào", "in", 0.5, "in", "Phóng từ 0 lên hơi quá, rồi về tỉ lệ gốc.", {
-      scale: keys([0, [0, 0], "easeOut"], [0.7, by(1.15), "easeIn"], [1, cur, "ease"]),
-      opacity: keys([0, 0, "easeOut"], [0.55, cur, "ease"]),
+      scale: keys([0, [0, 0], "easeOut"], [0.7, ownValueTimes(1.15), "easeIn"], [1, ownValue, "ease"]),
+      opacity: keys([0, 0, "easeOut"], [0.55, ownValue, "ease"]),
     }),
     effect(
       "builtin:shake",
@@ -58,19 +67,19 @@ export const builtinPack = (): EffectPack => ({
       0.55,
       "playhead",
       "Phóng to rồi về tỉ lệ gốc, êm.",
-      { scale: punch(0.45, 1.22) },
+      { scale: punchKeys(0.45, 1.22) },
     ),
     effect("builtin:slide-in", "Trượt vào", "in", 0.55, "in", "Trượt từ dưới lên và hiện dần.", {
-      pos: keys([0, add([0, 80]), "easeOut"], [1, cur, "ease"]),
-      opacity: keys([0, 0, "easeOut"], [0.7, cur, "ease"]),
+      pos: keys([0, ownValuePlus([0, 80]), "easeOut"], [1, ownValue, "ease"]),
+      opacity: keys([0, 0, "easeOut"], [0.7, ownValue, "ease"]),
     }),
     effect("builtin:swing", "Đung đưa", "loop", 0.8, "playhead", "Đưa xoay qua lại rồi về chỗ cũ.", {
       rotation: keys(
-        [0, cur, "easeOut"],
-        [0.25, add(12), "easeIn"],
-        [0.55, add(-9), "easeIn"],
-        [0.8, add(4), "ease"],
-        [1, cur, "ease"],
+        [0, ownValue, "easeOut"],
+        [0.25, ownValuePlus(12), "easeIn"],
+        [0.55, ownValuePlus(-9), "easeIn"],
+        [0.8, ownValuePlus(4), "ease"],
+        [1, ownValue, "ease"],
       ),
     }),
   ],
@@ -102,8 +111,8 @@ export const samplePack = (): EffectPack => ({
       "in",
       "Phóng từ 0, nảy nhẹ, về tỉ lệ gốc — đặt tại điểm vào của lớp.",
       {
-        scale: keys([0, [0, 0], "easeOut"], [0.65, by(1.18), "easeIn"], [1, cur, "ease"]),
-        opacity: keys([0, 0, "easeOut"], [0.5, cur, "ease"]),
+        scale: keys([0, [0, 0], "easeOut"], [0.65, ownValueTimes(1.18), "easeIn"], [1, ownValue, "ease"]),
+        opacity: keys([0, 0, "easeOut"], [0.5, ownValue, "ease"]),
       },
     ),
     effect(
@@ -143,7 +152,7 @@ export const samplePack = (): EffectPack => ({
       { warp: deformingKeys(0.5, WAVE) },
     ),
     effect("thu-phong-muot", "Thu phóng mượt", "emphasis", 0.6, "playhead", "Phóng to êm rồi về tỉ lệ gốc.", {
-      scale: punch(0.4, 1.25),
+      scale: punchKeys(0.4, 1.25),
     }),
   ],
 });

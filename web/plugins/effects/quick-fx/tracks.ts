@@ -38,20 +38,25 @@ interface Track {
 const MAX_TIME_ERROR = 1e-6;
 
 /**
- * If components of `value` are missing, takes them from `cur`, the value that the layer has without the effect. Some
- * properties need all components.
+ * If components of `value` are missing, takes them from `ownValue`, the value that the layer has without the effect.
+ * Some properties need all components.
  */
-const withAllComponents = (prop: string, value: PropValue, cur: PropValue): PropValue =>
-  Array.isArray(value) && Array.isArray(cur) && (Object.hasOwn(DEFORMATIONS, prop) || Anim.PROPS[prop])
-    ? cur.map((v, i) => value[i] ?? v)
+const withAllComponents = (prop: string, value: PropValue, ownValue: PropValue): PropValue =>
+  Array.isArray(value) && Array.isArray(ownValue) && (Object.hasOwn(DEFORMATIONS, prop) || Anim.PROPS[prop])
+    ? ownValue.map((v, i) => value[i] ?? v)
     : value;
 
-function recipeValue(prop: string, spec: ValueSpec, cur: PropValue, amp: number): PropValue {
-  if (!Object.hasOwn(DEFORMATIONS, prop)) return withAllComponents(prop, valueOfSpec(spec, cur, amp), cur);
-  // If an effect's description contains no deformation, the layer keeps its own one.
-  const isUnchanged = spec === "current" || (Array.isArray(spec) && isSame(spec, 0));
-  // Scale the deformation by the effect's intensity `amp`, even if the effect's description doesn't ask for this.
-  return isUnchanged ? cur : blend(cur, withAllComponents(prop, valueOfSpec(spec, cur, amp), cur), amp);
+function recipeValue(prop: string, spec: ValueSpec, ownValue: PropValue, amp: number): PropValue {
+  if (!Object.hasOwn(DEFORMATIONS, prop))
+    return withAllComponents(prop, valueOfSpec(spec, ownValue, amp), ownValue);
+  // The property is a deformation. "current" and offsets of 0 both mean that the effect doesn't deform the layer, so
+  // the layer keeps its own deformation.
+  const hasNoDeformation = spec === "current" || (Array.isArray(spec) && isSame(spec, 0));
+  // Mix the layer's own deformation with that of the effect. `amp` is the effect's intensity: at 0 only the layer's
+  // own deformation remains, at 1 only that of the effect.
+  return hasNoDeformation
+    ? ownValue
+    : blend(ownValue, withAllComponents(prop, valueOfSpec(spec, ownValue, amp), ownValue), amp);
 }
 
 /**
@@ -68,9 +73,9 @@ export function planTrack(
   const course = ownCourse(layer, prop);
   const keys = recipe.map(({ at, v: spec, interp, smooth }): PlannedKey => {
     const t = timeOf(at);
-    const cur = course.at(t);
-    const v = recipeValue(prop, spec, cur, amp);
-    return { t, v, isRest: isSame(v, cur), interp: interp ?? (smooth === false ? "linear" : undefined) };
+    const ownValue = course.at(t);
+    const v = recipeValue(prop, spec, ownValue, amp);
+    return { t, v, isRest: isSame(v, ownValue), interp: interp ?? (smooth === false ? "linear" : undefined) };
   });
   return { prop, course, keys: keys.sort((a, b) => a.t - b.t) };
 }
@@ -81,9 +86,9 @@ function sideOf(tracks: readonly Track[]): EffectNote["side"] {
 }
 
 /**
- * A quick effect can let the layer appear or disappear (`side`). A new effect replaces earlier ones that do the same
- * at the same time. At the start or end of the clip (`edge`), it replaces all earlier ones that belong there. Returns
- * the ids of the replaced effects.
+ * Returns the ids of earlier quick effects (ready-made animations) that a new effect replaces. For example, a new
+ * effect that lets the layer appear (`side` "in") replaces earlier ones that do so at the same time, or also at the
+ * clip's start (`edge`).
  */
 function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: readonly Track[]): Set<string> {
   const times = tracks.flatMap(({ keys }) => keys.map(({ t }) => t));
@@ -127,9 +132,11 @@ function write(layer: Layer, track: Track, note: EffectNote): void {
   const [first, last] = [keys[0]!, keys.at(-1)!];
   if (!first.isRest) holdUntil(layer, track, first.t, note);
   const next = Anim.sorted(layer, prop).find(({ t }) => t > last.t + MAX_TIME_ERROR);
-  // After the effect, the value continues with the same interpolation as without the effect.
-  const after = last.isRest && next ? course.modeAt(last.t) : undefined;
-  for (const key of keys) put(layer, prop, key === last && after ? { ...key, interp: after } : key, note);
+  // If the effect ends with the value that the layer has without it (`isRest`), the user's own interpolation
+  // continues from there.
+  const interpAfter = last.isRest && next ? course.modeAt(last.t) : undefined;
+  for (const key of keys)
+    put(layer, prop, key === last && interpAfter ? { ...key, interp: interpAfter } : key, note);
   if (last.isRest && next?.fx && !next.fx.rest) holdUntil(layer, track, next.t, next.fx);
 }
 

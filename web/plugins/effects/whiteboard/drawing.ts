@@ -14,7 +14,10 @@ import { sheetOf } from "./sources";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Where the pen of an animated hand must be drawn, because the hand seems to draw a layer. */
+/**
+ * Tells where to draw an animated hand that seems to draw a layer. `tip`: position of its pen's tip in layer
+ * coordinates.
+ */
 interface Pen {
   tip: PathPoint;
   /** How far an animated hand has left the finished picture: 0 while the hand is drawing, 1 when it has disappeared. */
@@ -139,10 +142,13 @@ drawStages.add({
     ctx.save();
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    // The parts of the hand's picture overlap, so they are drawn as one picture before the layer's opacity is
-    // applied.
-    Renderer.asOne(ctx, (own) =>
-      drawHand(own, layer, t, { ...penNow, tip: positionAfterDistortion(layer, t, size, penNow.tip) }),
+    // Draw the hand that seems to draw this layer. Its picture consists of overlapping shapes, so `asOne` draws them
+    // on a separate canvas first. Otherwise the overlaps would be visible in a semitransparent layer.
+    Renderer.asOne(ctx, (separateCtx) =>
+      drawHand(separateCtx, layer, t, {
+        ...penNow,
+        tip: positionAfterDistortion(layer, t, size, penNow.tip),
+      }),
     );
     ctx.restore();
   },
@@ -158,8 +164,8 @@ export function drawPicture(ctx: Ctx, layer: Layer, t: number, size: LayerSize):
 }
 
 /**
- * Draws a shape layer into a canvas. An animated hand uncovers a picture of the layer bit by bit, and shape layers
- * have no picture of their own.
+ * Returns the complete picture of a shape layer on a canvas. It is needed when an animated hand seems to draw the
+ * layer, because the hand uncovers this picture bit by bit.
  */
 function shapePicture(layer: Layer, t: number, { w, h }: WhiteboardPlan): CanvasImageSource {
   const [a, b, c, d] = Renderer.worldMatrix(layer, t);

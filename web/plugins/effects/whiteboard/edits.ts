@@ -12,16 +12,18 @@ import { greyOf } from "./trace/edges";
 
 /** Minimum number of seconds for which a picture stays visible after an animated hand has finished drawing it. */
 const MIN_FINISHED_SECONDS = 0.5;
-/** An animated hand uncovers a playing video, and finishes this many seconds before the video ends. */
+/** An animated hand uncovers a playing video bit by bit. It finishes this many seconds before the video ends. */
 const REVEALED_BEFORE_END_SECONDS = 0.1;
-const MIN_SECONDS = 0.2;
-/** Speed at which an animated hand draws lines: length per second, in diagonals of the picture. */
-const DIAGONALS_PER_SECOND = 3;
+/** Minimum number of seconds in which an animated hand draws a layer. */
+const MIN_DRAWING_SECONDS = 0.2;
 /**
- * Normal number of seconds in which an animated hand uncovers a video. `COLOURING_SECONDS` is for other pictures that
- * the hand colours without drawing lines.
+ * Speed at which an animated hand draws lines. In one second it draws a line that is this many times as long as the
+ * picture's diagonal.
  */
+const DIAGONALS_PER_SECOND = 3;
+/** Seconds in which an animated hand uncovers a video, at normal speed. */
 const VIDEO_SECONDS = 4;
+/** Seconds in which an animated hand colours a picture without drawing lines, at normal speed. */
 const COLOURING_SECONDS = 3;
 
 /**
@@ -68,10 +70,14 @@ function writeKeys(layer: Layer, t0: number, seconds: number): void {
 export const editing = {
   retime(layer) {
     const t0 = Anim.sorted(layer, PROP)[0]?.t ?? layer.start;
-    const wanted = Math.max(MIN_SECONDS, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
+    const wanted = Math.max(MIN_DRAWING_SECONDS, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
     const end = layer.start + layer.dur;
     if (isFilm(layer)) {
-      writeKeys(layer, t0, Math.min(wanted, Math.max(MIN_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS)));
+      writeKeys(
+        layer,
+        t0,
+        Math.min(wanted, Math.max(MIN_DRAWING_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS)),
+      );
       return;
     }
     writeKeys(layer, t0, wanted);

@@ -42,8 +42,8 @@ function detectedLines(
   const { rt } = layer;
   const { wbTrace } = rt;
   if (wbTrace?.key === key) return wbTrace.trace ?? null;
-  // Lines are detected in only one picture of a layer at a time. If the layer's picture has changed meanwhile, the
-  // next frame starts again.
+  // Lines are detected in only one picture of a layer at a time. If the detection for an older picture is still
+  // running, the detection for the new picture starts in a later frame.
   if (wbTrace && !wbTrace.trace) return null;
   const found = (trace: WhiteboardTrace) => {
     if (rt.wbTrace === job) job.trace = trace;
@@ -51,7 +51,7 @@ function detectedLines(
   };
   const failed = (error: unknown) => {
     console.warn("[Vẽ tay] Không dò được nét:", error);
-    // Without lines, an animated hand only colours the picture.
+    // Continue without lines. An animated hand then only colours the picture, and doesn't draw its lines first.
     found({ ...Renderer.layerSize(layer), strokes: [] });
   };
   const job: NonNullable<typeof rt.wbTrace> = { key, done: detect().then(found, failed) };

@@ -10,22 +10,27 @@ import { isOn } from "./settings";
 
 frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
 
-/** Returns the other layer that serves as the animated hand that seems to draw this layer, if there is one. */
+/**
+ * A layer can appear as if a hand drew it, and another layer can provide the picture of this hand. Returns the other
+ * layer, or undefined if there is none.
+ */
 function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
   return wb?.hand === "layer" ? all.find(({ id }) => id === wb.hl?.id) : undefined;
 }
 
 /**
- * A layer can serve as the animated hand that seems to draw other layers. If all these layers are moved into a nested
- * composition, the hand is moved too, with all clips into which it was cut.
+ * A layer can provide the picture of a hand that seems to draw other layers. When all these layers move into a nested
+ * composition, the hand's layer moves too, unless it is also shown at its own position (`hide` is false).
  */
 companionKinds.add({
   id: "drawing-hand",
-  of(gathered, all) {
+  of(movedLayers, all) {
     const canMove = (hand: Layer) => {
-      if (all.some((layer) => gathered.has(layer) && isPiece(layer, hand))) return true;
+      if (all.some((layer) => movedLayers.has(layer) && isPiece(layer, hand))) return true;
       const drawn = all.filter((layer) => isOn(layer) && handOf(layer, all) === hand);
-      return drawn.every((layer) => gathered.has(layer) && layer.wb?.hl?.hide !== false) && drawn.length > 0;
+      return (
+        drawn.every((layer) => movedLayers.has(layer) && layer.wb?.hl?.hide !== false) && drawn.length > 0
+      );
     };
     const hands = new Set(all.map((layer) => handOf(layer, all)));
     const going = [...hands].filter((hand) => hand !== undefined && canMove(hand));
@@ -34,8 +39,9 @@ companionKinds.add({
 });
 
 /**
- * Called after a layer that serves as an animated hand of `layer` has moved into a new nested composition. Uses the
- * whole composition as the hand instead. The pen's tip and the hand's size stay the same.
+ * The layer `hand` provides the picture of a hand that seems to draw `layer`. Called after `hand` has moved into a
+ * new nested composition. The whole composition then provides the picture, with the same size and position of the
+ * pen.
  */
 function useCompositionAsHand(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
   const { comp, layers } = inner;

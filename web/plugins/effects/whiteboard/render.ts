@@ -20,15 +20,15 @@ function addPenTrail(path: Path2D, [ax, ay]: PathPoint, [bx, by]: PathPoint, rad
 }
 
 /**
- * Maximum error of the edge of a coloured area, as a fraction of the width of the line with which an animated hand
- * colours.
+ * An animated hand colours a picture with a broad line. The edge of this line may be inaccurate by at most this
+ * fraction of the line's width.
  */
 const MAX_EDGE_ERROR = 0.01;
 const cachedCorners = new WeakMap<FillPath, ReadonlySet<PathPoint>>();
 
 /**
- * Returns the few points that are needed to draw the path on which an animated hand colours. Drawing all points of a
- * spiral would take too long.
+ * An animated hand colours a picture along a path with very many points, for example a spiral. Returns only those
+ * points that are needed to draw the path, because drawing all of them would take too long.
  */
 function cornersOf(fillPath: FillPath): ReadonlySet<PathPoint> {
   const corners = cachedCorners.get(fillPath) ?? new Set(rdp(fillPath.pts, MAX_EDGE_ERROR * fillPath.width));
@@ -37,49 +37,50 @@ function cornersOf(fillPath: FillPath): ReadonlySet<PathPoint> {
 }
 
 /**
- * Limits drawing to the part of a rectangle that an animated hand has coloured so far. `z` is the path of the hand,
- * and `done` the finished fraction of this path.
+ * Limits drawing to the part of a rectangle that an animated hand has coloured so far. `fillPath` is the path of the
+ * hand's pen, and `done` the finished fraction of this path.
  */
-function clipToColoured(ctx: Ctx, { z }: FillOp, done: number): void {
-  const { x, y, w, h } = z.rect;
+function clipToColoured(ctx: Ctx, { z: fillPath }: FillOp, done: number): void {
+  const { x, y, w, h } = fillPath.rect;
   const { a, b } = ctx.getTransform();
-  // Extend the rectangle by half a pixel. Otherwise a thin line would remain between neighbouring rectangles.
+  // An animated hand colours the picture in several rectangles. Extend each one by half a pixel on every side,
+  // because thin lines would otherwise remain between them.
   const pixel = 1 / (Math.hypot(a, b) || 1);
   ctx.beginPath();
   ctx.rect(x - pixel / 2, y - pixel / 2, w + pixel, h + pixel);
   ctx.clip();
-  for (const other of z.without ?? []) {
+  for (const uncolouredArea of fillPath.without ?? []) {
     ctx.beginPath();
     ctx.rect(x - pixel, y - pixel, w + 2 * pixel, h + 2 * pixel);
-    ctx.rect(other.x, other.y, other.w, other.h);
+    ctx.rect(uncolouredArea.x, uncolouredArea.y, uncolouredArea.w, uncolouredArea.h);
     ctx.clip("evenodd");
   }
   if (done >= 1) return;
-  const { k, p } = pointAlong(z, done * z.len);
-  const way = new Path2D();
-  const needed = cornersOf(z);
-  const points = [...z.pts.slice(0, k).filter((point) => needed.has(point)), p];
-  for (const [i, to] of points.entries()) if (i) addPenTrail(way, points[i - 1]!, to, z.width / 2);
-  ctx.clip(way);
+  const { k, p } = pointAlong(fillPath, done * fillPath.len);
+  const trail = new Path2D();
+  const needed = cornersOf(fillPath);
+  const points = [...fillPath.pts.slice(0, k).filter((point) => needed.has(point)), p];
+  for (const [i, to] of points.entries()) if (i) addPenTrail(trail, points[i - 1]!, to, fillPath.width / 2);
+  ctx.clip(trail);
 }
 
 /**
- * Draws the picture in the areas that an animated hand has coloured so far. `u` is the progress of the drawing from 0
- * to 1.
+ * Draws the picture in the areas that an animated hand has coloured so far. `progress` is from 0 to 1, for the whole
+ * drawing.
  */
 function drawColoured(
   ctx: Ctx,
   fills: readonly FillOp[],
-  u: number,
+  progress: number,
   picture: CanvasImageSource,
   { w, h }: WhiteboardPlan,
 ): void {
-  // If coloured areas overlap, half-transparent pixels must not be drawn twice. With several areas, their shapes are
-  // first combined on a separate canvas.
+  // An animated hand colours a picture in several areas, which may overlap. Combine the areas on a separate canvas
+  // first, so that semitransparent pixels aren't drawn twice.
   const target = fills.length > 1 ? Renderer.canvasLike(ctx) : ctx;
   for (const fill of fills) {
     target.save();
-    clipToColoured(target, fill, fill === fills.at(-1) ? finishedShareOf(fill, u) : 1);
+    clipToColoured(target, fill, fill === fills.at(-1) ? finishedShareOf(fill, progress) : 1);
     if (target === ctx) ctx.drawImage(picture, -w / 2, -h / 2, w, h);
     else target.fillRect(-w, -h, 2 * w, 2 * h);
     target.restore();
@@ -110,10 +111,13 @@ function drawSoFar(
   if (fills.length) drawColoured(ctx, fills, u, picture, plan);
 }
 
-/** Fades from the drawing of an animated hand to the finished picture, without the background showing through. */
-function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPlan, u: number): void {
+/**
+ * Fades from the lines and colours that an animated hand has drawn to the layer's own picture. `progress`: 0 to 1.
+ * The background never shows through.
+ */
+function crossfade(ctx: Ctx, picture: CanvasImageSource, { w, h }: WhiteboardPlan, progress: number): void {
   const { width, height } = ctx.canvas;
-  ctx.globalAlpha = u;
+  ctx.globalAlpha = progress;
   ctx.save();
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   ctx.globalCompositeOperation = "destination-out";

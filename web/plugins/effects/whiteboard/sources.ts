@@ -10,8 +10,8 @@ import { boundsOf } from "../../../model/path/polyline";
 import type { Stroke, WhiteboardApi, WhiteboardTrace } from "../whiteboard-api";
 
 /**
- * Finds the lines that an animated hand draws, where they needn't be detected in pixels: the paths of shape layers,
- * and the recorded brush strokes of drawings.
+ * Finds the lines that an animated hand draws for shape layers and for drawings with recorded brush strokes. For all
+ * other pictures, the lines are detected in the pixels by other code.
  */
 
 /** Maximum side in pixels of the downscaled copy in which painted areas are searched. */

@@ -58,8 +58,8 @@ export function mapValue<T>(value: AEValue<T>, change: (one: T) => T): AEValue<T
 const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [value]);
 
 /**
- * Maximum total error of dropped keyframes, as a multiple of the error that is allowed from one keyframe to the next.
- * Without this limit, the errors of a slow curve would add up.
+ * Keyframes that hardly change a curve are dropped. Small errors may add up if many successive keyframes are dropped,
+ * so their total error is limited to the error allowed for one keyframe times this factor.
  */
 const MAX_TOTAL_ERROR_FACTOR = 10;
 
@@ -116,9 +116,15 @@ export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: num
   return [...kept, keys.at(-1)!];
 }
 
-/** Keyframes are left out if positions (in pixels) and scales (in percent) change by no more than this. */
+/**
+ * A keyframe of a position (in pixels) or scale (in percent) is dropped if the value without it differs by at most
+ * this much.
+ */
 export const MAX_PLACE_ERROR = 0.005;
-/** Keyframes are left out if rotations (in degrees) and opacities (in percent) change by no more than this. */
+/**
+ * A keyframe of a rotation (in degrees) or opacity (in percent) is dropped if the value without it differs by at most
+ * this much.
+ */
 export const MAX_NUMBER_ERROR = 0.001;
 
 /**

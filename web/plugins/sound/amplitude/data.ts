@@ -2,7 +2,10 @@ import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import type { Channel, Measured } from "../amplitude-api";
 
-/** Data of an amplitude layer: the measured loudness of a sound, and where the sound came from. */
+/**
+ * Data of an amplitude layer: the measured loudness of a sound, and where the sound came from. `srcId` and `srcName`
+ * belong to the layer whose sound was measured, and `mediaId` to its media file.
+ */
 export interface AmplitudeData extends Measured {
   channel?: Channel;
   smooth?: number;

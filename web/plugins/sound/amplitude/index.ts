@@ -21,8 +21,8 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-// When a layer takes over the movement of another layer, it also follows the same sounds (`handOn`). This works in
-// every composition, so the movement never has to be replaced by fixed values: `holds` returns false.
+// The loudness of a sound can move a layer. `handOn` copies this movement to a layer that replaces another one.
+// `holds` returns false, because the movement isn't lost when a layer is copied to another composition.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({

@@ -12,8 +12,8 @@ import { linksOf } from "./links";
 const EPS = 1e-6;
 
 /**
- * Returns the media item whose loudness an amplitude layer stores. The item is found by the measured layer, by a
- * layer with the same name, or by the stored media id.
+ * Returns the media file whose loudness an amplitude layer stores. Looks first for the layer whose sound was
+ * measured, by its id and then by its name. If this layer no longer exists, uses the stored id of the media file.
  */
 function sourceMedia(layer: Layer | null): MediaItem | undefined {
   if (!isAmplitude(layer)) return undefined;

@@ -29,7 +29,10 @@ layerTypes.add({
   getSize: () => ({ w: 0, h: 0 }),
 });
 
-/** Draws the loudness that a layer stores onto the visible part of its clip in the timeline. */
+/**
+ * An amplitude layer stores the loudness of a sound. Draws the loudness as a graph on the visible part of the layer's
+ * clip in the timeline. `pps`: pixels per second.
+ */
 function graph(layer: Layer, pps: number, { from, to, height }: BarPart): HTMLCanvasElement {
   const bytes = bytesOf(layer);
   const left = Math.max(0, Math.floor(from));

@@ -60,18 +60,18 @@ function layersBeingDrawn(): readonly Layer[] {
 }
 
 /**
- * Returns the layers that lead from the composition `from` up to the composition `to` in the current drawing, or null
- * if `from` isn't being drawn inside `to`. The current drawing matters because a composition may be shown several
- * times, each time at another moment.
+ * Returns the layers through which `innerComp` is nested in `outerComp`, in the frame that is being drawn. Returns
+ * null if it isn't nested there. A composition may be nested several times, with different times, so only the place
+ * that is being drawn counts.
  */
-function drawnPath(from: string, to: string): Layer[] | null {
+function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
   const path: Layer[] = [];
-  let comp = from;
+  let comp = innerComp;
   for (const layer of layersBeingDrawn().toReversed()) {
     if (hostedComp(layer) !== comp) return null;
     path.unshift(layer);
     comp = find(layer.id)?.home.comp.id ?? "";
-    if (comp === to) return path;
+    if (comp === outerComp) return path;
   }
   return null;
 }
@@ -92,8 +92,9 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * Returns the nested layers that lead from `follower` to the composition `to`, or null if `follower` doesn't show
- * this composition. `follower`: a layer that follows the loudness of a sound, or the id of its composition.
+ * The layer `follower` changes with the loudness of a sound. If it shows a nested composition that contains the
+ * composition `to`, returns the nested layers that lead there. Otherwise, or if `follower` is only a composition's
+ * id, returns null.
  */
 function pathThroughFollower(follower: Layer | string, to: string): Layer[] | null {
   const shown = typeof follower === "string" ? null : hostedComp(follower);
@@ -102,30 +103,30 @@ function pathThroughFollower(follower: Layer | string, to: string): Layer[] | nu
 }
 
 /**
- * Converts a time for a layer that follows a sound. `follower`: this layer, or the id of its composition. `t`: a time
- * of the follower's composition. Returns the time in the composition `to`, which contains the sound.
+ * Converts a time for a layer that changes with the loudness of a sound. `follower`: this layer, or the id of its
+ * composition. `t`: a time of the follower's composition. Returns the time in the composition `to`, which contains
+ * the sound.
  */
 export function timeFor(follower: Layer | string, to: string, t: number): number {
   const path = pathThroughFollower(follower, to);
   return path ? timeInside(path, t) : Amplitude.mapTime(compOf(follower), to, t);
 }
 
-interface Heard {
+interface LayerAtTime {
   layer: Layer;
   time: number;
 }
 
 /**
- * Finds the second part of a sound that was cut in two. Cutting a clip also divides the composition that it shows, so
- * the second part is in a new composition. `follower`: the layer that follows the sound, or the id of its
- * composition.
+ * If a nested composition's clip is cut, the second clip gets its own copy of the composition, with the second part
+ * of a sound. Finds this part. `follower`: the layer that the sound's loudness changes, or the id of its composition.
  */
-function continuedIn(sound: Found, follower: Layer | string, t: number): Heard | null {
+function secondPartOfCutSound(sound: Found, follower: Layer | string, t: number): LayerAtTime | null {
   const from = compOf(follower);
   const to = sound.home.comp.id;
   if (!from || from === to) return null;
   const path = pathThroughFollower(follower, to) ?? Project.compPath(from, to);
-  if (!path && !Project.compPath(to, from)) return continuedElsewhere(sound, t);
+  if (!path && !Project.compPath(to, from)) return secondPartInUnrelatedComp(sound, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
   for (const named of path ?? []) {
@@ -141,7 +142,7 @@ function continuedIn(sound: Found, follower: Layer | string, t: number): Heard |
  * Returns all clips that show a nested composition and were cut from a longer clip. Uses plain loops, because this
  * function runs in every frame.
  */
-function piecesOfCutHosts(): Layer[] {
+function nestedClipsThatWereCut(): Layer[] {
   const found: Layer[] = [];
   for (const { layers } of App.project.comps.values())
     for (const layer of layers) if (layer.pieceOf && hostedComp(layer)) found.push(layer);
@@ -149,14 +150,16 @@ function piecesOfCutHosts(): Layer[] {
 }
 
 /**
- * Finds the second part of a sound that was cut in two, if the layer that follows the sound is in an unrelated
- * composition. `time` is used as a time of both compositions.
+ * Finds the second part of a sound that was cut in two. Used if the sound and the layer that its loudness changes are
+ * in compositions of which neither contains the other. `time` is used as a time of both.
  */
-function continuedElsewhere({ layer, home }: Found, time: number): Heard | null {
-  const hosts = piecesOfCutHosts();
-  const cut = hosts.filter((host) => hostedComp(host) === home.comp.id);
-  const pieces = hosts.filter((host) => cut.some(({ pieceOf }) => pieceOf === host.pieceOf));
-  const secondParts = pieces.map((host) => counterpart(layer, compIn(host)?.layers ?? []));
+function secondPartInUnrelatedComp({ layer, home }: Found, time: number): LayerAtTime | null {
+  const cutClips = nestedClipsThatWereCut();
+  const clipsWithSound = cutClips.filter((clip) => hostedComp(clip) === home.comp.id);
+  const otherClips = cutClips.filter((clip) =>
+    clipsWithSound.some(({ pieceOf }) => pieceOf === clip.pieceOf),
+  );
+  const secondParts = otherClips.map((clip) => counterpart(layer, compIn(clip)?.layers ?? []));
   const secondPart = secondParts.find((one) => one && isActiveAt(one, time));
   return secondPart ? { layer: secondPart, time } : null;
 }
@@ -185,10 +188,12 @@ export const levels = {
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
     const time = follower ? timeFor(follower, comp.id, t) : t;
-    // `amplitude` may be the id of a clip that was cut into several clips. Use the clip that is active at this time.
+    // `amplitude` may be the id of a clip that was later cut into several clips. Use the clip that is active at this
+    // time.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
     if (isActiveAt(layer, time)) return levelIn(layer, time);
-    const secondPart = follower ? continuedIn(found, follower, t) : null;
+    // If the clip was cut, the sound may continue in another composition.
+    const secondPart = follower ? secondPartOfCutSound(found, follower, t) : null;
     return secondPart && isActiveAt(secondPart.layer, secondPart.time)
       ? levelIn(secondPart.layer, secondPart.time)
       : 0;

@@ -38,8 +38,8 @@ export function applyLinks(layer: Layer, t: number, state: LayerState): void {
 }
 
 /**
- * Lets the layer `to` follow the same sounds as the layer `from`. Links of puppet pins aren't copied, because they
- * belong to the pins.
+ * The loudness of sounds can change properties of a layer. Makes the same sounds change the same properties of the
+ * layer `to` as of the layer `from`. Links of puppet pins aren't copied, because they belong to the pins.
  */
 export function copyLinks(from: Readonly<Layer>, to: Layer): void {
   const links = targetsOf(from);
@@ -50,8 +50,9 @@ const MAX_SKEW = 1e-6;
 const ROUNDING_FACTOR = 1e6;
 
 /**
- * Adapts a layer's movements that follow a sound when the layer gets another parent, so that they look the same. This
- * is possible only if the new parent isn't rotated.
+ * The loudness of sounds can change properties of a layer, such as its position. When the layer gets another parent,
+ * converts the ranges of these changes, so that they look the same. This is possible only if the new parent isn't
+ * rotated.
  */
 export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
   if (Math.abs(b) + Math.abs(c) > MAX_SKEW) return;

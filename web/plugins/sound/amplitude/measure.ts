@@ -3,8 +3,8 @@ import type { AmplitudeOptions, Measured } from "../amplitude-api";
 import { encode } from "./data";
 
 /**
- * Share of frames that are quieter than the full level. The loudest 3 % are ignored, so that a single loud noise
- * doesn't make everything else quiet.
+ * Loudness is stored as a value from 0 to 255. This share of frames is quieter than 255. The loudest 3 % all get 255,
+ * so that a single loud noise doesn't make everything else quiet.
  */
 const FULL_LEVEL_SHARE = 0.97;
 const SILENCE = 1e-6;

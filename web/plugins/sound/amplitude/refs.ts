@@ -26,8 +26,8 @@ refs.add({
 });
 
 /**
- * An amplitude layer stores the loudness of another layer's sound. When it is copied, it keeps the reference to this
- * layer, which may be in any composition. The reference is needed to show the waveform.
+ * An amplitude layer stores the loudness of a sound, and the id of the layer that plays the sound (`srcId`). Copies
+ * of the amplitude layer keep this id even in other compositions, because their waveform is drawn from the sound.
  */
 refs.add({
   id: "amplitude-source",

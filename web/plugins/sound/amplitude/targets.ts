@@ -1,8 +1,8 @@
 import type { LinkTarget } from "../amplitude-api";
 
 /**
- * Properties that can follow the loudness of a sound, by id. Factors are multiplied and distances added, so that
- * several links can change the same property.
+ * Properties of a layer that the loudness of a sound can change. `apply` multiplies scale and opacity by a
+ * percentage, and adds to position and rotation, so that several sounds can change the same property.
  */
 export const LINK_PROPS: Readonly<Record<string, LinkTarget>> = {
   scale: {

@@ -41,14 +41,17 @@ function placeOf(layer: Layer): Place {
 }
 
 /**
- * Returns a mouth picture's position relative to the closed mouth. The new mouth layer has the position of the closed
- * mouth.
+ * Several mouth pictures are combined in one new layer, which takes the place of the closed mouth. Returns the
+ * position and scale of one picture relative to the closed mouth.
  */
 function pictureOf(layer: Layer, closed: Layer): MouthPicture {
-  const [own, frame] = [placeOf(layer), placeOf(closed)];
-  const [x, y] = [(own.x - frame.x) / frame.scale, (own.y - frame.y) / frame.scale];
-  const [cos, sin] = [Math.cos(-frame.turn), Math.sin(-frame.turn)];
-  const k = own.scale / frame.scale;
+  const [ownPlace, closedPlace] = [placeOf(layer), placeOf(closed)];
+  const [x, y] = [
+    (ownPlace.x - closedPlace.x) / closedPlace.scale,
+    (ownPlace.y - closedPlace.y) / closedPlace.scale,
+  ];
+  const [cos, sin] = [Math.cos(-closedPlace.turn), Math.sin(-closedPlace.turn)];
+  const k = ownPlace.scale / closedPlace.scale;
   return { mediaId: layer.data.mediaId!, dx: cos * x - sin * y || 0, dy: sin * x + cos * y || 0, k };
 }
 

@@ -18,7 +18,10 @@ const SILENT_DB = -100;
 
 /** Margin in pixels above and below the volume line on a clip's bar. */
 const MARGIN_PX = 3;
-/** Share of the height that the volume line uses for volumes up to 100 %. Louder volumes use the rest. */
+/**
+ * A line on a clip's bar in the timeline shows the clip's volume. Volumes up to 100 % use this share of the bar's
+ * height, and louder volumes the rest.
+ */
 const NORMAL_SHARE = 0.7;
 
 const heightWithoutMargins = (height: number): number => Math.max(1, height - 2 * MARGIN_PX);

@@ -90,20 +90,21 @@ export const wave = {
     const levels = levelsOf(sound, layer, width, from * ratio, (pps ?? shown / layer.dur) * ratio);
     const colors = colorsOf(layer, canvas.closest<HTMLElement>(".tl-bar"));
     const mid = Math.floor(height / 2);
-    const most = mid - Math.round(ratio);
-    // Leave enough space above the full level, so that the warning colour is easy to notice.
-    const full = Math.max(1, mid - Math.round(3 * ratio));
+    const maxHalfHeight = mid - Math.round(ratio);
+    // Parts of a waveform that are too loud are drawn in a warning colour, above and below the rest. Leave enough
+    // space for them.
+    const fullHalfHeight = Math.max(1, mid - Math.round(3 * ratio));
     ctx.fillStyle = colors.wave;
     levels.forEach((level, x) => {
-      const half = Math.round(Math.min(level, Volume.CLIP_THRESHOLD) * full);
+      const half = Math.round(Math.min(level, Volume.CLIP_THRESHOLD) * fullHalfHeight);
       if (half) ctx.fillRect(x, mid - half, 1, 2 * half);
     });
     ctx.fillStyle = colors.clip;
     levels.forEach((level, x) => {
-      const over = Math.round(Math.min(level * full, most)) - full;
+      const over = Math.round(Math.min(level * fullHalfHeight, maxHalfHeight)) - fullHalfHeight;
       if (over <= 0) return;
-      ctx.fillRect(x, mid - full - over, 1, over);
-      ctx.fillRect(x, mid + full, 1, over);
+      ctx.fillRect(x, mid - fullHalfHeight - over, 1, over);
+      ctx.fillRect(x, mid + fullHalfHeight, 1, over);
     });
   },
 

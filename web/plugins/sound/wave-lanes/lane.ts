@@ -10,8 +10,8 @@ import "./lanes.css";
 const { h } = util;
 
 /**
- * Maximum total width in pixels of a row's waveforms that are all drawn at once, so that scrolling shows them
- * immediately.
+ * If all waveforms of a timeline row together are at most this many pixels wide, all of them are drawn. Otherwise
+ * only those near the visible part are drawn.
  */
 const MAX_WIDTH_AT_ONCE_PX = 48_000;
 

@@ -174,9 +174,10 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
 export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
   const maxWidth = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
   if (width <= maxWidth) return { from: 0, width };
-  // Each part of a waveform begins at a multiple of half its width, so scrolling rarely needs a new picture.
-  const half = Math.floor(maxWidth / 2);
-  const from = Math.floor(util.clamp(x, 0, width - half) / half) * half;
+  // Draw only a part of the waveform, which is too wide for one canvas. The part begins at a multiple of half its
+  // width, so that it stays the same while the user scrolls a little.
+  const halfWidth = Math.floor(maxWidth / 2);
+  const from = Math.floor(util.clamp(x, 0, width - halfWidth) / halfWidth) * halfWidth;
   return { from, width: Math.min(maxWidth, width - from) };
 }
 

@@ -8,10 +8,11 @@ import { UI } from "../../../../ui/api";
 import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../../whiteboard-api";
 
 /**
- * Maximum side in pixels of a user's own picture of a hand with a pen. `LIST_COPY_PX` is for the copy in the user's
- * list of these pictures, for which little space is available.
+ * Users can add their own picture of a hand with a pen, which then seems to draw a layer. Maximum width and height in
+ * pixels of this picture in a project.
  */
 export const PROJECT_COPY_PX = 720;
+/** Maximum width and height in pixels of the copy in the user's list of hand pictures, where space is limited. */
 const LIST_COPY_PX = 420;
 
 export async function loadPicture(source: Blob | string): Promise<HTMLImageElement> {

@@ -17,18 +17,27 @@ import { filmNow, scene } from "./scene";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Side in pixels of the canvas for one animated example. The canvas is displayed at half this size. */
+/**
+ * A small animation shows each style in which a hand can draw a layer. Width and height in pixels of the animation's
+ * canvas, which is displayed at half this size.
+ */
 const TILE_SIDE_PX = 128;
-/** Width and height of an animated example in its own coordinates. The origin is in the middle. */
+/**
+ * Width and height of a drawing style's sample animation, in the coordinates used for drawing it. The origin is in
+ * the middle.
+ */
 const DRAWING_SPACE = 120;
 const HAND_SCALE = 0.13;
 /**
- * Milliseconds that the animated example of a drawing style takes. `DRAWING_SHARE` is the part of this time in which
+ * Milliseconds that the sample animation of a drawing style takes. `DRAWING_SHARE` is the part of this time in which
  * a hand draws. The finished picture is shown in the remaining time.
  */
 const ANIMATION_MS = 3200;
 const DRAWING_SHARE = 0.82;
-/** The animation loop stops after this many frames in which the page contains no animated example. */
+/**
+ * The loop that draws the sample animations of drawing styles stops when the page has contained none for this many
+ * frames.
+ */
 const MAX_IDLE_FRAMES = 30;
 
 export const NONE = "none";

@@ -20,18 +20,23 @@ import { zig, zigDiag, zigSpiral } from "./sweeps";
 import { distance, withDistances } from "./track";
 
 /**
- * An animated hand moves its lifted pen faster than it draws. The length of such a movement is therefore multiplied
- * by this factor.
+ * An animated hand moves its lifted pen faster than it draws. The distance of such a move is multiplied by this
+ * factor, so that the move gets less time.
  */
 const JUMP_FACTOR = 0.3;
 /**
  * An animated hand colours a picture in rows. This is the height of a row as a fraction of the picture's diagonal.
- * `VIDEO_BAND_SHARE` is the height of a row for videos, as a fraction of the video's longer side.
  */
 const BAND_SHARE = 0.09;
+/** Height of the rows in which an animated hand uncovers a video, as a fraction of the video's longer side. */
 const VIDEO_BAND_SHARE = 0.13;
-const SPIRAL_FACTOR = 0.8;
-const GAP_SHARE = 0.025;
+/**
+ * An animated hand can also uncover a video along a spiral. The height of a row times this factor is the distance
+ * between the spiral's turns.
+ */
+const SPIRAL_BAND_FACTOR = 0.8;
+/** Margin around the drawn lines that is coloured too, as a fraction of the picture's diagonal. */
+const COLOURED_MARGIN_SHARE = 0.025;
 /**
  * An animated hand colours a rectangle in columns, and not in rows, if the rectangle's height is more than its width
  * times this factor.
@@ -103,7 +108,7 @@ class Pen {
 function sweepVideo(pen: Pen, full: Rect, style: string): void {
   const band = VIDEO_BAND_SHARE * Math.max(full.w, full.h);
   if (style === "vdiag") pen.sweep(zigDiag(full, band));
-  else if (style === "vspiral") pen.sweep(zigSpiral(full, SPIRAL_FACTOR * band));
+  else if (style === "vspiral") pen.sweep(zigSpiral(full, SPIRAL_BAND_FACTOR * band));
   else pen.sweep(zig(full, band, false));
 }
 
@@ -111,7 +116,7 @@ const meet = (a: Rect, b: Rect): boolean =>
   a.x < b.x + b.w && b.x < a.x + a.w && a.y < b.y + b.h && b.y < a.y + a.h;
 
 function drawRegions(pen: Pen, strokes: readonly Stroke[], w: number, h: number): void {
-  const left = clusters(strokes, w, h, GAP_SHARE * Math.hypot(w, h));
+  const left = clusters(strokes, w, h, COLOURED_MARGIN_SHARE * Math.hypot(w, h));
   while (left.length) {
     const far = left.map(({ rect }) => distance([rect.x, rect.y], pen.at));
     const [{ rect, strokes: own }] = left.splice(far.indexOf(Math.min(...far)), 1) as [(typeof left)[0]];

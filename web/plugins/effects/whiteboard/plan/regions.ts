@@ -32,12 +32,13 @@ interface Cut {
 const MIN_DIVIDED_SHARE = 0.3;
 const MIN_PART_SHARE = 0.1;
 /**
- * Maximum overlap of the two parts into which a region of the picture is divided, as a fraction of the smaller part.
+ * The strokes in a region of the picture can be divided into two groups. Their bounding boxes may overlap by this
+ * fraction of the smaller box.
  */
 const MAX_OVERLAP = 0.25;
 /**
- * To divide a region of a picture in two, vertical and horizontal cuts are compared at every 1/16 of its size. The
- * best cut has parts that hardly overlap. `OFF_CENTRE_COST` makes cuts far from the middle less likely.
+ * To divide a region of the picture in two, vertical and horizontal cuts are compared at every 1/16 of its size.
+ * `OFF_CENTRE_COST` makes cuts far from the middle less likely.
  */
 const CUTS_PER_DIRECTION = 16;
 const OFF_CENTRE_COST = 0.2;

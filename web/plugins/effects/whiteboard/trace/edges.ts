@@ -107,25 +107,26 @@ function edgeCentres({ strength, direction }: Gradient, w: number): { ridge: Flo
 /** Returns strong edges, and weaker ones that are connected to them. `detail` is from 0 to 100. */
 export function edgesOf(grey: Float32Array, w: number, h: number, detail: number): Uint8Array {
   const edges = new Uint8Array(grey.length);
-  const { ridge, found } = edgeCentres(gradientOf(grey, w, h), w);
+  const { ridge: edgeStrengths, found } = edgeCentres(gradientOf(grey, w, h), w);
   if (!found.length) return edges;
   const ranked = Float32Array.from(found).sort();
   const share = 0.1 + (0.4 * detail) / 100;
   const rank = Math.min(ranked.length - 1, Math.floor(ranked.length * (1 - share)));
-  const strong = Math.max(28 - 0.12 * detail, ranked[rank]!);
-  const weak = 0.45 * strong;
+  const minStrongEdge = Math.max(28 - 0.12 * detail, ranked[rank]!);
+  const minWeakEdge = 0.45 * minStrongEdge;
   const open: number[] = [];
-  for (let i = 0; i < ridge.length; i++) {
-    if (ridge[i]! < strong) continue;
+  for (let i = 0; i < edgeStrengths.length; i++) {
+    if (edgeStrengths[i]! < minStrongEdge) continue;
     edges[i] = 1;
     open.push(i);
   }
   const around = [-w - 1, -w, -w + 1, -1, 1, w - 1, w, w + 1];
   for (let i = open.pop(); i !== undefined; i = open.pop()) {
     for (const step of around) {
-      // Pixels beyond the picture and on its border are never edges.
+      // On the picture's border, `edgeStrengths` is 0, and beyond the picture it is undefined. Neither counts as an
+      // edge.
       const next = i + step;
-      if (edges[next] || !(ridge[next]! >= weak)) continue;
+      if (edges[next] || !(edgeStrengths[next]! >= minWeakEdge)) continue;
       edges[next] = 1;
       open.push(next);
     }

@@ -65,7 +65,7 @@ export function link(marked: Uint8Array, w: number, h: number, minPoints: number
   return lines;
 }
 
-/** Maximum distance in pixels between the ends of a closed ring. */
+/** A line counts as a closed ring if the distance between its first and last point is at most this many pixels. */
 const MAX_RING_GAP_PX = 1.5;
 
 /** Smooths the pixel steps of a line. A closed ring stays closed. */

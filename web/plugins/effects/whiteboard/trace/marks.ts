@@ -27,8 +27,9 @@ export function clearBorder(map: Uint8Array, w: number, h: number): void {
 const MAX_PASSES = 20;
 
 /**
- * Tables for thinning, one for each half of a pass. The index has a bit for each of the eight neighbours, clockwise
- * from the north. The value tells whether the pixel can be removed without breaking or shortening a line.
+ * Tells which pixels can be removed to make a line thinner, without breaking or shortening it. The first table is for
+ * two sides of a line, the second for the other two. A table's index has a bit for each of the eight neighbours,
+ * clockwise from the north.
  */
 const REMOVABLE = [
   [0b00010101, 0b01010100],

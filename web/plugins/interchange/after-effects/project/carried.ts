@@ -19,17 +19,17 @@ export const isCarried = (layer: Layer): boolean =>
     Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
 /**
- * Returns the movement that a layer gets from something other than its present parent: from a bone, or from a former
- * parent whose movement the layer has kept.
+ * Returns the movement that a layer gets from a bone or a former parent, but not that of its present parent, which
+ * After Effects applies itself. If there is no present parent, `parentMatrix` contains only the wanted movement.
  */
 export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);
 
 /**
- * Converts a layer's position, rotation and scale from a moving coordinate system into the surrounding one.
- * `transform` is the movement, and must not skew.
+ * Applies the movement of a bone or a former parent to a layer's position, rotation and scale. `transform`: the
+ * movement as a matrix, which must not skew.
  */
-function toOutside(transform: Matrix, { pos, rot, scale }: Place): Place {
+function movedBy(transform: Matrix, { pos, rot, scale }: Place): Place {
   const [right, down] = [transformDirection(transform, [1, 0]), transformDirection(transform, [0, 1])];
   const mirrored = right[0] * down[1] - right[1] * down[0] < 0;
   const angle = (Math.atan2(right[1], right[0]) * 180) / Math.PI;
@@ -50,7 +50,7 @@ export function withMovement<T extends Place>(
 ): T[] {
   let before: number | undefined;
   return places.map((place, i) => {
-    const outside = toOutside(movementAt(i), place);
+    const outside = movedBy(movementAt(i), place);
     if (before !== undefined) outside.rot += Math.round((before - outside.rot) / FULL_TURN) * FULL_TURN;
     before = outside.rot;
     return { ...place, ...outside };

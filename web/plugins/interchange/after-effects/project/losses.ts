@@ -8,18 +8,18 @@ const TRANSFORM = ["anchor", "pos", "scale", "rotation", "opacity", "volume"];
 const MAX_SAME_PLACE_PX = 0.01;
 
 /**
- * Whether the layer's parent was cut into several clips, and a later clip moves the layer differently from the first
- * one.
+ * If a layer's parent was cut into several clips, the layer follows each clip in turn. In After Effects it follows
+ * only the first one. Returns whether this makes a difference.
  */
-function changesParent({ layer, data }: LayerJob): boolean {
+function losesParentMovement({ layer, data }: LayerJob): boolean {
   const firstParent = layer.parent ? data.layers.find(({ id }) => id === layer.parent) : null;
   if (!firstParent) return false;
   return [0, 0.5, 0.999].some((part) => {
     const t = layer.start + part * layer.dur;
     const parent = Renderer.parentOf(layer, t);
     if (!parent || parent === firstParent) return false;
-    const [now, there] = [Renderer.localMatrix(parent, t), Renderer.localMatrix(firstParent, t)];
-    return now.some((value, i) => Math.abs(value - there[i]!) > MAX_SAME_PLACE_PX);
+    const [matrixNow, firstMatrix] = [Renderer.localMatrix(parent, t), Renderer.localMatrix(firstParent, t)];
+    return matrixNow.some((value, i) => Math.abs(value - firstMatrix[i]!) > MAX_SAME_PLACE_PX);
   });
 }
 
@@ -57,7 +57,7 @@ export function warnAboutLosses(job: LayerJob, baked = false): void {
     warnOf("chuỗi PNG không có tiếng — hãy thêm tiếng của lớp thành một lớp riêng trong AE.");
   if (isDeformed(job, "distort")) warnOf("biến dạng 4 góc (Distort) không mang sang được.");
   if (isDeformed(job, "warp")) warnOf("uốn lưới (Warp) không mang sang được.");
-  if (job.inComp(() => changesParent(job)))
+  if (job.inComp(() => losesParentMovement(job)))
     warnOf("lớp cha thay đổi theo thời gian — trong AE lớp chỉ theo lớp cha đầu tiên.");
   for (const prop of pathsWithVaryingVertices(job))
     warnOf(

@@ -111,9 +111,11 @@ function fadeKeys({ start, dur, fadeIn, fadeOut }: Layer, opacity: number): AEKe
 
 /** Exports the transform properties of a layer: anchor, position, scale, rotation and opacity. */
 class Transform {
+  /** Names of the features that change a property in addition to its keyframes, by property. */
   readonly #drivers: Map<keyof LayerState, string>;
   /** The layer's state in each frame. Computed when the first property needs it, and shared by all properties. */
   #states?: LayerState[];
+  /** Number of properties that are exported with a keyframe for every frame. */
   baked = 0;
 
   constructor(private readonly job: LayerJob) {
@@ -140,8 +142,8 @@ class Transform {
   }
 
   /**
-   * Whether the expression must be exported as keyframes, because After Effects would apply a mirroring or fade
-   * twice.
+   * Whether the expression must be exported as a keyframe for every frame, because After Effects can't run it, or
+   * because it would override the layer's mirroring or fade.
    */
   #mustBake({ id }: TransformProp, plan: ExpressionPlan): boolean {
     const { layer } = this.job;

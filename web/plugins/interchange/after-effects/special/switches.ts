@@ -15,8 +15,8 @@ export function buildSwitch(job: LayerJob): Content | null {
 }
 
 /**
- * Extends a still picture to the whole duration of its composition. The layer that switches between several pictures
- * can then show it at any time.
+ * Extends a still picture to the whole duration of its composition. The picture belongs to a layer that shows one of
+ * several pictures at a time, such as mouth shapes, so it may be needed at any moment.
  */
 function extendStill(comp: AEComp, layer: AELayer, media: ReadonlyMap<string, string>): void {
   const still =
@@ -49,10 +49,10 @@ function switchPictures({ job, record }: SwitchJob, comp: AEComp, media: Readonl
 }
 
 /**
- * Completes the switch layers, which show one of several pictures at a time, such as mouth shapes. Runs when all
- * compositions have been read.
+ * Some layers show one of several pictures at a time, such as mouth shapes. Adds the keyframes that switch between
+ * their pictures in After Effects. Runs when all compositions have been read.
  *
- * If several switch layers use the same composition, each further layer gets its own copy, because they show
+ * If several of these layers use the same composition, each further layer gets its own copy, because they show
  * different pictures at the same time.
  */
 export function finishSwitches(build: Build, comps: readonly AEComp[]): void {

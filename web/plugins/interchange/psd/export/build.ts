@@ -23,7 +23,10 @@ const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh t
 /** Draws one picture of the exported PSD document. */
 export type Step = () => void;
 
-/** Returns the drawing step bound to the nested composition in which it was planned, because steps run later. */
+/**
+ * `step` draws a picture of the exported PSD document, but runs later. Returns a function that then runs `step` in
+ * the nested composition that the renderer is working on now.
+ */
 function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;
   return () => Renderer.within({ cur, compStack, _depth }, step);

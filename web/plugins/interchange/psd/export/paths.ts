@@ -1,8 +1,8 @@
 import type { Layer as Node } from "ag-psd";
 
 /**
- * PSD groups that `insert` has created from layer names with slashes, such as "Đầu/Mắt". Only these groups get
- * further layers by name. A nested composition's group keeps its own layers, even if its name fits.
+ * PSD groups that were created for layer names with slashes: "Đầu/Mắt" creates the group "Đầu". Following layers
+ * whose names begin with "Đầu/" are added to this group, but not to other groups with the same name.
  */
 const fromNames = new WeakSet<Node>();
 

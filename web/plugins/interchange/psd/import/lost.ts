@@ -20,7 +20,7 @@ const fadesAsOne = ({ children = [], clipping, opacity = 1, fillOpacity = 1 }: N
  * PSD features that the import doesn't support, with their Vietnamese names. `above` is the layer or group directly
  * above `node`.
  */
-const UNSUPPORTED: [what: string, isAffected: (node: Node, above?: Node) => unknown][] = [
+const UNSUPPORTED: [what: string, usesFeature: (node: Node, above?: Node) => unknown][] = [
   ["lớp chỉnh màu", ({ adjustment }) => adjustment],
   [
     "lớp hình, chữ hay tô màu không có điểm ảnh",
@@ -36,25 +36,25 @@ const UNSUPPORTED: [what: string, isAffected: (node: Node, above?: Node) => unkn
 ];
 
 /**
- * Maximum number of layers that the message about lost features names. If several features are lost, only one layer
- * is named for each, because the message disappears after some seconds.
+ * After the import of a PSD file, a message tells which layers have lost a feature, such as layer effects. The
+ * message names at most this many layers. If several features are lost, it names only one layer for each.
  */
 const MAX_NAMED_LAYERS = 3;
 
 /**
- * Returns all visible PSD layers and groups for which `isAffected` returns true. Hidden ones don't affect the
- * picture.
+ * Returns all visible PSD layers and groups that use a certain feature. `usesFeature` tests this for one layer or
+ * group; `above` is the layer or group directly above.
  */
-const findVisible = (nodes: readonly Node[], isAffected: (node: Node, above?: Node) => unknown): Node[] =>
+const findVisible = (nodes: readonly Node[], usesFeature: (node: Node, above?: Node) => unknown): Node[] =>
   nodes.flatMap((node, i) => {
     if (node.hidden) return [];
-    const inside = findVisible(node.children ?? [], isAffected);
-    return isAffected(node, nodes[i + 1]) ? [node, ...inside] : inside;
+    const inside = findVisible(node.children ?? [], usesFeature);
+    return usesFeature(node, nodes[i + 1]) ? [node, ...inside] : inside;
   });
 
 /** Returns a message about PSD features that get lost in the import, or null if nothing is lost. */
 export function lossMessage(nodes: readonly Node[] = [], composite = true): string | null {
-  const found = UNSUPPORTED.map(([what, isAffected]) => [what, findVisible(nodes, isAffected)] as const);
+  const found = UNSUPPORTED.map(([what, usesFeature]) => [what, findVisible(nodes, usesFeature)] as const);
   const lost = found.filter(([, some]) => some.length);
   if (!lost.length) return null;
   const descriptions = lost.map(

@@ -4,7 +4,10 @@ import { crcUpdate } from "../../../../engine/zip/crc";
  * A PSD document may have a colour profile. Decoded pictures include it, so that the browser converts their colours.
  */
 
-/** PNG chunks that describe colours. The document's profile replaces all of them. */
+/**
+ * Types of PNG chunks that tell how colours must be displayed. They are replaced by the colour profile of the PSD
+ * file.
+ */
 const COLOR_CHUNKS = ["iCCP", "sRGB", "gAMA", "cHRM", "cICP"];
 const HEADER_END = 33;
 const COLOR_SPACE_OFFSET = 16;

@@ -9,7 +9,7 @@ export type Cut = { mask: Node } | { shapes: readonly MaskedLayer[] };
 export interface MaskedLayer {
   node: Node;
   cuts: readonly Cut[];
-  /** Opacity from 0 to 1 with which the pixels are decoded. The opacity of the imported layer is separate. */
+  /** Factor from 0 to 1 by which the alpha of all pixels is multiplied when the PSD layer is decoded. */
   strength: number;
 }
 
@@ -44,11 +44,11 @@ export async function readDocument(file: File): Promise<Psd> {
 
 /** Properties of the surrounding groups that also apply to a PSD layer. */
 interface Inherited {
-  /** Names of the groups, each followed by a slash. */
+  /** Names of the PSD groups that contain the layer, each followed by a slash. */
   prefix: string;
   hidden: boolean;
   opacity: number;
-  /** Masks and clipping of the groups. */
+  /** Masks and clipping that hide parts of the PSD groups, and so also parts of the layers inside. */
   cuts: readonly Cut[];
 }
 
@@ -70,29 +70,32 @@ function picturesOf(node: Node, inherited: Inherited): Picture[] {
 }
 
 /**
- * Clips PSD layers to a layer below them that has no pixels. Fill and adjustment layers cover their mask's area. Any
- * other layer without pixels shows nothing, so the clipped layers are hidden.
+ * PSD layers can be clipped to the layer below them (`base`). If `base` has no pixels, it shows the clipped layers
+ * only if it is a fill or adjustment layer, and only within its mask. Returns the visibility and masks for the
+ * clipped layers.
  */
-function clipToNone(base: Node, inherited: Inherited): Inherited {
+function clipToEmptyLayer(base: Node, inherited: Inherited): Inherited {
   const covers = base.adjustment || base.vectorFill;
   const hidden = inherited.hidden || Boolean(base.hidden) || !covers;
   return { ...inherited, hidden, cuts: [...inherited.cuts, ...masksOf(base)] };
 }
 
 /**
- * Clips PSD layers to the layer or group `base` below them. `below`: the pictures in `base`. If all of them are
- * hidden, the clipped layers are hidden too.
+ * PSD layers can be clipped to the layer or group below them (`base`), so that they are visible only where it has
+ * pixels. Returns the visibility and masks for the clipped layers. `basePictures`: the layers with pixels in `base`.
  */
-function clipTo(base: Node, below: readonly Picture[], inherited: Inherited): Inherited {
-  if (!below.length) return clipToNone(base, inherited);
-  const visibleBelow = below.filter(({ hidden }) => !hidden);
-  const shapes = (visibleBelow.length ? visibleBelow : below).map(({ node, cuts, opacity, strength }) => ({
-    node,
-    // `cuts` contains masks. Leave out those of the surrounding groups: they are applied to the clipped layers
-    // anyway.
-    cuts: cuts.slice(inherited.cuts.length),
-    strength: inherited.opacity && (strength * opacity) / inherited.opacity,
-  }));
+function clipTo(base: Node, basePictures: readonly Picture[], inherited: Inherited): Inherited {
+  if (!basePictures.length) return clipToEmptyLayer(base, inherited);
+  const visibleBelow = basePictures.filter(({ hidden }) => !hidden);
+  const shapes = (visibleBelow.length ? visibleBelow : basePictures).map(
+    ({ node, cuts, opacity, strength }) => ({
+      node,
+      // `cuts` contains masks. Leave out those of the surrounding groups: they are applied to the clipped layers
+      // anyway.
+      cuts: cuts.slice(inherited.cuts.length),
+      strength: inherited.opacity && (strength * opacity) / inherited.opacity,
+    }),
+  );
   return { ...inherited, hidden: !visibleBelow.length, cuts: [...inherited.cuts, { shapes }] };
 }
 
