@@ -170,8 +170,9 @@ export interface TimelinePart extends Ordered {
 export const timelineParts = new OrderedList<TimelinePart>("Timeline");
 
 /**
- * Receives a press in a timeline before the elements under the pointer do. Returns false to pass the press on to them,
- * and true to hide it from them. To handle the drag that begins with the press, returns an object with callbacks.
+ * Receives a press in a timeline before the elements under the pointer do. Returns false to pass the press on to
+ * them, and true to hide it from them. To handle the drag that begins with the press, returns an object with
+ * callbacks.
  */
 export interface PressStep extends Ordered {
   press(tl: TimelineView, event: PointerEvent): DragFollower | boolean;
@@ -268,8 +269,8 @@ export interface ClipLaneContext extends LaneContext {
 }
 
 /**
- * Adds extra rows below a timeline row for each clip that the user has unfolded, such as rows with the keyframes of its
- * properties.
+ * Adds extra rows below a timeline row for each clip that the user has unfolded, such as rows with the keyframes of
+ * its properties.
  */
 export interface ClipLanes extends Ordered {
   lanes(context: ClipLaneContext): Lane[];

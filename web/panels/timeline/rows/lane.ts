@@ -4,8 +4,8 @@ import { markChild } from "./nested";
 import { type RowValues, withCompOfRows } from "./shared";
 
 /**
- * An extra row below a layer row of the timeline, for example with the keyframes of a property. The feature that adds the
- * line creates its content.
+ * An extra row below a layer row of the timeline, for example with the keyframes of a property. The feature that adds
+ * the extra row creates its content.
  */
 export class LaneLine implements Line {
   readonly el: HTMLElement;

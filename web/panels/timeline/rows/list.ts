@@ -3,8 +3,8 @@ import type { TimelineView } from "../api";
 import { seenWidth } from "../scale";
 
 /**
- * A layer row of the timeline, or an extra row below it that shows, for example, keyframes. The object is kept from one
- * render to the next, so that its elements needn't be created again.
+ * A layer row of the timeline, or an extra row below it that shows, for example, keyframes. The object is kept from
+ * one render to the next, so that its elements needn't be created again.
  */
 export interface Line {
   readonly el: HTMLElement;
