@@ -48,7 +48,8 @@ export function watchRecorder(recorder: MediaRecorder, signal?: AbortSignal | nu
   };
   recorder.addEventListener("start", noteStartup, { once: true });
   return async () => {
-    // Pause the recorder, so that the film doesn't become longer while the last pictures are being written.
+    // The recorder needs about as long to write the last pictures as it needed to start (`startupMs`). Pause the
+    // recorder while waiting for them, so that the film doesn't become longer.
     if (recorder.state === "recording") recorder.pause();
     await waitUntil(() => startupMs !== null || recorder.state === "inactive", MAX_WAIT_MS, signal);
     await waitUntil(() => false, Math.min(startupMs ?? 0, MAX_WAIT_MS), signal);

@@ -17,6 +17,7 @@ interface Paint {
    * searching for the exact edges would take longer than the stroke.
    */
   close: boolean;
+  /** Draws the painted part of the bitmap faster than the whole bitmap. Undefined until the layer is drawn. */
   part?: Part;
 }
 
