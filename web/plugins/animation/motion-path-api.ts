@@ -86,7 +86,10 @@ export interface MotionApi {
    */
   attach(targets: readonly Layer[], src: PathRef, options?: { keyframes?: boolean }): number;
   detach(layers: readonly Layer[]): number;
-  /** Returns a path of the selected layers that the other selected layers could follow. */
+  /**
+   * Chooses the path for the command that makes the selected layers follow a path. The path belongs to one of the
+   * selected layers. Returns null if fewer than two layers are selected, or if none has a path.
+   */
   pickSource(): PathRef | null;
   drawOverlay(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void;
 

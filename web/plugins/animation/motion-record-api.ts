@@ -23,25 +23,25 @@ export interface MotionRecOptions {
 }
 
 /**
- * What the pointer moves: the position of a layer ("pos"), or a puppet pin, which bends a layer's picture ("pin").
+ * What the user moves with the pointer during a recording: whole layers ("pos", their position), or a puppet pin
+ * ("pin"). A puppet pin is a point that bends a layer's picture when it moves.
  */
-export type TakeKind = "pos" | "pin";
+export type RecordedKind = "pos" | "pin";
 
-export interface TakeTarget {
+export interface RecordedProperty {
   layer: Layer;
   prop: string;
   pinId?: string;
 }
 
-/**
- * The value that is being recorded (`cur`), and its time (`curT`). During a recording, this value replaces the one
- * from the keyframes.
- */
+/** During a recording, replaces the value that the keyframes of a layer's position or puppet pin give. */
 export interface RecOverride {
-  kind: TakeKind;
-  /** Id of the puppet pin that is being recorded. */
+  kind: RecordedKind;
+  /** Id of the recorded puppet pin. Undefined if the layer's position is recorded. */
   id?: string;
+  /** The most recently recorded value: x and y. */
   cur: Pair;
+  /** Time of `cur` in the composition, in seconds. */
   curT: number;
 }
 
@@ -54,8 +54,11 @@ export interface MotionRecApi {
   isRecording(): boolean;
   set(on: boolean): void;
   setOption<K extends keyof MotionRecOptions>(key: K, value: MotionRecOptions[K]): void;
-  /** Starts a recording. `event` contains the pointer's position in the composition that is being edited. */
-  begin(kind: TakeKind, targets: readonly TakeTarget[], event: Point): void;
+  /**
+   * Starts recording how the user moves layers or a puppet pin with the pointer. `event` contains the pointer's
+   * position in the composition that is being edited.
+   */
+  begin(kind: RecordedKind, targets: readonly RecordedProperty[], event: Point): void;
   move(x: number, y: number): void;
   /** Ends the recording and creates the keyframes. Returns null if nothing was recorded or `commit` is false. */
   finish(commit: boolean): { keys: number; samples: number } | null;

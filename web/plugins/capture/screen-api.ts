@@ -194,8 +194,9 @@ export interface RecordApi {
     region: CaptureRegion | null,
     canvas: HTMLCanvasElement | null,
     /**
-     * `take` receives each captured frame instead of the canvas. With `force: "worker"`, a timer in a worker triggers
-     * the frames; by default, the video track does if the browser supports this.
+     * Each captured frame is drawn on `canvas`, or passed to the function `take` if this is given. Frames are
+     * captured whenever the video track delivers one. With `force: "worker"`, a timer in a worker captures them
+     * instead.
      */
     options?: { force?: "track" | "worker"; take?(source: FrameSource): void },
   ): CropPumpHandle;
@@ -225,6 +226,7 @@ export interface RecordApi {
   /** Records a stream until it ends, or for the given time. */
   recordStream(stream: MediaStream, milliseconds?: number): Promise<Blob>;
 
+  /** Takes a screenshot during a recording and imports it. Resolves with null if this fails. */
   snapshotDuring(): Promise<MediaItem | null>;
   _barState(): RecBarState;
   _onBarAction(action: RecBarAction | RecBarAction["action"]): void;

@@ -6,12 +6,15 @@ declare module "../../shell/api" {
     phone: string;
     /** Address of the chat with support. */
     url: string;
-    /** Label of commands and buttons that open the chat. */
+    /** Label of commands and buttons that open a chat with the people who support this program. */
     label: string;
     guideUrl: string;
-    /** The most recently opened installation guide. */
+    /** The dialog with this program's installation guide that was opened last. */
     guideDialog?: DialogHandle;
-    /** Opens the chat in the user's browser. `win` tells whether the page could open a window for it. */
+    /**
+     * Opens a web page in the user's browser to chat with the people who support this program. `win` is false if the
+     * browser has blocked the new window.
+     */
     open(): Promise<OpenExternalReply & { win?: boolean }>;
   }
 }

@@ -25,8 +25,8 @@ export interface QuickDrawApi {
   st: QuickDrawSettings;
   save(): void;
   /**
-   * Whether a gesture for colour or size is running. The gesture then receives all pointer movements, and no stroke
-   * can begin.
+   * Whether the user is dragging to pick a colour, or to change the size and hardness of the brush. Such a drag
+   * doesn't paint.
    */
   busy(): boolean;
   mode(): "pick" | "size" | null;

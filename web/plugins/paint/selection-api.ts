@@ -35,7 +35,7 @@ export interface SelectedPart {
   layer: Layer;
   /** How much each pixel is selected, from 0 to 255, row by row. */
   mask: Uint8Array;
-  /** The rows in `mask` are `w` pixels long. The first one begins at the position (x, y) of the layer. */
+  /** The area of the layer that `mask` covers: its upper left corner (`x`, `y`) and its width `w`, in pixels. */
   frame: { x: number; y: number; w: number };
   /** Upper left corner (`bx`, `by`) and size (`bw`, `bh`) of the part, in pixels of the layer. */
   bx: number;

@@ -48,7 +48,8 @@ export function change(layerId: string, prop: string, to: LayerExpression, typed
   const layer = App.getLayer(layerId);
   if (!layer) return;
   const coalesce = typed ? `expr:${keyOf(layerId, prop)}` : undefined;
-  // Without `structure: true`, panels keep their rows, so the user's cursor stays in the text field.
+  // Don't add `structure: true` to `change`. Panels would then rebuild their rows, and the text field in which the
+  // user types the expression would lose the cursor.
   App.edit("Biểu thức", () => put(layer, prop, to), { coalesce, change: { source: "expr" } });
   // Evaluate the expression now, so that the editor shows errors even if the layer isn't visible.
   Anim.value(layer, prop, App.state.time);

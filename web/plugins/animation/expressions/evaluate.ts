@@ -1,7 +1,7 @@
 import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { environmentOf } from "./environment";
-import { placeOf } from "./environment/place";
+import { evaluatedPropertyAt } from "./environment/place";
 import { record } from "./errors";
 import { evaluateOnce, isRunning, keyOf, type Result, runningCount } from "./running";
 import { compile, evaluate, failureText } from "./script";
@@ -29,7 +29,7 @@ function numberFrom(result: Value): number {
 function evaluated(layer: Layer, prop: string, text: string, t: number, keyed: PropValue): Result {
   try {
     const value = evaluate(() => {
-      const result = compile(text)(environmentOf(placeOf(layer, prop, t, keyed)));
+      const result = compile(text)(environmentOf(evaluatedPropertyAt(layer, prop, t, keyed)));
       return Array.isArray(keyed) ? numbersOf(result, keyed.length) : numberFrom(result);
     });
     return { value, failure: null };

@@ -16,11 +16,14 @@ export interface Result {
 
 interface Evaluation {
   key: string;
-  /** This expression's property and all properties whose expressions it has read, each as returned by `keyOf`. */
+  /**
+   * The property that this expression calculates, and all properties whose expressions it has read. Each text
+   * consists of a layer id and a property name.
+   */
   needs: Set<string>;
   /**
-   * Whether the result must not be cached, because the expression has read another one that is still being evaluated
-   * (a circular reference).
+   * True if the result must not be cached, because the expression belongs to a circle of expressions that read each
+   * other.
    */
   tied: boolean;
 }
@@ -38,8 +41,9 @@ const cachedResults = new Map<string, Pick<Evaluation, "needs"> & { result: Resu
 export const runningCount = (): number => running.length;
 
 /**
- * Whether the expression of this property is being evaluated. If so, reading the property now is a circular
- * reference. `tied` then prevents caching of the results.
+ * Returns whether the expression of this property is still being evaluated. Reading the property would then be a
+ * circular reference. In this case, the expressions that have started since are marked as `tied`, which means that
+ * their results must not be cached.
  */
 export function isRunning(layerId: string, prop: string): boolean {
   const key = keyOf(layerId, prop);

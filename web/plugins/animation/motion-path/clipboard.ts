@@ -15,7 +15,10 @@ const PIXELS_PER_KEY = 8;
 const [MIN_KEYS, MAX_KEYS] = [8, 120];
 const DEGREES = 180 / Math.PI;
 
-/** Returns the copied path in its present shape, or as it was when copied. Returns null if neither is available. */
+/**
+ * Returns the present shape of the copied path, and the path's transform to the composition (`wm`). If the path has
+ * been deleted or another project is open, returns both as they were when the path was copied (`snap`).
+ */
 function currentPath({ layerId, pathId, snap, mark }: PathClip): PathClip["snap"] | null {
   const layer = mark === App.project.mark ? App.getLayer(layerId) : null;
   const path = layer && App.Masks?.editables(layer).find(({ id }) => id === pathId);

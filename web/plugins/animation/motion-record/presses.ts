@@ -3,18 +3,21 @@ import type { PressOwner, ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { presses } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
-import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api";
+import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-record-api";
 
 const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
 
-/** Returns all selected layers if the pointer is over one of them. They are recorded together. */
-function layersUnder({ x, y }: ToolEvent): TakeTarget[] {
+/**
+ * Returns what a drag from the pointer's position moves and records. If a selected layer is under the pointer, this
+ * is the position of all selected layers, otherwise nothing.
+ */
+function layersUnder({ x, y }: ToolEvent): RecordedProperty[] {
   const movable = App.getSelectedLayers().filter(isFree);
   const hit = Renderer.hitTest(x, y, App.state.time);
   return hit && movable.includes(hit) ? movable.map((layer) => ({ layer, prop: "pos" })) : [];
 }
 
-function pinUnder(event: ToolEvent): TakeTarget[] {
+function pinUnder(event: ToolEvent): RecordedProperty[] {
   const layer = App.getSelectedLayer();
   const pin = layer?.puppet && isFree(layer) ? App.Puppet?.hitPin(layer, event) : null;
   if (!layer || !pin) return [];
@@ -22,7 +25,11 @@ function pinUnder(event: ToolEvent): TakeTarget[] {
   return [{ layer, prop: `pin:${pin.id}`, pinId: pin.id }];
 }
 
-function takeBy(kind: TakeKind, targets: TakeTarget[], press: ToolEvent): PressOwner | null {
+function startRecording(
+  kind: RecordedKind,
+  targets: RecordedProperty[],
+  press: ToolEvent,
+): PressOwner | null {
   if (!targets.length) return null;
   MotionRec.begin(kind, targets, press);
   return {
@@ -38,7 +45,7 @@ presses.add({
   tools: ["select", "puppet"],
   press(event) {
     if (!MotionRec.isOn() || MotionRec.isRecording() || event.button !== 0 || event.shift) return null;
-    if (App.state.tool === "puppet") return takeBy("pin", pinUnder(event), event);
-    return event.ctrl ? null : takeBy("pos", layersUnder(event), event);
+    if (App.state.tool === "puppet") return startRecording("pin", pinUnder(event), event);
+    return event.ctrl ? null : startRecording("pos", layersUnder(event), event);
   },
 });

@@ -8,14 +8,14 @@ import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { UI } from "../../../ui/api";
 import { MotionRec, type MotionRecApi } from "../motion-record-api";
 import { speed } from "./options";
-import { Take } from "./take";
+import { MotionRecording } from "./take";
 
 const TRAIL_DURATION_MS = 8000;
 const MAX_TIME_ERROR = 1e-6;
 const RED = "#ff4d3d";
 const CANCELLED = "Đã hủy ghi chuyển động";
 
-let take: Take | null = null;
+let take: MotionRecording | null = null;
 /** The line that the pointer drew in the last recording, and the time when the recording ended. */
 let lastTrail: { trail: readonly Pair[]; time: number } | null = null;
 
@@ -31,7 +31,7 @@ interface Recorded {
   span: [number, number];
 }
 
-function reduced({ layerId, prop, ts, vs }: Take["items"][number], fps: number): Recorded[] {
+function reduced({ layerId, prop, ts, vs }: MotionRecording["items"][number], fps: number): Recorded[] {
   const isLong = ts.length > 1 && ts.at(-1)! - ts[0]! >= 0.5 / fps;
   if (!isLong) return [];
   const { algo, options } = MotionRec;
@@ -63,7 +63,7 @@ function createKeys({ layerId, prop, ts, vs, span: [from, to] }: Recorded): stri
   return keys.map(({ id }) => id);
 }
 
-function release(): Take | null {
+function release(): MotionRecording | null {
   const ended = take;
   take = null;
   if (!ended) return null;
@@ -98,7 +98,7 @@ export const recording = {
 
   begin(kind, targets, { x, y }) {
     if (take || !targets.length) return;
-    take = new Take(kind, targets, [x, y]);
+    take = new MotionRecording(kind, targets, [x, y]);
     App.emit("motionrec:state", { recording: true });
     Viewer.drawOverlay();
   },

@@ -6,7 +6,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { Viewer } from "../../../panels/viewer/api";
-import { MotionRec, type TakeKind, type TakeTarget } from "../motion-record-api";
+import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-record-api";
 import { speed } from "./options";
 
 /**
@@ -14,25 +14,25 @@ import { speed } from "./options";
  * because undo may replace it. `rt` is the layer's runtime data, which must be cleaned up at the end even if the
  * layer no longer exists.
  */
-interface TakeItem {
+interface RecordedSamples {
   layerId: string;
   prop: string;
-  kind: TakeKind;
+  kind: RecordedKind;
   rt: LayerRuntime;
   ts: number[];
   vs: Pair[];
   /**
-   * Distance in x and y from the pointer to the layer's or pin's position when the recording began. It stays the same
-   * during the recording, so that nothing jumps to the pointer.
+   * Distance in x and y from the pointer to the layer or puppet pin that the user moves, measured when the recording
+   * began. It is added to each position of the pointer, so that nothing jumps to the pointer.
    */
   grab: Pair;
 }
 
 /** A running recording of a movement that the user draws with the pointer. */
-export class Take {
+export class MotionRecording {
   /** The recorded positions of the pointer, one per drawn frame, in coordinates of the edited composition. */
   readonly trail: Pair[] = [];
-  readonly items: TakeItem[];
+  readonly items: RecordedSamples[];
   /** Volume of the sound before the recording muted it. Null if the sound isn't muted. */
   readonly #gain: number | null;
   readonly #loop = Engine.loop;
@@ -40,8 +40,8 @@ export class Take {
   readonly #ends: (() => void)[] = [];
 
   constructor(
-    readonly kind: TakeKind,
-    targets: readonly TakeTarget[],
+    readonly kind: RecordedKind,
+    targets: readonly RecordedProperty[],
     public pointer: Pair,
   ) {
     if (Engine.playing) Engine.pause();

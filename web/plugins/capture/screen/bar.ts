@@ -27,8 +27,8 @@ type Place = "host" | "pip" | "page" | "title";
 
 let place: Place | null = null;
 let refreshTimer: ReturnType<typeof setInterval> | undefined;
-let pip: Window | null = null;
-let view: BarView | null = null;
+let pipWindow: Window | null = null;
+let barView: BarView | null = null;
 let flash = "";
 /**
  * An error that happened while the editor's window was hidden. The recording bar shows the error until the user has
@@ -44,7 +44,7 @@ export function refreshBar(): void {
   if (!Recorder.busy) return;
   const state = Recorder._barState();
   if (place === "host") void updateHost(state);
-  else view?.show(state);
+  else barView?.show(state);
   if (place === "title")
     setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${unseenError && `⚠ ${unseenError} — `}`);
 }
@@ -114,7 +114,7 @@ async function showInPip(): Promise<void> {
     return;
   }
   place = "pip";
-  pip = opened;
+  pipWindow = opened;
   const { document: inside } = opened;
   copyStyles(document, inside);
   inside.documentElement.lang = "vi";
@@ -123,9 +123,9 @@ async function showInPip(): Promise<void> {
   Recorder._mountBar(inside.body);
   refreshBar();
   opened.addEventListener("pagehide", () => {
-    if (place !== "pip" || pip !== opened) return;
-    pip = null;
-    view = null;
+    if (place !== "pip" || pipWindow !== opened) return;
+    pipWindow = null;
+    barView = null;
     void showInPage();
   });
 }
@@ -177,14 +177,15 @@ export function hideBar(): void {
   if (place === "title") setTitlePrefix("");
   document.removeEventListener("visibilitychange", pauseWhenOpened);
   place = null;
-  // The editor's window may appear with a delay, so the message stays until the user closes it.
+  // An error happened while the editor's window was hidden for the recording. Keep the message open until the user
+  // closes it, because the window may take a while to appear again.
   if (unseenError) notice = showNotice(unseenError);
   unseenError = "";
   globalThis.svlNative?.closeRecBar?.().catch(() => {});
-  pip?.close();
-  pip = null;
-  view?.remove();
-  view = null;
+  pipWindow?.close();
+  pipWindow = null;
+  barView?.remove();
+  barView = null;
 }
 
 function flashBar(text: string): void {
@@ -197,7 +198,10 @@ function flashBar(text: string): void {
   }, FLASH_MS);
 }
 
-/** Milliseconds that the system needs to remove the editor's window from the screen. */
+/**
+ * If the whole screen is recorded, the editor's window is hidden, and only its title shows the recording's state
+ * (`place` is "title"). The system needs this many milliseconds to hide the window.
+ */
 const WINDOW_HIDING_MS = 400;
 
 async function resume(): Promise<void> {
@@ -226,8 +230,8 @@ export const bar = {
   _bindBarDrag: followDrag,
 
   _mountBar(root) {
-    view = new BarView(root);
-    return view.el;
+    barView = new BarView(root);
+    return barView.el;
   },
 
   _barState() {

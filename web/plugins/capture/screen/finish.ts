@@ -90,9 +90,9 @@ interface Recorded {
 }
 
 /**
- * Whether the copy of the recording in the browser's database can be deleted. If writing into the chosen folder has
- * failed, the download that replaced it may have failed too. Only the desktop window would report this, so in a
- * browser the copy is kept.
+ * Whether the copy of the recording in the browser's database can be deleted. If the chosen folder couldn't be
+ * written, the browser has downloaded the recording instead. A browser doesn't report whether a download succeeds, so
+ * the copy is then kept.
  */
 const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean =>
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
@@ -147,7 +147,8 @@ let savingCount = 0;
 
 leaveSteps.add({
   id: "recording",
-  // Must run before the steps of the project library, which skip all later steps if the project is already stored.
+  // When the user closes the program, all steps run in ascending `order`. This step must run before the project is
+  // saved, because the step that saves the project can skip all later steps.
   order: -10,
   run(event) {
     if (Recorder.busy || savingCount) event.preventDefault();

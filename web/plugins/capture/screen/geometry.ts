@@ -68,14 +68,14 @@ export function dipToVideoRect(
  * Converts the start and length of a captured region from fractions into whole pixels. With `even`, both are even
  * numbers, which encoders need.
  */
-function cropSide(frame: number, start: number, length: number, even: boolean): [number, number] {
+function cropSide(frameLength: number, start: number, length: number, even: boolean): [number, number] {
   const minLength = even ? 2 : 1;
-  const whole = (size: number) => (even ? size - (size % 2) : size);
+  const evenIfNeeded = (size: number) => (even ? size - (size % 2) : size);
   // A frame that is one pixel wide or high can't get an even size. Encoders refuse such a frame anyway.
-  if (frame <= minLength) return [0, Math.max(1, frame)];
-  const from = whole(clamp(Math.round(start * frame), 0, frame - minLength));
-  const to = clamp(Math.round((start + length) * frame), from + minLength, frame);
-  return [from, whole(to - from)];
+  if (frameLength <= minLength) return [0, Math.max(1, frameLength)];
+  const from = evenIfNeeded(clamp(Math.round(start * frameLength), 0, frameLength - minLength));
+  const to = clamp(Math.round((start + length) * frameLength), from + minLength, frameLength);
+  return [from, evenIfNeeded(to - from)];
 }
 
 /**

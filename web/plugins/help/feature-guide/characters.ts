@@ -1,6 +1,5 @@
 import type { Chapter } from "./live";
 
-/** Sections 42 to 73 of the feature guide, except those about effects, in the order of the guide. */
 export const characters: Chapter = ({ menu }) => [
   [
     "42. Chế độ iPad: bút và chọn nhiều",

@@ -1,4 +1,7 @@
-/** The user's brush presets. They are stored on this computer, in files and in the projects that use them. */
+/**
+ * The user's brush presets. They are stored on this computer. Each project also contains copies of the presets that
+ * were used in it, and the user can export presets as files.
+ */
 
 import { App } from "../../../core/app";
 import type { MenuPlace } from "../../../core/defs";

@@ -43,20 +43,24 @@ function corners(layer: Layer, { width, height }: Bitmap) {
  * Returns the size of a bitmap on which the whole composition can be painted. Returns null if the layer's bitmap
  * can't be enlarged or is large enough.
  */
-function wideFrame(layer: Layer): WideFrame | null {
+function enlargedFrame(layer: Layer): WideFrame | null {
   const { canvas } = layer.rt;
   if (!canvas || layer.locked || layer.alphaLock || Draw.keepsFrame(layer)) return null;
   return frameAround(canvas, corners(layer, canvas), Draw.MAX_SIDE);
 }
 
-/** Returns the area that can be painted when the drawing is enlarged, in pixels of its bitmap. */
+/**
+ * Returns the area in which the user can paint, in pixels of the drawing's bitmap. This area is larger than the
+ * bitmap, because strokes beyond the edge enlarge the bitmap. Returns null if the bitmap can't or needn't be
+ * enlarged.
+ */
 export function paintableBox(layer: Layer): Box | null {
-  const frame = wideFrame(layer);
+  const frame = enlargedFrame(layer);
   return frame && { x0: -frame.x, y0: -frame.y, x1: frame.w - frame.x, y1: frame.h - frame.y };
 }
 
 /**
- * Copies the runtime data of a layer before they are changed, because earlier undo steps still refer to the old ones.
+ * Copies a layer's runtime data before an edit changes them, because earlier undo steps still refer to the old data.
  */
 function ownRuntime(rt: LayerRuntime): LayerRuntime {
   const copy = { ...rt, encoded: undefined };
@@ -140,7 +144,7 @@ export class Growth {
    * covers the composition.
    */
   static begin(layer: Layer): Growth | null {
-    const frame = wideFrame(layer);
+    const frame = enlargedFrame(layer);
     return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
   }
 

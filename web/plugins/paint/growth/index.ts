@@ -7,16 +7,17 @@ import { Draw, type PaintOptions, paintHooks } from "../../../layers/drawing/api
 import type { HistoryEntry } from "../../../model/history/api";
 import { Growth, paintableBox, widen } from "./growth";
 
-const running = new WeakMap<object, Growth>();
+/** Drawings whose bitmap is enlarged during the current brush stroke, by the layer's runtime data. */
+const enlargedDrawings = new WeakMap<object, Growth>();
 /**
- * Set if a stroke has just enlarged its drawing, otherwise null. Converts the stroke's undo step into one that also
- * restores the drawing's former size.
+ * Set if the current brush stroke has enlarged the bitmap of its drawing, otherwise null. Replaces the stroke's undo
+ * step by one that also restores the bitmap's former size.
  */
 let addGrowthToStep: ((step: HistoryEntry) => HistoryEntry) | null = null;
 
-function takeGrowth(layer: { rt: object }): Growth | undefined {
-  const growth = running.get(layer.rt);
-  running.delete(layer.rt);
+function removeGrowth(layer: { rt: object }): Growth | undefined {
+  const growth = enlargedDrawings.get(layer.rt);
+  enlargedDrawings.delete(layer.rt);
   return growth;
 }
 
@@ -33,23 +34,23 @@ paintHooks.add({
   begin(layer, options) {
     addGrowthToStep = null;
     const growth = options.grow && !canWait(layer, options) ? Growth.begin(layer) : null;
-    if (growth) running.set(layer.rt, growth);
+    if (growth) enlargedDrawings.set(layer.rt, growth);
   },
 
   room: (layer, options) => (options.grow && canWait(layer, options) ? paintableBox(layer) : null),
 
   widen(edit, box) {
-    if (!running.has(edit.layer.rt)) addGrowthToStep = widen(edit, box);
+    if (!enlargedDrawings.has(edit.layer.rt)) addGrowthToStep = widen(edit, box);
   },
 
   end(edit, step) {
     const grown = addGrowthToStep?.(step);
     addGrowthToStep = null;
-    return grown ?? takeGrowth(edit.layer)?.end(edit, step);
+    return grown ?? removeGrowth(edit.layer)?.end(edit, step);
   },
 
   cancel(layer) {
-    const growth = takeGrowth(layer);
+    const growth = removeGrowth(layer);
     if (!growth) return;
     growth.putBack(layer);
     Draw.pixelsChanged(layer);

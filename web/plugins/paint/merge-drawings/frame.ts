@@ -12,27 +12,31 @@ export interface Frame {
 interface Placed {
   w: number;
   h: number;
-  /** Transform from the layer to the composition. The layer's origin is the centre of its bitmap. */
+  /**
+   * Transform from the layer to the composition. The origin of the layer's coordinates is the centre of its bitmap.
+   */
   world: Matrix;
 }
 
 /**
- * Returns the start and length of one side of the merged drawing's frame. The frame contains the layers and the
- * composition, but is limited to `maxLength` pixels around its middle.
- *
- * The length is adjusted so that it is even or odd like `size`. The pixels of the bitmap then coincide with those of
- * the composition.
+ * Several drawings are merged into one new bitmap, which covers the composition and all these drawings. Returns where
+ * the bitmap begins horizontally or vertically, and its length in this direction, in pixels of the composition.
  */
-function frameSide(
-  values: readonly number[],
-  size: number,
+function mergedSide(
+  cornerPositions: readonly number[],
+  compLength: number,
   maxLength: number,
 ): [from: number, length: number] {
-  const from = Math.min(0, Math.floor(Math.min(...values)));
-  const to = Math.max(size, Math.ceil(Math.max(...values)));
+  const from = Math.min(0, Math.floor(Math.min(...cornerPositions)));
+  const to = Math.max(compLength, Math.ceil(Math.max(...cornerPositions)));
   const cut = to - from > maxLength;
   const length = Math.max(1, Math.min(maxLength, to - from));
-  return [cut ? Math.round((from + to) / 2 - maxLength / 2) : from, length + Math.abs((length - size) % 2)];
+  // Both the bitmap and the composition must have an even length, or both an odd one. Otherwise the bitmap's pixels
+  // would lie halfway between those of the composition, which blurs the picture.
+  return [
+    cut ? Math.round((from + to) / 2 - maxLength / 2) : from,
+    length + Math.abs((length - compLength) % 2),
+  ];
 }
 
 /** Returns the rectangle of the composition that the merged drawing must cover to contain all bitmaps. */
@@ -44,12 +48,12 @@ export function frameAround(
   const corners = bitmaps.flatMap(({ w, h, world }) =>
     [-w / 2, w / 2].flatMap((x) => [-h / 2, h / 2].map((y) => pointAt(world, x, y))),
   );
-  const [x, w] = frameSide(
+  const [x, w] = mergedSide(
     corners.map((corner) => corner.x),
     Math.round(comp.width),
     maxSide,
   );
-  const [y, h] = frameSide(
+  const [y, h] = mergedSide(
     corners.map((corner) => corner.y),
     Math.round(comp.height),
     maxSide,

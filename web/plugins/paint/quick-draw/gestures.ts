@@ -31,8 +31,8 @@ export interface Sizing {
 }
 
 /**
- * Minimum vertical movement in pixels that changes the brush's hardness. Smaller ones are ignored, because few people
- * can drag exactly sideways.
+ * While the user drags to change the brush, sideways movement changes its size, and vertical movement its hardness.
+ * The first pixels of vertical movement are ignored, because nobody drags exactly sideways.
  */
 const DEAD_ZONE_PX = 10;
 const MAX_SIZE_PX: Record<BrushKind, number> = { brush: 300, eraser: 400 };

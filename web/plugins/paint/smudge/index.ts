@@ -5,7 +5,7 @@ import { tools } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { type PictureChange, Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
-import { Finger } from "./smear";
+import { SmudgeStroke } from "./smear";
 
 /** Minimum movement of the pointer in pixels that smudges. */
 const MIN_MOVE_PX = 0.4;
@@ -15,7 +15,7 @@ const FIRST_STRENGTH = 0.35;
 interface Drag {
   layer: Layer;
   edit: PaintEdit;
-  finger: Finger;
+  finger: SmudgeStroke;
   change: PictureChange;
   strength: number;
   last: Point;
@@ -26,10 +26,11 @@ let drag: Drag | null = null;
 const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
 const strength = () => util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
 
-/** Ends a smudge stroke. Its result has already been drawn into the bitmap or discarded. */
-function lift({ layer, finger, change }: Drag): void {
-  finger.release();
+/** Ends a stroke of the smudge tool. The smudged pixels have already been drawn into the bitmap or discarded. */
+function endStroke({ layer, finger: stroke, change }: Drag): void {
+  stroke.release();
   layer.rt.stroke = null;
+  // Tell the renderer that this is the last change of the stroke.
   change.goesOn = false;
   Renderer.request(change);
   drag = null;
@@ -40,7 +41,7 @@ function finish(): void {
   const { layer, edit, finger } = drag;
   const { box } = finger.touched;
   if (box) Draw.paint(edit, box, finger.pieces());
-  lift(drag);
+  endStroke(drag);
   if (box) Draw.end(edit, "Hòa màu");
   else Draw.cancelGrow(layer);
 }
@@ -81,7 +82,7 @@ tools.add({
     if (!layer) return;
     const edit = Draw.begin(layer, { grow: true, late: true });
     const last = Draw.toLocal(layer, x, y);
-    const finger = new Finger(edit.canvas, Draw.sizeFor(layer, size()) / 2, edit.room, layer.alphaLock);
+    const finger = new SmudgeStroke(edit.canvas, Draw.sizeFor(layer, size()) / 2, edit.room, layer.alphaLock);
     const change = { layer, goesOn: true, take: () => finger.take() };
     drag = { layer, edit, finger, change, strength: strength(), last };
     layer.rt.stroke = finger;
@@ -106,7 +107,7 @@ tools.add({
   onCancel(why) {
     if (drag && why === "cancel") {
       const { layer } = drag;
-      lift(drag);
+      endStroke(drag);
       Draw.cancelGrow(layer);
       Renderer.request();
     }

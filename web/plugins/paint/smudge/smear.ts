@@ -29,13 +29,13 @@ function sample(cells: Cells, at: number, row: number, right: number, below: num
   return above + (under - above) * below;
 }
 
-const [sources, targets] = [new PixelBuffer(), new PixelBuffer()];
+const [sourcePixels, targetPixels] = [new PixelBuffer(), new PixelBuffer()];
 
 /**
  * A stroke of the smudge tool, which drags paint along with the pointer. The layer's bitmap is changed only when the
  * stroke ends.
  */
-export class Finger implements Painting, LiveStroke {
+export class SmudgeStroke implements Painting, LiveStroke {
   done = false;
   readonly touched = new Region();
   readonly #paint: WetPaint;
@@ -54,8 +54,8 @@ export class Finger implements Painting, LiveStroke {
   }
 
   /**
-   * Smudges at one point: moves paint from `from` to `to`. Transparent areas don't erase anything, and no pixel
-   * receives more paint than its source has. Areas of a single colour therefore don't change.
+   * Moves paint from `from` to `to`, in a circle with the brush's radius, but not beyond the paintable area `room`.
+   * Transparent pixels at `from` don't erase paint at `to`. Areas of a single colour don't change.
    */
   #step(from: Point, to: Point, strength: number): void {
     const box = wholeWithin(around(to.x, to.y, this.radius), this.room);
@@ -63,9 +63,9 @@ export class Finger implements Painting, LiveStroke {
     const [dx, dy] = [from.x - to.x, from.y - to.y];
     const [left, top] = [Math.floor(dx), Math.floor(dy)];
     const { x0, y0, x1, y1 } = box;
-    const behind = { x0: x0 + left, y0: y0 + top, x1: x1 + left + 1, y1: y1 + top + 1 };
-    const source = this.#paint.read(behind, sources);
-    const target = this.#paint.read(box, targets);
+    const sourceBox = { x0: x0 + left, y0: y0 + top, x1: x1 + left + 1, y1: y1 + top + 1 };
+    const source = this.#paint.read(sourceBox, sourcePixels);
+    const target = this.#paint.read(box, targetPixels);
     const row = 4 * (x1 - x0 + 1);
     let at = 0;
     for (let y = y0; y < y1; y++) {
@@ -108,8 +108,8 @@ export class Finger implements Painting, LiveStroke {
   }
 
   /**
-   * Other brushes return their paint here, so that a canvas can blend it with the picture. A canvas can't smudge, so
-   * the pixels are computed in `result` instead.
+   * Paint of other brush types covers the picture, so they return it here for fast drawing on a canvas. The smudge
+   * tool mixes the picture's own pixels instead. Null means that `result` must compute these pixels.
    */
   coat(): null {
     return null;

@@ -12,7 +12,7 @@ import { type Bitmap, newBitmap, penOf } from "../../../core/bitmap";
 import type { ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
-import { Finger } from "./smear";
+import { SmudgeStroke } from "./smear";
 
 const [W, H] = [200, 120];
 
@@ -27,9 +27,9 @@ function painted(...fields: [color: string, x: number, w: number][]): Bitmap {
 }
 
 const fingerOn = (bitmap: Bitmap, radius: number) =>
-  new Finger(bitmap, radius, { x0: 0, y0: 0, x1: W, y1: H });
+  new SmudgeStroke(bitmap, radius, { x0: 0, y0: 0, x1: W, y1: H });
 
-function lift(finger: Finger): void {
+function lift(finger: SmudgeStroke): void {
   for (const { x, y, after } of finger.pieces()) penOf(finger.target).putImageData(after, x, y);
 }
 

@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { isSameName } from "../../../../core/text";
 import { Project } from "../../../../model/project/api";
-import { chargeSteps } from "../script/budget";
+import { countSteps } from "../script/budget";
 import { numberOf, textOf, wholeOf } from "../script/convert";
 import { fail, Thrown } from "../script/failure";
 import type { World } from "../script/scope";
@@ -12,12 +12,12 @@ import { compObject, findLayer, layerObject, readOnlyObject } from "./layers";
 import * as numbers from "./numbers";
 import { type EvaluatedProperty, rawAt } from "./place";
 
-type Names = Record<string, (place: EvaluatedProperty) => Value>;
+type Names = Record<string, (property: EvaluatedProperty) => Value>;
 
 const called =
-  (run: (place: EvaluatedProperty, args: Value[]) => Value): Names[string] =>
-  (place) =>
-    new ScriptFunction("", (args) => run(place, args));
+  (run: (property: EvaluatedProperty, args: Value[]) => Value): Names[string] =>
+  (property) =>
+    new ScriptFunction("", (args) => run(property, args));
 
 /**
  * Wraps a function that scripts can call and whose result doesn't depend on the animated property. All scripts then
@@ -28,7 +28,7 @@ const sameForAllProperties = (run: Run): Names[string] => {
   return () => func;
 };
 
-function wiggle(place: EvaluatedProperty, args: Value[]): Value {
+function wiggle(property: EvaluatedProperty, args: Value[]): Value {
   const [freq, amp, octaves, falloff, t] = args;
   const wave = [
     numberOf(freq) || 1,
@@ -36,9 +36,9 @@ function wiggle(place: EvaluatedProperty, args: Value[]): Value {
     Math.max(1, wholeOf(octaves)),
     falloff === undefined ? 0.5 : numberOf(falloff),
   ] as const;
-  const time = t === undefined ? place.time : numberOf(t);
-  const moved = (value: number, dimension: number) => value + place.random.drift(dimension, time, wave);
-  return Array.isArray(place.keyed) ? place.keyed.map(moved) : moved(place.keyed, 0);
+  const time = t === undefined ? property.time : numberOf(t);
+  const moved = (value: number, dimension: number) => value + property.random.drift(dimension, time, wave);
+  return Array.isArray(property.keyed) ? property.keyed.map(moved) : moved(property.keyed, 0);
 }
 
 /**
@@ -56,10 +56,10 @@ function amplitudeLayer({ home }: EvaluatedProperty, sought: Value): Layer | und
   }
 }
 
-function amplitude(place: EvaluatedProperty, [sought]: Value[]): Value {
-  chargeSteps(20);
-  const layer = amplitudeLayer(place, sought) ?? fail("Không có lớp biên độ trong bố cục");
-  return App.Amplitude?.valueAt(layer.id, place.time, place.layer) ?? 0;
+function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
+  countSteps(20);
+  const layer = amplitudeLayer(property, sought) ?? fail("Không có lớp biên độ trong bố cục");
+  return App.Amplitude?.valueAt(layer.id, property.time, property.layer) ?? 0;
 }
 
 function comp({ home, t }: EvaluatedProperty, [sought]: Value[]): Value {
@@ -69,30 +69,33 @@ function comp({ home, t }: EvaluatedProperty, [sought]: Value[]): Value {
   return compObject(found, App.Amplitude?.mapTime(home.comp.id, found.id, t) ?? t);
 }
 
-function posterizeTime(place: EvaluatedProperty, [fps]: Value[]): Value {
+function posterizeTime(property: EvaluatedProperty, [fps]: Value[]): Value {
   const rate = numberOf(fps);
-  if (rate > 0) place.time = Math.floor(place.t * rate + 1e-6) / rate;
-  return place.time;
+  if (rate > 0) property.time = Math.floor(property.t * rate + 1e-6) / rate;
+  return property.time;
 }
 
 const rateOf = ({ home }: EvaluatedProperty, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
 const timeOr = ({ time }: EvaluatedProperty, t: Value): number => (t === undefined ? time : numberOf(t));
 
-/** Members of `thisProperty`. A script can also use these names directly. */
+/**
+ * Members of the object `thisProperty` in scripts, which stands for the property whose value the expression
+ * calculates. Scripts can also use these names directly, for example `wiggle(2, 10)`.
+ */
 const PROPERTY: Names = {
   value: ({ value }) => value,
-  valueAtTime: called((place, [t]) => rawAt(place, numberOf(t))),
-  numKeys: (place) => keysOf(place).length,
-  key: called((place, [n]) => key(place, n)),
-  nearestKey: called((place, [t]) => nearestKey(place, t)),
-  loopOut: called((place, args) => loop(place, args, false)),
-  loopIn: called((place, args) => loop(place, args, true)),
+  valueAtTime: called((property, [t]) => rawAt(property, numberOf(t))),
+  numKeys: (property) => keysOf(property).length,
+  key: called((property, [n]) => key(property, n)),
+  nearestKey: called((property, [t]) => nearestKey(property, t)),
+  loopOut: called((property, args) => loop(property, args, false)),
+  loopIn: called((property, args) => loop(property, args, true)),
   wiggle: called(wiggle),
 };
 
 const NAMES: Names = {
   ...PROPERTY,
-  thisProperty: (place) => readOnlyObject(PROPERTY, place),
+  thisProperty: (property) => readOnlyObject(PROPERTY, property),
   time: ({ time }) => time,
   index: ({ home, layer }) => home.layers.indexOf(layer) + 1,
   inPoint: ({ layer }) => layer.start,
@@ -109,8 +112,8 @@ const NAMES: Names = {
   noise: called(({ random }, [x]) => random.noise(numberOf(x))),
 
   posterizeTime: called(posterizeTime),
-  timeToFrames: called((place, [t, fps]) => Math.round(timeOr(place, t) * rateOf(place, fps))),
-  framesToTime: called((place, [frames, fps]) => numberOf(frames) / rateOf(place, fps)),
+  timeToFrames: called((property, [t, fps]) => Math.round(timeOr(property, t) * rateOf(property, fps))),
+  framesToTime: called((property, [frames, fps]) => numberOf(frames) / rateOf(property, fps)),
 
   ...Object.fromEntries(
     Object.entries(numbers.SHAPES).map(([name, shape]) => [
@@ -132,7 +135,7 @@ const NAMES: Names = {
 };
 
 /** Returns everything that an expression can access besides its own variables and the language's built-in names. */
-export const environmentOf = (place: EvaluatedProperty): World => ({
-  read: (name) => (Object.hasOwn(NAMES, name) ? NAMES[name]!(place) : undefined),
-  random: place.random.draw,
+export const environmentOf = (property: EvaluatedProperty): World => ({
+  read: (name) => (Object.hasOwn(NAMES, name) ? NAMES[name]!(property) : undefined),
+  random: property.random.draw,
 });

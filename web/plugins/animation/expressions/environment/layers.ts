@@ -4,7 +4,7 @@ import { findNamed } from "../../../../core/text";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { isRunning } from "../running";
-import { chargeSteps } from "../script/budget";
+import { countSteps } from "../script/budget";
 import { numberOf, textOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { get } from "../script/members";
@@ -45,7 +45,7 @@ interface PropAt extends LayerAt {
  * without the expression.
  */
 function finalAt({ layer, prop, home }: PropAt, t: number): PropValue | undefined {
-  chargeSteps(READ_STEPS);
+  countSteps(READ_STEPS);
   const read = isRunning(layer.id, prop) ? Anim.valueRaw : Anim.value;
   return inside(home, () => read(layer, prop, t));
 }
@@ -78,7 +78,7 @@ const TRANSFORM: Members<LayerAt> = {
 };
 
 function levelAt({ layer }: LayerAt, t: number): number {
-  chargeSteps(READ_STEPS);
+  countSteps(READ_STEPS);
   return App.Amplitude?.valueAt(layer.id, t) ?? 0;
 }
 
@@ -104,7 +104,7 @@ function effect(at: LayerAt): Value {
  */
 function mapping({ layer, t, home }: LayerAt, outwards: boolean): Value {
   return new ScriptFunction(outwards ? "toWorld" : "fromWorld", ([point, time]) => {
-    chargeSteps(READ_STEPS);
+    countSteps(READ_STEPS);
     const [x, y] = [0, 1].map((i) => numberOf(get(point, i)));
     const at = time === undefined ? t : numberOf(time);
     return inside(home, () => {
@@ -183,7 +183,7 @@ const COMP: Members<CompAt> = {
   time: ({ t }) => t,
   layer: ({ home, t }) =>
     new ScriptFunction("layer", ([sought]) => {
-      chargeSteps(1 + (home.layers.length >> 4));
+      countSteps(1 + (home.layers.length >> 4));
       return layerObject(findLayer(home.layers, sought), t, home);
     }),
 };

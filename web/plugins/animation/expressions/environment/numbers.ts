@@ -1,4 +1,4 @@
-import { chargeLength } from "../script/budget";
+import { countStepsForLength } from "../script/budget";
 import { listOf, numberOf } from "../script/convert";
 import type { Value } from "../script/things";
 
@@ -13,7 +13,7 @@ const entryOf = (value: Value): number => numberOf(value) || 0;
 export function combine(a: Value, b: Value, operation: Operation): Value {
   const [first, second] = [listOf(a), listOf(b)];
   if (!first && !second) return operation(numberOf(a), numberOf(b));
-  chargeLength(Math.max(first?.length ?? 0, second?.length ?? 0));
+  countStepsForLength(Math.max(first?.length ?? 0, second?.length ?? 0));
   if (!second) return first!.map((entry) => operation(entryOf(entry), numberOf(b)));
   if (!first) return second.map((entry) => operation(numberOf(a), entryOf(entry)));
   const length = Math.max(first.length, second.length);

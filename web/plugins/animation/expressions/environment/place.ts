@@ -20,15 +20,21 @@ export interface EvaluatedProperty {
   t: number;
   /** Value of the variable `time` in the script. Only differs from `t` after a call of `posterizeTime`. */
   time: number;
-  /** The value from the keyframes. `value` is a copy that the script may change. */
+  /** Value of the property at the time `t` according to its keyframes, without the expression. */
   keyed: PropValue;
+  /** Copy of `keyed` for the script, which reads it as `value` and may change it. */
   value: Value;
   random: Random;
 }
 
 const copy = (value: PropValue): PropValue => (Array.isArray(value) ? value.slice() : value);
 
-export function placeOf(layer: Layer, prop: string, t: number, keyed: PropValue): EvaluatedProperty {
+export function evaluatedPropertyAt(
+  layer: Layer,
+  prop: string,
+  t: number,
+  keyed: PropValue,
+): EvaluatedProperty {
   const home = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
   const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * home.comp.fps));
   return { home, layer, prop, t, time: t, keyed, value: copy(keyed), random };

@@ -1,4 +1,4 @@
-import { chargeSteps } from "../script/budget";
+import { countSteps } from "../script/budget";
 import { listOf, numberOf, truthOf } from "../script/convert";
 import type { Value } from "../script/things";
 import { add, mul, sub } from "./numbers";
@@ -94,7 +94,7 @@ export class Random {
     let sum = 0;
     let [frequency, amplitude] = [freq, amp];
     for (let octave = 0; octave < octaves; octave++) {
-      chargeSteps(1);
+      countSteps(1);
       const seed = (this.base + 977 * dimension + 131 * octave + 31 * this.seed) | 0;
       sum += noiseAt(seed, t * frequency) * amplitude;
       frequency *= 2;

@@ -17,16 +17,19 @@ export class BudgetExceeded extends Error {}
 
 const usedBudget = { steps: 0, calls: 0, levels: 0 };
 
-export function chargeSteps(steps: number): void {
+export function countSteps(steps: number): void {
   usedBudget.steps += steps;
   // `!(a <= b)` is also true for `NaN`, unlike `a > b`. A script whose steps became `NaN` must stop too.
   if (!(usedBudget.steps <= MAX_STEPS))
     throw new BudgetExceeded("Biểu thức chạy quá lâu, có thể lặp mãi không dừng");
 }
 
-/** Charges the script for work on a string or array of this length. */
-export function chargeLength(length: number): void {
-  chargeSteps(1 + Math.floor(length / 16));
+/**
+ * Counts the work on a string or array of this length towards the script's step limit. 16 characters or elements
+ * count as one step.
+ */
+export function countStepsForLength(length: number): void {
+  countSteps(1 + Math.floor(length / 16));
 }
 
 /** Rejects strings and arrays that would fill the memory. */
@@ -35,7 +38,7 @@ export function checkLength(length: number): void {
 }
 
 export function enter(levels: number, steps: number): void {
-  chargeSteps(steps);
+  countSteps(steps);
   usedBudget.levels += levels;
   if (++usedBudget.calls > MAX_CALLS || usedBudget.levels > MAX_LEVELS)
     throw new BudgetExceeded("Biểu thức gọi hàm lồng nhau quá sâu");
@@ -47,8 +50,9 @@ export function leave(levels: number): void {
 }
 
 /**
- * Returns how deeply the script's calls are nested. When the script catches an error, `restoreDepth` restores this
- * state.
+ * Returns the number of script functions that are running (`calls`), and how deeply their code is nested in total
+ * (`levels`). If the script catches an error, `restoreDepth` resets both numbers, because the error has ended some of
+ * the functions.
  */
 export const depth = () => ({ calls: usedBudget.calls, levels: usedBudget.levels });
 
@@ -56,8 +60,8 @@ export const restoreDepth = (before: ReturnType<typeof depth>): void =>
   void Object.assign(usedBudget, before);
 
 /**
- * Runs `work` with its own step limit, so that its result doesn't depend on the surrounding evaluation. The used
- * steps are then charged to the surrounding evaluation.
+ * Runs `work` with its own step limit, so that its result doesn't depend on how many steps the surrounding evaluation
+ * has used. Afterwards, the steps of `work` also count towards the limit of the surrounding evaluation.
  */
 export function withOwnBudget<T>(work: () => T): T {
   const outerBudget = { ...usedBudget };

@@ -1,4 +1,4 @@
-import { chargeLength, checkLength } from "./budget";
+import { checkLength, countStepsForLength } from "./budget";
 import { failType } from "./failure";
 import { isObject, ReadOnlyObject, ScriptFunction, ScriptObject, ScriptRegExp, type Value } from "./things";
 
@@ -12,7 +12,7 @@ const METHODS = { number: ["valueOf", "toString"], string: ["toString", "valueOf
  */
 export function join(list: readonly Value[], between = ",", inside: readonly unknown[] = []): string {
   if (inside.includes(list)) return "";
-  chargeLength(list.length + 16 * inside.length);
+  countStepsForLength(list.length + 16 * inside.length);
   let text = "";
   for (let i = 0; i < list.length; i++) {
     const entry = list[i];
@@ -55,7 +55,7 @@ export function textOf(value: Value): string {
  * limit.
  */
 export function numberFrom(value: Primitive): number {
-  if (typeof value === "string") chargeLength(value.length);
+  if (typeof value === "string") countStepsForLength(value.length);
   return Number(value);
 }
 
@@ -67,7 +67,7 @@ export function numberOf(value: Value): number {
  * Strict equality (`===`). Comparing long strings takes time, so their length counts towards the script's step limit.
  */
 export function strictlyEqual(a: Value, b: Value): boolean {
-  if (typeof a === "string" && typeof b === "string") chargeLength(Math.min(a.length, b.length));
+  if (typeof a === "string" && typeof b === "string") countStepsForLength(Math.min(a.length, b.length));
   return a === b;
 }
 
@@ -94,7 +94,7 @@ export function funcOf(value: Value, name = "Đối số"): ScriptFunction {
 export function itemsOf(value: Value): Value[] {
   if (Array.isArray(value)) return value;
   if (typeof value !== "string") return failType("Giá trị không duyệt qua từng phần tử được");
-  chargeLength(value.length);
+  countStepsForLength(value.length);
   return [...value];
 }
 
@@ -105,6 +105,6 @@ export function listOf(value: Value): Value[] | undefined {
   if (typeof givenLength !== "number" || !(value instanceof ScriptObject)) return undefined;
   const length = Math.max(0, Math.trunc(givenLength) || 0);
   checkLength(length);
-  chargeLength(length);
+  countStepsForLength(length);
   return Array.from({ length }, (_, i) => value.fields.get(String(i)));
 }

@@ -10,7 +10,7 @@ import { BudgetExceeded, withOwnBudget } from "./budget";
 import { programOf } from "./compile/statements";
 import { textOf } from "./convert";
 import { Thrown } from "./failure";
-import { parseBody } from "./parse";
+import { parseScript } from "./parse";
 import { EMPTY, FreeNames, runWith, type World } from "./scope";
 import { ScriptObject, type Value } from "./things";
 
@@ -34,7 +34,7 @@ function returningLastValue(program: Program): Program {
 
 function scriptOf(body: string): Script {
   const free = new FreeNames();
-  const program = programOf(returningLastValue(parseBody(body)), free);
+  const program = programOf(returningLastValue(parseScript(body)), free);
   return (world) => {
     const own = new Array<Value>(free.names.length).fill(EMPTY);
     return runWith(own, world, () => program({ values: [], outer: null }))?.value;

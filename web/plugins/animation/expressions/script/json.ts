@@ -1,4 +1,4 @@
-import { chargeLength, checkLength } from "./budget";
+import { checkLength, countStepsForLength } from "./budget";
 import { primitive, textOf } from "./convert";
 import { fail, failType } from "./failure";
 import { get, keysOf } from "./members";
@@ -13,7 +13,7 @@ function fromPlain(value: unknown): Value {
 export function parseJson(text: Value, change: Value): Value {
   if (change !== undefined) failType("JSON.parse chỉ nhận một chuỗi");
   const json = textOf(text);
-  chargeLength(json.length * 4);
+  countStepsForLength(json.length * 4);
   let plain: unknown;
   try {
     plain = JSON.parse(json);
@@ -30,7 +30,7 @@ export function parseJson(text: Value, change: Value): Value {
 function toJsonText(value: Value, gap: string, inside: readonly Value[]): string | undefined {
   if (value instanceof ScriptFunction || value === undefined) return undefined;
   if (!isObject(value) || (value instanceof ReadOnlyObject && value.inner !== undefined)) {
-    chargeLength(typeof value === "string" ? value.length : 0);
+    countStepsForLength(typeof value === "string" ? value.length : 0);
     return JSON.stringify(primitive(value));
   }
   if (inside.includes(value)) failType("JSON.stringify: giá trị chứa chính nó");

@@ -1,4 +1,4 @@
-import { chargeLength, checkLength } from "./budget";
+import { checkLength, countStepsForLength } from "./budget";
 import { textOf, typeOf } from "./convert";
 import { failType } from "./failure";
 import { LIST } from "./methods/list";
@@ -75,7 +75,7 @@ function setInList(list: Value[], key: Value, value: Value): void {
   const place = listIndexOf(key);
   if (place >= 0) {
     checkLength(place + 1);
-    chargeLength(Math.max(0, place - list.length));
+    countStepsForLength(Math.max(0, place - list.length));
     while (list.length < place) list.push(undefined);
     list[place] = value;
   } else if (key === "length") {
@@ -120,11 +120,11 @@ const CHARS_PER_NAME = 4;
 /** Returns the names over which `for … in` iterates in a script. Numbers come first. */
 export function keysOf(of: Value): string[] {
   if (Array.isArray(of) || typeof of === "string") {
-    chargeLength(CHARS_PER_NAME * of.length);
+    countStepsForLength(CHARS_PER_NAME * of.length);
     return Array.from(of as ArrayLike<Value>, (_, i) => String(i));
   }
   if (!(of instanceof ScriptObject)) return [];
-  chargeLength(CHARS_PER_NAME * of.fields.size);
+  countStepsForLength(CHARS_PER_NAME * of.fields.size);
   const names = [...of.fields.keys()];
   const numbers = names.filter((name) => listIndexOf(name) >= 0);
   if (!numbers.length) return names;

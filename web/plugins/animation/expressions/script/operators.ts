@@ -1,5 +1,5 @@
 import type { BinaryOperator } from "acorn";
-import { chargeLength, checkLength } from "./budget";
+import { checkLength, countStepsForLength } from "./budget";
 import { numberFrom, numberOf, primitive, strictlyEqual } from "./convert";
 import { failType } from "./failure";
 import { has } from "./members";
@@ -12,7 +12,7 @@ function add(a: Value, b: Value): Value {
   const [x, y] = [primitive(a), primitive(b)];
   if (typeof x !== "string" && typeof y !== "string") return numberFrom(x) + numberFrom(y);
   const text = `${x}${y}`;
-  chargeLength(text.length);
+  countStepsForLength(text.length);
   checkLength(text.length);
   return text;
 }
@@ -30,7 +30,7 @@ function comparison(test: (a: number | string, b: number | string) => boolean): 
     if (typeof a === "number" && typeof b === "number") return test(a, b);
     const [x, y] = [primitive(a), primitive(b)];
     if (typeof x !== "string" || typeof y !== "string") return test(numberFrom(x), numberFrom(y));
-    chargeLength(Math.min(x.length, y.length));
+    countStepsForLength(Math.min(x.length, y.length));
     return test(x, y);
   };
 }

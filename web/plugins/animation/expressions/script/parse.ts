@@ -102,10 +102,10 @@ function read(body: string): Program {
 }
 
 /**
- * Parses a text as the body of a function. The text must be a complete body by itself, so that it can't end the
- * surrounding function.
+ * Parses the script of an expression. Throws a `SyntaxError` with a message for the user if the script is invalid or
+ * uses language features that expressions don't support.
  */
-export function parseBody(body: string): Program {
+export function parseScript(body: string): Program {
   const program = read(body);
   check(program, 0);
   return program;

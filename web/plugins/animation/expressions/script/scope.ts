@@ -17,7 +17,7 @@ export interface World {
    * undefined if there is none with this name.
    */
   read(name: string): Value;
-  /** Returns a number from 0 to 1 for `Math.random`. */
+  /** Implements the function `Math.random` of scripts: returns a random number from 0 to 1. */
   random(): number;
 }
 
@@ -59,7 +59,10 @@ export class Scope {
     return index;
   }
 
-  /** Finds a variable in this scope or in the outer ones. `hops` is the number of frames to go outwards. */
+  /**
+   * Finds a variable in this scope or in the scopes around it. `hops` tells how many scopes further out the variable
+   * was declared. 0 means this scope.
+   */
   find(name: string): (VariablePlace & { hops: number }) | null {
     let hops = 0;
     for (let scope: Scope | null = this; scope; scope = scope.outer, hops++) {

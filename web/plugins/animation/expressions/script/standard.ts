@@ -1,4 +1,4 @@
-import { chargeLength, checkLength } from "./budget";
+import { checkLength, countStepsForLength } from "./budget";
 import { itemsOf, listOf, numberOf, textOf, truthOf, wholeOf } from "./convert";
 import { errorThing, fail, failType } from "./failure";
 import { parseJson, writeJson } from "./json";
@@ -89,7 +89,7 @@ function mathFunction(name: (typeof MATH_FUNCTIONS)[number]): Run {
 const reducing =
   (start: number, combineNumbers: (a: number, b: number) => number): Run =>
   (args) => {
-    chargeLength(args.length);
+    countStepsForLength(args.length);
     return args.reduce<number>((sum, one) => combineNumbers(sum, numberOf(one)), start);
   };
 
@@ -108,7 +108,7 @@ const isNumber =
     test(value);
 function digitsOf(value: Value): string {
   const text = textOf(value);
-  chargeLength(text.length);
+  countStepsForLength(text.length);
   return text;
 }
 
@@ -138,7 +138,7 @@ const NUMBER = maker("Number", (args) => (args.length ? numberOf(args[0]) : 0), 
 const fromCodes =
   (letter: (code: number) => string): Run =>
   (args) => {
-    chargeLength(args.length);
+    countStepsForLength(args.length);
     return args.map((code) => letter(numberOf(code))).join("");
   };
 
@@ -159,7 +159,7 @@ const newList: Run = (args) => {
   if (args.length !== 1 || typeof length !== "number") return args.slice();
   if (length < 0 || !Number.isInteger(length)) return fail("Độ dài mảng không hợp lệ", "RangeError");
   checkLength(length);
-  chargeLength(length);
+  countStepsForLength(length);
   return new Array<Value>(length).fill(undefined);
 };
 

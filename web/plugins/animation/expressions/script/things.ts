@@ -29,7 +29,10 @@ export class ScriptObject {
 
 /** An object that scripts can read but not change, such as a layer or `Math`. */
 export class ReadOnlyObject {
-  /** `inner` is the number that represents the object in calculations. */
+  /**
+   * `read` returns the object's member with the given name. `inner` is the number that replaces the object in
+   * calculations. It is undefined if scripts can't calculate with the object.
+   */
   constructor(
     readonly read: (name: string) => Value,
     readonly inner?: number,

@@ -37,8 +37,8 @@ function smoothed({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box, { gap, soft }: 
   const applyThreshold = (least: number) => {
     for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
   };
-  // Value that a single selected pixel gives to its neighbours by blurring. A threshold of half this value enlarges
-  // the selected area, and a threshold of 1 minus half this value shrinks the area again.
+  // Close narrow gaps in the selection: enlarge the selected area until its parts touch, then shrink it again. Both
+  // steps blur the mask and then apply a threshold.
   const singlePixelValue = 1 / (2 * gap + 1) ** 2;
   blur(gap);
   applyThreshold(singlePixelValue / 2);

@@ -7,8 +7,8 @@ interface Size {
 }
 
 /**
- * The picture for a task of the worker: the file of a photo, or another decoded picture. Null means the photo of the
- * previous task.
+ * The picture in which the magic wand selects pixels: an image file, which the worker decodes, or a bitmap. Null
+ * means the image file of the previous task.
  */
 type TaskPicture = ImageBitmap | Blob | null;
 

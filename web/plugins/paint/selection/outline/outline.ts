@@ -38,18 +38,19 @@ const VISITED = 2;
  * Traces the outline of the selection clockwise, starting and ending at the upper left corner of the cell `start`.
  * Returns the corners as alternating x and y coordinates.
  */
-function traceLoop({ cells, across, step }: Grid, start: number): number[] {
-  // Offsets in the grid for each direction (right, down, left, up): the step to the next corner, and the cells ahead
-  // on the right and on the left. The index of a corner is that of the cell to its lower right.
-  const steps = [1, across, -1, -across];
-  const onRight = [0, -1, -across - 1, -across];
-  const onLeft = [-across, 0, -1, -across - 1];
+function traceLoop({ cells, across: cellsPerRow, step }: Grid, start: number): number[] {
+  // A corner of a grid cell has the index of the cell to its lower right. Each list contains one offset for each
+  // direction: right, down, left, up. `steps` leads from a corner to the next one.
+  const steps = [1, cellsPerRow, -1, -cellsPerRow];
+  // These offsets lead from a corner to the next cell on the right or left side of the outline.
+  const onRight = [0, -1, -cellsPerRow - 1, -cellsPerRow];
+  const onLeft = [-cellsPerRow, 0, -1, -cellsPerRow - 1];
   const points: number[] = [];
   let corner = start;
   let direction = 0;
   do {
-    const x = corner % across;
-    points.push((x - 1) * step, ((corner - x) / across - 1) * step);
+    const x = corner % cellsPerRow;
+    points.push((x - 1) * step, ((corner - x) / cellsPerRow - 1) * step);
     // Go straight on as long as the grid cell on the right is selected and the cell on the left isn't.
     for (;;) {
       if (direction === 0) cells[corner]! |= VISITED;
@@ -64,8 +65,8 @@ function traceLoop({ cells, across, step }: Grid, start: number): number[] {
 }
 
 /**
- * Returns the edge of the selection as closed loops, in pixels of the layer. Pixels count as selected if their mask
- * value is at least half the maximum. Each loop is a single line, so its dashes move along it without gaps.
+ * Returns the edge of the selection as closed loops, in pixels of the layer. The viewer draws each loop as a moving
+ * dashed line. Pixels count as selected if their mask value is at least half the maximum.
  */
 export function buildOutline(mask: Uint8Array, w: number, h: number): number[][] {
   const grid = gridOf(mask, w, h);

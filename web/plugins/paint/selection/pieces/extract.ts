@@ -64,7 +64,10 @@ const changedBox = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
     0,
   );
 
-/** Yields parts of the layer's picture from which either the unselected or the selected pixels have been removed. */
+/**
+ * Yields the picture of the layer in strips. If `selected` is true, the strips only contain the selected pixels,
+ * otherwise only the unselected ones.
+ */
 export function* dividedPieces(
   pixels: Bitmap,
   extraction: SelectedPart,

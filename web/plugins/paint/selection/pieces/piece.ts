@@ -32,8 +32,8 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 }
 
 /**
- * Returns the time in which the layer with the copied pixels is visible. Of a playing video, only the frame at the
- * playhead was copied, so the layer begins there.
+ * Selected pixels of `layer` are copied into a new layer. Returns when the new layer is visible: as long as `layer`.
+ * If `layer` is a playing video, only the frame at the playhead was copied, so the new layer begins at the playhead.
  */
 function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut"> {
   const { start, dur, fadeIn, fadeOut } = layer;
@@ -57,10 +57,10 @@ function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): voi
 }
 
 /**
- * Reduces the new layer's bitmap to the copied pixels.
+ * Reduces the bitmap of the new layer `piece` to the rectangle with the copied pixels.
  *
- * If the original layer is flipped, the copied pixels are flipped instead of the new layer. The new layer's anchor
- * must then be mirrored too.
+ * If the original layer is flipped, the new layer gets mirrored pixels and a mirrored anchor point, so that it
+ * needn't be flipped.
  */
 function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -78,7 +78,8 @@ function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction):
 /** Creates a drawing that shows the copied pixels in their original place. */
 function pieceOf(extraction: PixelExtraction): Layer {
   const { layer } = extraction;
-  // The drawing temporarily gets the id of its source, so that references to the source are copied correctly.
+  // Give the drawing the id of the original layer for now. When the drawing is pasted, it gets its own id, and all
+  // its references to the original layer then change to the new id.
   const piece = newLayer(layer.id, "drawing", `${layer.name} (vùng chọn)`, layer.pos);
   for (const prop of COPIED_PROPS) {
     (piece as unknown as Record<string, unknown>)[prop] = util.clone(layer[prop]);
@@ -105,15 +106,16 @@ export const isFromOpenComp = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
 /**
- * Creates a layer with the copied pixels. If the pixels don't stay on the clipboard, the layer uses their bitmap
- * itself, because copying a bitmap takes long.
+ * Creates a layer from pixels on the clipboard. `idInOpenComp` maps ids of other layers to which the copied layer refers,
+ * for example its parent. It returns null for a layer that isn't in the open composition.
  */
-function layerFrom(held: PixelClipboard, known: (id: string) => string | null): Layer {
-  const { piece } = held;
-  const isKept = PixelSel.clipboard() === held;
-  const empty = { data: { w: 1, h: 1 }, rt: { canvas: newBitmap(1, 1), _ok: true } };
-  const source = isKept ? piece : { ...piece, ...empty };
-  const layer = Project.copyLayers([source], { outside: { layer: known } })[0]!;
+function layerFrom(copied: PixelClipboard, idInOpenComp: (id: string) => string | null): Layer {
+  const { piece } = copied;
+  // Copying a bitmap takes long. Unless the clipboard still needs the bitmap, the new layer takes it over.
+  const isKept = PixelSel.clipboard() === copied;
+  const emptyBitmap = { data: { w: 1, h: 1 }, rt: { canvas: newBitmap(1, 1), _ok: true } };
+  const source = isKept ? piece : { ...piece, ...emptyBitmap };
+  const layer = Project.copyLayers([source], { outside: { layer: idInOpenComp } })[0]!;
   if (!isKept) {
     layer.data = piece.data;
     layer.rt.canvas = piece.rt.canvas;
@@ -122,8 +124,8 @@ function layerFrom(held: PixelClipboard, known: (id: string) => string | null): 
 }
 
 /**
- * Removes the layer's track matte if the matte isn't visible when the layer begins. Otherwise the matte would hide
- * the layer completely.
+ * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
+ * The layer begins `shift` seconds later than the original layer. Must be called inside `App.edit`.
  */
 function dropEndedMatte(layer: Layer): void {
   const { comp, layers } = App.project;
@@ -137,19 +139,20 @@ function dropEndedMatte(layer: Layer): void {
  * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
  * Must be called inside `App.edit`.
  */
-export function place(held: PixelClipboard, shift = 0): Layer {
-  const home = isFromOpenComp(held);
-  const known = (id: string) => (home && App.getLayer(id) ? id : null);
-  const layer = layerFrom(held, known);
+export function place(copied: PixelClipboard, shift = 0): Layer {
+  const isSameComp = isFromOpenComp(copied);
+  const idInOpenComp = (id: string) => (isSameComp && App.getLayer(id) ? id : null);
+  const layer = layerFrom(copied, idInOpenComp);
   layer.row = Tracks.newRowId();
   App.project.layers.splice(Project.insertIndex(), 0, layer);
-  held.stay(layer);
-  held.linkRows([layer], { isHome: home, isShifted: shift !== 0 });
+  // Moves the layer to the place from which the pixels were copied.
+  copied.stay(layer);
+  copied.linkRows([layer], { isHome: isSameComp, isShifted: shift !== 0 });
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
   if (shift) dropEndedMatte(layer);
-  if (home) extendLists([held.piece], [layer]);
-  if (home && held.row && Tracks.rowById(held.row)) Tracks.moveToNewRow([layer], held.row);
+  if (isSameComp) extendLists([copied.piece], [layer]);
+  if (isSameComp && copied.row && Tracks.rowById(copied.row)) Tracks.moveToNewRow([layer], copied.row);
   App.setSelection([layer.id]);
   History.announce({ structure: true });
   Renderer.request();

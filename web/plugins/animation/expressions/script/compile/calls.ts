@@ -1,5 +1,5 @@
 import type { AnyNode } from "acorn";
-import { chargeSteps } from "../budget";
+import { countSteps } from "../budget";
 import { failType } from "../failure";
 import { get } from "../members";
 import type { Frame, Scope } from "../scope";
@@ -61,7 +61,7 @@ addCodes({
       const [func, self] = called(frame);
       if (skips(func, optional)) return SKIP;
       if (!(func instanceof ScriptFunction)) return failType(`"${name}" không phải là hàm`);
-      chargeSteps(1);
+      countSteps(1);
       return func.run(args(frame), self);
     };
   },
@@ -69,7 +69,7 @@ addCodes({
     const maker = codeOf(callee, scope);
     const args = listCode(given, scope);
     return (frame) => {
-      chargeSteps(1);
+      countSteps(1);
       return construct(maker(frame), args(frame));
     };
   },

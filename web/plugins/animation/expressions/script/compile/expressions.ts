@@ -1,5 +1,5 @@
 import type { AnyNode, AssignmentOperator, BinaryOperator, ObjectExpression, SpreadElement } from "acorn";
-import { chargeLength, checkLength } from "../budget";
+import { checkLength, countStepsForLength } from "../budget";
 import { itemsOf, numberOf, textOf, truthOf, typeOf } from "../convert";
 import { get, keysOf, remove, set } from "../members";
 import { patternOf } from "../methods/find";
@@ -26,7 +26,7 @@ export function listCode(
       const value = code(frame);
       if (!spread) list.push(value);
       else for (const item of itemsOf(value)) list.push(item);
-      chargeLength(list.length);
+      countStepsForLength(list.length);
       checkLength(list.length);
     }
     return list;
@@ -115,7 +115,7 @@ addCodes({
       let text = texts[0]!;
       for (const [i, part] of parts.entries()) {
         text += textOf(part(frame)) + texts[i + 1];
-        chargeLength(text.length);
+        countStepsForLength(text.length);
         checkLength(text.length);
       }
       return text;

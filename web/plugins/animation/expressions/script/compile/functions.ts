@@ -1,5 +1,5 @@
 import type { AnyNode, ArrowFunctionExpression, FunctionDeclaration, FunctionExpression } from "acorn";
-import { chargeLength, enter, leave } from "../budget";
+import { countStepsForLength, enter, leave } from "../budget";
 import { levelsOf, stepsOf } from "../parse";
 import { type Frame, frameOf, Scope } from "../scope";
 import { ScriptFunction, type Value } from "../things";
@@ -45,7 +45,7 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
       for (const index of newVars) frame.values[index] = undefined;
       for (let i = 0; i < params.length; i++) {
         const { put, rest } = params[i]!;
-        if (rest) chargeLength(args.length);
+        if (rest) countStepsForLength(args.length);
         put(frame, rest ? args.slice(i) : args[i]);
       }
       const end = body(frame);

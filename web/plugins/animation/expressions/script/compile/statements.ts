@@ -1,5 +1,5 @@
 import type { AnyNode, CatchClause, Program, Statement, VariableDeclaration } from "acorn";
-import { chargeSteps, depth, restoreDepth } from "../budget";
+import { countSteps, depth, restoreDepth } from "../budget";
 import { itemsOf, truthOf } from "../convert";
 import { Thrown } from "../failure";
 import { keysOf } from "../members";
@@ -12,7 +12,10 @@ import { hoisted } from "./functions";
 import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
 import { targetOf } from "./targets";
 
-/** Number of script steps charged for a caught error, because catching errors is slow in browsers. */
+/**
+ * A script may only run a limited number of steps. Each error that it catches counts as this many steps, because
+ * catching errors is slow in browsers.
+ */
 const CATCH_STEPS = 20;
 
 const inOrder =
@@ -85,7 +88,7 @@ function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
   const labels = labelsOf.get(node) ?? [];
   const steps = stepsOf(node);
   return (frame) => {
-    chargeSteps(steps);
+    countSteps(steps);
     const jump = body(frame);
     return endsLoop(jump, labels) ? { done: true, jump: outwards(jump) } : GOES_ON;
   };
@@ -265,7 +268,7 @@ addActions({
       } catch (error) {
         if (!rescue || !(error instanceof Thrown)) throw error;
         restoreDepth(before);
-        chargeSteps(CATCH_STEPS);
+        countSteps(CATCH_STEPS);
         return rescue(frame, error.value);
       }
     };

@@ -1,5 +1,5 @@
 import type { AnyNode, AssignmentProperty, Pattern, RestElement } from "acorn";
-import { chargeLength } from "../budget";
+import { countStepsForLength } from "../budget";
 import { itemsOf, textOf } from "../convert";
 import { fail, failType } from "../failure";
 import { get, keysOf, set } from "../members";
@@ -20,7 +20,7 @@ function toList(elements: readonly (Pattern | null)[], scope: Scope, isDeclarati
   const targets = elements.map((one) => one && targetOf(one, scope, isDeclaration));
   return (frame, value) => {
     const items = itemsOf(value);
-    if (rest >= 0) chargeLength(items.length);
+    if (rest >= 0) countStepsForLength(items.length);
     for (const [i, assign] of targets.entries()) assign?.(frame, i === rest ? items.slice(i) : items[i]);
   };
 }

@@ -1,5 +1,5 @@
 import { RE2JS } from "re2js";
-import { chargeLength, chargeSteps, checkLength } from "../budget";
+import { checkLength, countSteps, countStepsForLength } from "../budget";
 import { textOf } from "../convert";
 import { fail } from "../failure";
 import {
@@ -44,12 +44,12 @@ const cachedPatterns = new Map<string, RE2JS>();
  * way. Otherwise, a script could exceed its limit on one computer but not on another.
  */
 function compiled(source: string, flags: string): RE2JS {
-  chargeLength(source.length * 16);
+  countStepsForLength(source.length * 16);
   const key = `${flags}/${source}`;
   const expression = cachedPatterns.get(key) ?? compileAnew(source, flags);
   if (cachedPatterns.size >= MAX_CACHED_PATTERNS) cachedPatterns.clear();
   cachedPatterns.set(key, expression);
-  chargeSteps(8 * expression.programSize());
+  countSteps(8 * expression.programSize());
   return expression;
 }
 
@@ -63,7 +63,7 @@ export function patternOf(source: string, flags: string): ScriptRegExp {
   const names = expression.namedGroups();
   return new ScriptRegExp(source, flags, (text, from) => {
     if (from > text.length) return null;
-    chargeSteps(1 + Math.floor(((text.length - from) * size) / 64));
+    countSteps(1 + Math.floor(((text.length - from) * size) / 64));
     const matcher = expression.matcher(text);
     if (!matcher.find(from)) return null;
     const groups = Array.from({ length: matcher.groupCount() + 1 }, (_, i) => matcher.group(i) ?? undefined);
@@ -77,7 +77,7 @@ function finderOf(sought: Value): Finder {
   if (sought instanceof ScriptRegExp) return sought.find;
   const word = textOf(sought);
   return (text, from) => {
-    chargeLength(text.length - from);
+    countStepsForLength(text.length - from);
     const index = from > text.length ? -1 : text.indexOf(word, from);
     return index < 0 ? null : { index, groups: [word], names: {} };
   };
@@ -142,7 +142,7 @@ export function replace(text: string, sought: Value, by: Value, all = isGlobal(s
         ? textOf(by.run([...groups, index, text], undefined))
         : fillTemplate(textOf(by), text, match);
     result += text.slice(at, index) + put;
-    chargeLength(put.length);
+    countStepsForLength(put.length);
     checkLength(result.length);
     at = index + groups[0]!.length;
   }

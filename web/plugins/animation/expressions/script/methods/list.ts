@@ -1,4 +1,4 @@
-import { chargeLength, chargeSteps, checkLength } from "../budget";
+import { checkLength, countSteps, countStepsForLength } from "../budget";
 import { funcOf, itemsOf, join, listOf, numberOf, strictlyEqual, textOf, truthOf, wholeOf } from "../convert";
 import { failType } from "../failure";
 import type { Value } from "../things";
@@ -21,7 +21,7 @@ function checked(list: Value[]): Value[] {
  * checked.
  */
 function flattened(list: Value[], levels: number, into: Value[] = []): Value[] {
-  chargeLength(list.length);
+  countStepsForLength(list.length);
   for (const entry of list) {
     if (Array.isArray(entry) && levels > 0) flattened(entry, levels - 1, into);
     else into.push(entry);
@@ -31,7 +31,7 @@ function flattened(list: Value[], levels: number, into: Value[] = []): Value[] {
 
 function compare(a: Value, b: Value): number {
   const [x, y] = [textOf(a), textOf(b)];
-  chargeLength(Math.min(x.length, y.length));
+  countStepsForLength(Math.min(x.length, y.length));
   return x < y ? -1 : Number(x > y);
 }
 
@@ -39,7 +39,7 @@ function sorted(list: Value[], order: Value): Value[] {
   if (order === undefined) return list.sort(compare);
   const { run } = funcOf(order);
   return list.sort((a, b) => {
-    chargeSteps(1);
+    countSteps(1);
     return numberOf(run([a, b], undefined)) || 0;
   });
 }
@@ -76,7 +76,7 @@ export const LIST = methods<Value[]>(
     concat: (list, more) => {
       const whole = list.slice();
       for (const part of more) {
-        chargeLength(Array.isArray(part) ? part.length : 1);
+        countStepsForLength(Array.isArray(part) ? part.length : 1);
         for (const entry of Array.isArray(part) ? part : [part]) whole.push(entry);
         checked(whole);
       }
@@ -145,7 +145,7 @@ export const LIST = methods<Value[]>(
   },
   (self) => {
     const list = listOf(self) ?? itemsOf(self);
-    chargeLength(list.length);
+    countStepsForLength(list.length);
     return list;
   },
 );

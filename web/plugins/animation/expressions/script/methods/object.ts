@@ -1,4 +1,4 @@
-import { chargeLength } from "../budget";
+import { countStepsForLength } from "../budget";
 import { textOf } from "../convert";
 import { failType } from "../failure";
 import { ScriptFunction, ScriptRegExp, type Value } from "../things";
@@ -16,7 +16,7 @@ export const FUNC = methods<Value>(
   {
     apply(self, [to, args]) {
       const given = Array.isArray(args) ? args.slice() : [];
-      chargeLength(given.length);
+      countStepsForLength(given.length);
       return runOf(self)(given, to);
     },
     bind(self, [to, ...first]) {

@@ -1,4 +1,4 @@
-import { chargeLength, checkLength } from "../budget";
+import { checkLength, countStepsForLength } from "../budget";
 import { numberOf, textOf, wholeOf } from "../convert";
 import { fail } from "../failure";
 import type { Value } from "../things";
@@ -62,7 +62,7 @@ export const TEXT = methods<string>(
   },
   (self) => {
     const text = textOf(self);
-    chargeLength(text.length);
+    countStepsForLength(text.length);
     return text;
   },
 );
