@@ -7,7 +7,7 @@ import { Anim } from "./anim/api";
  * A record inside a layer, such as a mask, a path or a pin. The names of its animated properties contain the record's
  * id.
  */
-export interface Marked {
+export interface RecordWithId {
   id: string;
 }
 
@@ -49,10 +49,10 @@ export interface AttributePaste {
    * `propPrefix` is the beginning of the masks' property names, such as "mask:"; `idPrefix` is the beginning of the
    * new ids.
    */
-  exchange<T extends Marked>(
+  exchange<T extends RecordWithId>(
     propPrefix: string,
     idPrefix: string,
-    present: readonly Marked[] | undefined,
+    present: readonly RecordWithId[] | undefined,
     copied: readonly T[],
   ): T[];
 }

@@ -5,22 +5,33 @@ export interface MatteApi {
   /** Value and label of each kind of matte. A matte is a layer that determines where another layer is visible. */
   readonly MODES: readonly (readonly [value: string, label: string])[];
   readonly MODE_SHORT: Readonly<Record<string, string>>;
-  /** Whether `source` can be the layer's matte. Not allowed are the layer itself and circular references. */
+  /**
+   * Whether `source` can become the layer's matte. A layer can't be its own matte, neither directly nor through the
+   * mattes of other layers.
+   */
   can(layer: Layer | null, source: Layer | null): boolean;
-  /** Sets a matte. All functions that return a number return how many layers have changed. */
+  /**
+   * Makes `source` the matte of each target layer. Returns the number of changed layers, like `quick`, `release` and
+   * `setProp`.
+   */
   set(targets: readonly Layer[], source: Layer, options?: { mode?: string; label?: string }): number;
-  /** Uses the clip on the row below as the matte of each target. */
+  /** Makes the clip on the timeline row below each target layer the target's matte. */
   quick(targets: readonly Layer[], options?: { mode?: string }): number;
   release(targets: readonly Layer[]): number;
   setProp(targets: readonly Layer[], key: "mode", value: string, label?: string): number;
-  /** Returns the clip on the timeline row below the layer's row. `quick` makes this clip the layer's matte. */
+  /** Returns the clip on the timeline row below the layer's row. */
   below(layer: Layer): Layer | null;
+  /** Returns the layer's matte. */
   srcOf(layer: Layer): Layer | null;
+  /** Returns the layers that use this layer as their matte. */
   users(layer: Layer): Layer[];
-  /** Sets whether the mattes of the targets are also visible as normal layers. */
+  /**
+   * Shows or hides the mattes of the target layers. A visible matte is also drawn as a normal layer. Returns the
+   * number of mattes.
+   */
   setSrcEye(targets: readonly Layer[], on: boolean): number;
   toggleSrcEye(targets: readonly Layer[]): number;
-  /** Converts older files, in which the matted layer stores whether its matte is hidden. */
+  /** Converts older files, in which the layer with a matte stores whether the matte is hidden. */
   migrate(comps?: readonly CompData[]): number;
   /** Returns the matte button that the timeline shows in the head of the layer's row. */
   cell(layer: Layer): HTMLElement;

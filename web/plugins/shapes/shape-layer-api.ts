@@ -158,9 +158,15 @@ export interface ShapeApi {
   groupOfPath(layer: Layer, path: EditablePath): ShapeGroupEntry | null;
   /** Returns the complete transform from coordinates of the group's paths to coordinates of the layer. */
   groupMatrix(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
-  /** Returns the part of this transform that a bone adds, or null if no bone moves the group. */
+  /**
+   * Returns the transform that a bone adds to the group, or null if no bone moves the group. `groupMatrix` includes
+   * this transform.
+   */
   groupPre(layer: Layer, group: ShapeGroupEntry, t: number): Matrix | null;
-  /** Calculates the result of `groupPre`. Null if no feature moves groups. */
+  /**
+   * A function that calculates the transform that a bone adds to a group. The feature for skeletons provides this
+   * function. Null if there is no such feature.
+   */
   groupHook: GroupHook | null;
   /** Returns the transform from the path to the composition. */
   pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix;

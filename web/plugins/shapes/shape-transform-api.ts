@@ -50,17 +50,22 @@ export interface ShapeXfApi {
    */
   state: { lid: string | null; gid: string | null; vtx: boolean };
   select(layerId: string, groupId: string): void;
-  /** Deselects the group. Returns false if none was selected. */
+  /** Deselects the selected group of a shape layer. Returns false if no group was selected. */
   clear(): boolean;
+  /** Lets the user edit the vertices of the selected group. Returns false if no group is selected. */
   enterVertex(): boolean;
-  /** Returns the position of the selected group, or null if it can't be edited now. */
+  /**
+   * Returns the frame and the handles that the viewer shows around the selected group. Returns null if no group can
+   * be edited now.
+   */
   geo(viewer: ViewerApi): GroupBox | null;
   hitHandle(box: GroupBox, event: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null;
   /**
-   * Returns the transform from the coordinates in which the group's position (`posX`, `posY`) is measured to the
-   * composition.
+   * Returns the transform to the composition for a group's position (`posX`, `posY`). The position is measured in
+   * coordinates of the shape layer, or of the bone that moves the group.
    */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
+  /** Returns the transform from the group's paths to the composition. */
   pathMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
 }
 

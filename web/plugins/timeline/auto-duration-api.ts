@@ -4,7 +4,10 @@ import type { AutoFitApi } from "../../shell/api";
 
 declare module "../../shell/api" {
   interface AutoFitApi {
-    /** Whether the composition's duration follows its content. By default for the open composition. */
+    /**
+     * Whether the composition's duration changes automatically, so that the composition ends with its last clip. If
+     * `comp` is omitted, this is the open composition.
+     */
     isOn(comp?: Composition): boolean;
     /**
      * If the composition's automatic duration is on, makes the composition end together with its last clip. Returns

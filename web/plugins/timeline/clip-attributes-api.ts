@@ -17,7 +17,7 @@ declare module "../../model/attributes" {
 }
 
 export interface PasteOptions {
-  /** The groups to paste. By default all that were copied. */
+  /** Ids of the groups of attributes to paste, for example the masks. By default all groups that were copied. */
   groups?: ReadonlySet<string>;
   /** If this is false, only the values at the time of copying are pasted, without keyframes. */
   keyframes?: boolean;

@@ -17,8 +17,9 @@ declare module "../../panels/timeline/api" {
     /** Closes a gap as one undo step. Returns true if something was moved. */
     close(rowId: string, gap: RowGap | null): boolean;
     /**
-     * Closes all gaps of a row as one undo step, with `withLead` also the gap before the first clip. Returns how many
-     * gaps became shorter.
+     * Closes the gaps between the clips of a row as one undo step, with `withLead` also the gap before the first
+     * clip. Clips on other rows can prevent a gap from closing completely. Returns how many gaps were closed or
+     * became shorter.
      */
     closeAll(rowId: string, withLead: boolean): number;
   }

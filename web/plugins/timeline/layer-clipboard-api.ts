@@ -22,10 +22,10 @@ export interface LayerClipboard {
   compId: string;
   mark: symbol;
   /**
-   * Copies of the layers with their own bitmaps, from top to bottom. They still have the ids of the original layers.
+   * The copied layers with bitmaps of their own, from top to bottom. They still have the ids of the original layers.
    */
   layers: Layer[];
-  /** Ids of the original layers, in the order of `layers`. */
+  /** Ids of the original layers, in the same order as `layers`. */
   srcIds: string[];
   /**
    * One function for each copied layer. After pasting, it moves the copy to the place where the original was visible.

@@ -15,7 +15,10 @@ export interface RevealApi {
    * shown or hidden.
    */
   prop(prop: string, add: boolean): void;
-  /** Shows only the properties that match the mode. If a clip already shows exactly these, it is folded. */
+  /**
+   * Shows only some properties of the selected clips in the timeline, for example only those with keyframes. If a
+   * clip already shows only these properties, hides them too.
+   */
   mode(mode: RevealMode): void;
   /** Shows all properties of the selected clips again. */
   clear(): void;

@@ -60,7 +60,7 @@ declare module "../../projects/store/migrate" {
     swInfo(): Promise<CacheInfo | null>;
     /** Goes back to the previous version of the app, which is then used until `unpin` is called. */
     rollback(): Promise<void>;
-    /** Loads the newest version of the app again. */
+    /** Ends the use of an older version after `rollback`: reloads the page with the newest version of the app. */
     unpin(): Promise<void>;
     /** Looks for a new version of the app. Resolves with false if the check failed, for example without a network. */
     checkUpdate(): Promise<boolean>;

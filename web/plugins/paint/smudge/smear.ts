@@ -108,8 +108,8 @@ export class SmudgeStroke implements Painting, LiveStroke {
   }
 
   /**
-   * Paint of other brush types covers the picture, so they return it here for fast drawing on a canvas. The smudge
-   * tool mixes the picture's own pixels instead. Null means that `result` must compute these pixels.
+   * Other brushes put new paint over the picture. They return this paint here, because a canvas can draw it quickly.
+   * The smudge tool mixes the picture's own pixels instead, so it returns null, and `result` computes the pixels.
    */
   coat(): null {
     return null;

@@ -18,7 +18,10 @@ let lastRevealTime = Number.NEGATIVE_INFINITY;
 
 const masked = () => App.getSelectedLayers().filter((layer) => Masks.list(layer).length > 0);
 
-/** Shows or hides the mask rows of the selected layers in the timeline. This is no undo step. */
+/**
+ * Called when the user presses M. The first press shows the masks' paths in the timeline, or hides them if they are
+ * visible. A second press shortly afterwards shows all properties of the masks. Neither press is an undo step.
+ */
 function reveal(): void {
   const time = util.inputTime();
   const twice = time - lastRevealTime < DOUBLE_PRESS_MS;

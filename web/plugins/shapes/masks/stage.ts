@@ -14,8 +14,8 @@ const MIN_LENGTH = 0.01;
 /** Blurred masks are drawn smaller by one of these factors, which is faster. */
 const DOWNSCALE_FACTORS = [8, 4, 2];
 /**
- * Minimum radius in pixels that the blur of a smaller mask must still have. The fast preview uses a lower minimum,
- * because its quality may be lower.
+ * Blurred masks are drawn at a reduced size and then enlarged. They are reduced only so far that the blur's radius is
+ * still this number of pixels, because a smaller radius would look uneven. The fast preview may look worse.
  */
 const MIN_BLUR_PX = 3;
 const MIN_PREVIEW_BLUR_PX = 1.25;

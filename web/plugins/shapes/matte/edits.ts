@@ -153,10 +153,10 @@ export const edits = {
 } satisfies Partial<MatteApi>;
 
 /**
- * Removes references to deleted layers that served as mattes. The layers that they had cut out are completely visible
- * again.
+ * Called after each edit. If a layer's matte has been deleted, removes the reference to the matte, so that the layer
+ * is completely visible again.
  */
-export function forgetDeleted(): void {
+export function removeDeletedMattes(): void {
   for (const { layers } of App.project.comps.values()) {
     const matted = layers.filter((layer) => layer.matte?.src);
     if (!matted.length) continue;

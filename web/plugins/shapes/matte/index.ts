@@ -10,7 +10,7 @@ import { headCells, type TimelineView } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
 import { Matte } from "../matte-api";
 import { controls, modeOf } from "./controls";
-import { edits, forgetDeleted } from "./edits";
+import { edits, removeDeletedMattes } from "./edits";
 import { buildSection } from "./section";
 import { looking } from "./sources";
 
@@ -25,8 +25,9 @@ const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lum
 Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
 
 documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
-// Must run after the rules for timeline rows, which may choose another clip as the matte of a row.
-commitWorks.add({ id: "matte", order: 95, run: forgetDeleted });
+// Removes references to deleted mattes after each edit. The rules for timeline rows (order 90) must run before this
+// step, because they may choose another clip as a layer's matte.
+commitWorks.add({ id: "matte", order: 95, run: removeDeletedMattes });
 
 let cachedUses: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<string, number> } = {
   uses: new Map(),

@@ -1,15 +1,15 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { type AttributePaste, attributes, type Marked } from "../../../model/attributes";
+import { type AttributePaste, attributes, type RecordWithId } from "../../../model/attributes";
 
 /** The data that the user can copy from one shape layer to another. */
 interface ShapeParts {
-  /** The paths. `g` is the id of the group to which a path belongs. */
-  paths: (Marked & { g?: string })[];
+  /** The paths of the shape layer. `g` is the id of the group to which a path belongs. */
+  paths: (RecordWithId & { g?: string })[];
   fill?: object;
   stroke?: object;
   trim?: object;
-  groups?: Marked[];
+  groups?: RecordWithId[];
   order?: string[];
   rootName?: string;
   rootHidden?: boolean;

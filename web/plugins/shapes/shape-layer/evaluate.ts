@@ -81,6 +81,7 @@ function padOf({ stroke }: ShapeStyle, scale: number): number {
 export const evaluation = {
   flatten,
   trimRanges,
+  /** The feature for skeletons stores a function here that lets bones move groups of the layer. */
   groupHook: null,
 
   groupPre(layer: Layer, group: ShapeGroupEntry, t: number): Matrix | null {

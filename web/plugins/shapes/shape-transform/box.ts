@@ -12,8 +12,9 @@ import type { ShapeGroupEntry } from "../shape-layer-api";
 import { type GroupBox, type GroupHandle, ShapeXf, type ShapeXfApi } from "../shape-transform-api";
 
 /**
- * Maximum distance of the pointer from each kind of handle in pixels. `ring` is the width of the zone outside the
- * corners in which the group is rotated.
+ * The selected group of a shape layer has handles in the viewer. The pointer hits a handle within this distance in
+ * pixels. `anchor` moves the anchor point, `knob` rotates, `handle` scales, and `ring` is a zone outside the corners
+ * that also rotates.
  */
 const REACH_PX = { anchor: 8, knob: 9, handle: 7, ring: 24 };
 const FIELDS = ["posX", "posY", "anchorX", "anchorY", "scaleX", "scaleY", "rot"] as const;

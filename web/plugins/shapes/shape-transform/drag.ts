@@ -127,7 +127,10 @@ function motionOf(
   return { move: moving, rot: turning, scale: scaling, anchor: anchoring }[kind](start);
 }
 
-/** Handles a drag of a group. If the pointer is released without moving, nothing changes and `tap` is called. */
+/**
+ * Moves, rotates or scales a group of a shape layer while the user drags. If the pointer is released without moving,
+ * nothing changes and `tap` is called.
+ */
 export function dragGroup(
   press: ToolEvent,
   box: GroupBox,

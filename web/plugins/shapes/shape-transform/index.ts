@@ -61,7 +61,10 @@ function leave(): boolean {
   return true;
 }
 
-/** Deselects the group when its layer is deselected or when undo removes the group. */
+/**
+ * Deselects the selected group of a shape layer if the shape layer is no longer selected, or if undo has removed the
+ * group.
+ */
 function clearIfGone(): void {
   if (ShapeXf.state.gid && !chosenLayer()) ShapeXf.clear();
 }

@@ -18,8 +18,8 @@ function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
 }
 
 /**
- * Returns the layer of the group that is selected in the viewer, or null if the layer is no longer selected or the
- * group no longer exists.
+ * The user can select a single group of paths in a shape layer. Returns the shape layer with the selected group.
+ * Returns null if no group is selected, or if the layer or the group no longer exists or is no longer selected.
  */
 export function chosenLayer(): Layer | null {
   const { lid, gid } = ShapeXf.state;
@@ -41,7 +41,10 @@ function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
 const isDouble = (layer: Layer, group: string, { sx, sy }: ToolEvent) =>
   util.isDouble(`sxf${layer.id}${group}`, sx, sy);
 
-/** Handles a press while the vertices of a group are edited. A press outside the group ends the editing. */
+/**
+ * Handles a press while the user edits the vertices of a shape group. A press on the group itself does nothing
+ * (`{}`). For a press outside the group, returns null, and the caller ends the editing.
+ */
 function pressVertices(layer: Layer, event: ToolEvent): PressOwner | null {
   return App.Masks?.edit.press(event) ?? (groupAt(layer, event) === ShapeXf.state.gid ? {} : null);
 }

@@ -49,8 +49,8 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   };
 }
 
-/** Records which compositions end together with their content. Call this before an edit. */
-export function noteEnds(): ReadonlySet<string> {
+/** Remembers which compositions end together with their last clip, and returns their ids. Call this before an edit. */
+export function rememberFittingComps(): ReadonlySet<string> {
   const endsWithContent = ({ comp, layers }: CompData) => fitOf(comp, layers).contentLeads;
   endedWithContent = new Set(
     Project.allComps()
@@ -61,10 +61,10 @@ export function noteEnds(): ReadonlySet<string> {
 }
 
 /**
- * Restores the ids of the compositions that ended together with their last clip when the edit began. Edits inside
- * this edit may have replaced the ids.
+ * Remembers the given compositions as the ones that ended together with their last clip before the current edit.
+ * Needed after an edit that contained other edits, because each of them calls `rememberFittingComps`.
  */
-export function restoreEnds(compIds: ReadonlySet<string>): void {
+export function restoreFittingComps(compIds: ReadonlySet<string>): void {
   endedWithContent = compIds;
 }
 

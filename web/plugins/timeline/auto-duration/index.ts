@@ -5,7 +5,7 @@ import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import type { AutoFitApi } from "../../../shell/api";
 import { AutoFit } from "../auto-duration-api";
-import { fitDuration, fitOf, noteEnds, restoreEnds } from "./fit";
+import { fitDuration, fitOf, rememberFittingComps, restoreFittingComps } from "./fit";
 
 declare module "../../../core/events" {
   interface ProjectChange {
@@ -58,17 +58,18 @@ const members: AutoFitApi = {
 Object.assign(AutoFit, members);
 
 /**
- * Adapts the composition's duration after each edit. The new duration belongs to the same undo step as the edit, so
- * that one undo restores both.
+ * Adapts the durations of compositions after each edit, as part of the edit's undo step. `begin` runs before the edit
+ * and remembers which compositions end together with their last clip. `run` receives these compositions after the
+ * edit.
  */
 commitWorks.add({
   id: "auto-duration",
   order: 20,
-  begin: noteEnds,
-  run(noted) {
-    restoreEnds(noted);
+  begin: rememberFittingComps,
+  run(fittingCompIds) {
+    restoreFittingComps(fittingCompIds);
     if (AutoFit.apply({ inTx: true })) History.announce({ autoFit: true });
-    noteEnds();
+    rememberFittingComps();
   },
 });
 
@@ -84,13 +85,13 @@ const busy = () => running || History.open > 0;
 
 App.on("project:changed", ({ restored, reset, autoFit }) => {
   if (autoFit) App.emit("comp:changed");
-  if (restored || reset) noteEnds();
+  if (restored || reset) rememberFittingComps();
   if (busy() || restored || reset || autoFit) return;
   clearTimeout(timer);
   timer = setTimeout(() => {
     if (busy()) return;
     if (needsFit()) AutoFit.apply();
-    noteEnds();
+    rememberFittingComps();
   }, SETTLE_MS);
 });
 

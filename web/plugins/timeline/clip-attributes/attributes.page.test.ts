@@ -5,7 +5,7 @@ import "../../../ui";
 import "../../../engine";
 import "../../../model";
 import "../../../layers";
-import type { Marked } from "../../../model/attributes";
+import type { RecordWithId } from "../../../model/attributes";
 import { defaultComp } from "../../../model/comp";
 import type { Mask } from "../../shapes/masks-api";
 import "../../effects/grade";
@@ -17,13 +17,13 @@ import.meta.glob("../../{shapes,rig}/*/attributes.ts", { eager: true });
 
 interface ShapeParts {
   paths: { g?: string }[];
-  groups: Marked[];
+  groups: RecordWithId[];
   order: string[];
   rootName?: string;
   fill: object;
 }
 
-type Clip = Layer & { puppet?: { pins: Marked[] }; colorOn?: boolean };
+type Clip = Layer & { puppet?: { pins: RecordWithId[] }; colorOn?: boolean };
 
 const toast = vi.spyOn(App.UI, "toast").mockImplementation(() => {});
 const said = () => toast.mock.lastCall?.[0];

@@ -2,7 +2,7 @@ import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { valueOnFrame } from "../../../model/anim/moving";
-import type { AttributeClip, AttributePaste, Marked, SeenValue } from "../../../model/attributes";
+import type { AttributeClip, AttributePaste, RecordWithId, SeenValue } from "../../../model/attributes";
 import { newId } from "../../../model/refs";
 
 /**
@@ -18,8 +18,8 @@ export class PasteJob implements AttributePaste {
   /** Ids of pasted masks, paths, groups and pins, by the ids of the copied ones. */
   readonly #ids = new Map<string, string>();
   /**
-   * The properties of masks, paths, groups and pins have names such as "mask:ID:path". Contains the first parts
-   * ("mask:") of these names for everything that was pasted.
+   * Properties of masks, paths, groups and pins have names such as "mask:ID:path". If masks were pasted, this set
+   * contains "mask:", the beginning of their properties' names. The same applies to paths, groups and pins.
    */
   readonly #owners = new Set<string>();
 
@@ -60,15 +60,15 @@ export class PasteJob implements AttributePaste {
     this.layer.keys[prop] ??= [];
   }
 
-  exchange<T extends Marked>(
+  exchange<T extends RecordWithId>(
     owner: string,
     prefix: string,
-    present: readonly Marked[] = [],
+    present: readonly RecordWithId[] = [],
     copied: readonly T[],
   ): T[] {
     const { layer, clip } = this;
     this.#owners.add(owner);
-    const propsOf = (keys: object, records: readonly Marked[]) =>
+    const propsOf = (keys: object, records: readonly RecordWithId[]) =>
       Object.keys(keys).filter((prop) =>
         records.some(({ id }) => prop === owner + id || prop.startsWith(`${owner}${id}:`)),
       );

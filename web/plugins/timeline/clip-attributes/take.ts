@@ -13,8 +13,8 @@ function sizeOf(layer: Layer): LayerSize | undefined {
 }
 
 /**
- * Whether the attributes were copied from this layer. Ids are unique only within a project, so the document is
- * compared too.
+ * Whether the attributes were copied from this layer. Different projects can contain the same layer ids, so `mark` is
+ * compared too, which identifies the open project.
  */
 export const isSource = (layer: Layer, { srcId, mark }: AttributeClip): boolean =>
   mark === App.project.mark && layer.id === srcId;

@@ -45,8 +45,8 @@ export const edits: VideoSpeedApi = {
     if (!isFilm(layer) || Boolean(layer.reverse) === on) return;
     const media = mediaLength(layer);
     if (media) {
-      // `srcOffset` is measured from the point of the file where playback begins. In reverse, playback begins at the
-      // file's other end.
+      // `srcOffset` is the length of the file's part that is skipped before the clip begins, in seconds. A reversed
+      // clip begins at the end of the file, so it skips the part after the clip's content instead of the part before.
       const used = layer.srcOffset + layer.dur * App.clipSpeed(layer);
       layer.srcOffset = util.clamp(media - used, 0, media);
     }

@@ -21,7 +21,7 @@ import {
 } from "../../../projects/file/pictures";
 import { UI } from "../../../ui/api";
 import type { LayerClipboard } from "../layer-clipboard-api";
-import { compsShown, copyComps, shownComp } from "./shown";
+import { compsShown, copyComps, shownCompId } from "./shown";
 
 type Ids = Map<string, string>;
 
@@ -31,7 +31,10 @@ interface ProjectMapping {
   media: Ids;
   comps: Ids;
   layers: Ids;
-  /** Compositions that the open project lacks. They are added to the project when the copied layers are pasted. */
+  /**
+   * Nested compositions that the copied layers show and that the open project doesn't contain. They are ready to be
+   * added to the project when the layers are pasted.
+   */
   ready: readonly SavedComp[];
 }
 
@@ -110,7 +113,7 @@ async function findReopened(clip: LayerClipboard, { media, comps, layers }: Proj
     [...namedByAny(one.layers as Layer[], "media")].every((id) => media.get(id) === id);
   const same = new Map(currentCopies.comps.filter(isSame).map((one) => [one.comp.id, one]));
   const isOther = (id: string | null | undefined) => Boolean(id) && !same.has(id!) && comps.get(id!) !== id;
-  const showsOther = (one: SavedComp) => one.layers.some((layer) => isOther(shownComp(layer as Layer)));
+  const showsOther = (one: SavedComp) => one.layers.some((layer) => isOther(shownCompId(layer as Layer)));
   const next = () => [...same.values()].find(showsOther);
   for (let one = next(); one; one = next()) same.delete(one.comp.id);
   for (const [id, one] of same) {

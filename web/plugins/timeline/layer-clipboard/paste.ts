@@ -34,14 +34,15 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
   const isOpenProject = isFromOpenProject(clip);
   const isSameComp = isOpenProject && clip.compId === comp.id;
   return {
-    layer(id, tie) {
-      if (tie === "together") return null;
-      // Ids are unique only within a project. If another project is open, use the id of the corresponding layer
-      // there.
+    layer(id, ifUncopied) {
+      if (ifUncopied === "together") return null;
+      // The layers were copied from another project than the open one. The same layer can have different ids in the
+      // two projects, so look up its id in the open project.
       if (!isOpenProject) return mappingFor(clip).layers.get(id) ?? null;
-      if (!tie) return isSameComp && App.getLayer(id) ? id : null;
-      // With "namesake", the reference changes to a layer with the same type and name in the open composition.
-      return (!isSameComp && tie === "namesake" && namesakeOf(id)) || id;
+      if (!ifUncopied) return isSameComp && App.getLayer(id) ? id : null;
+      // "namesake": the pasted layer refers to a layer with the same type and name in the open composition, if there
+      // is one.
+      return (!isSameComp && ifUncopied === "namesake" && namesakeOf(id)) || id;
     },
     media: (id) => mediumInOpenProject(clip, id) ?? (isOpenProject ? id : null),
     // If a copied layer refers to the composition from which it was copied, the pasted layer refers to the

@@ -17,8 +17,11 @@ import type { ShownByLayers } from "../layer-clipboard-api";
 
 const layersOf = ({ comp, layers }: CompData): Layer[] => [...layers, ...unknownLayersIn(comp)];
 
-/** Returns the composition that a layer shows, even if the layer's type isn't available. */
-export const shownComp = (layer: Layer): string | null | undefined =>
+/**
+ * Returns the id of the nested composition that a layer shows. `hostedComp` only works for known types of layers. For
+ * unknown types, for example from a newer version of the program, the id is read from the layer's data.
+ */
+export const shownCompId = (layer: Layer): string | null | undefined =>
   App.layerType(layer) ? hostedComp(layer) : layer.data.compId;
 
 /** Returns the compositions that the layers show, including nested ones. `get` returns null to skip a composition. */
@@ -29,7 +32,7 @@ export function compsShown<T extends { layers: readonly object[] }>(
   const found = new Map<string, T>();
   const remainingLayers = [...layers];
   for (const layer of remainingLayers) {
-    const id = shownComp(layer);
+    const id = shownCompId(layer);
     const data = id && !found.has(id) && get(id);
     if (!id || !data) continue;
     found.set(id, data);

@@ -43,27 +43,27 @@ function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
 }
 
 /**
- * Shortens several layers and closes the gaps, in the order in which the layers end. A clip that follows several of
- * them moves only once, by the total time removed before it.
+ * Shortens several clips at the same time. The clips behind them move to the left, so that no gaps remain.
  *
- * Returns the row that prevented closing a gap, or null.
+ * Returns the id of a row whose clips couldn't move far enough, or null.
  */
 function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   const exclude = cuts.map(({ layer }) => layer.id);
+  /** Seconds by which the clips behind the shortened ones have moved to the left so far. */
   let closedSeconds = 0;
-  let heldBy: string | null = null;
+  let blockingRowId: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Each cut shortens one layer by `seconds`. Move the later clips only by the smallest of the cuts that are still
-    // to be made. Otherwise, they would overlap the layer that is shortened least.
+    // Total time by which the clips behind this layer should move to the left. This is the smallest time by which
+    // this layer or a later one is shortened. If the clips moved further, they would overlap a layer.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const context = Ripple.prepare(layer, end - closedSeconds, { exclude })!;
     const shift = Math.max(closedSeconds - wantedShift, context.minDelta);
     context.apply(shift);
     closedSeconds -= shift;
-    if (wantedShift - closedSeconds > Tracks.EPS) heldBy = context.heldBy;
+    if (wantedShift - closedSeconds > Tracks.EPS) blockingRowId = context.heldBy;
     shorten(layer, seconds - (wantedShift - closedSeconds), side);
   }
-  return heldBy;
+  return blockingRowId;
 }
 
 function tellHeld(rowId: string): void {

@@ -21,9 +21,7 @@ for (const [i, { value, label }] of TouchPerf.LEVELS.entries()) {
   });
 }
 
-/**
- * Creates the list below the viewer in which the user chooses the preview's resolution. Every device has this list.
- */
+/** Creates the list below the viewer in which the user chooses the preview's resolution. */
 function selector(): HTMLSelectElement {
   const title =
     "Xem trước nhẹ: giảm độ nét khi PHÁT / TUA cho mượt (dừng lại là đủ nét; xuất video / PNG luôn đủ nét). " +

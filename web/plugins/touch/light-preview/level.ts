@@ -4,8 +4,8 @@ import { type PreviewLevel, TouchPerf, type TouchPerfApi } from "../light-previe
 
 const LEVEL_KEY = "svl.proxy";
 /**
- * Maximum length in pixels of a composition's longer side at which "auto" draws the preview in full size. Larger
- * compositions are reduced so that their longer side has `REDUCED_SIDE_PX` pixels.
+ * The preview quality "auto" reduces large compositions during playback. It applies if the longer side of the
+ * composition has more than `MAX_FULL_SIDE_PX` pixels. The preview's longer side then has `REDUCED_SIDE_PX` pixels.
  */
 const MAX_FULL_SIDE_PX = 1100;
 const REDUCED_SIDE_PX = 960;

@@ -21,7 +21,7 @@ export const isOn = (): boolean =>
   !PWA.disableLegacyAutosave &&
   !App.Projects?.enabled();
 
-/** Whether the project has unsaved changes and should be copied automatically now. */
+/** Whether to make an automatic backup copy of the open project now. Only projects with unsaved changes need one. */
 export const isDue = (): boolean => isOn() && App.state.dirty && !isEmpty();
 
 let running = false;

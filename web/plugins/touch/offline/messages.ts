@@ -6,12 +6,14 @@ export interface WorkerMessage {
   type: "SKIP_WAITING" | "INFO" | "ROLLBACK" | "UNPIN";
 }
 
-/** Names of the browser's caches. Each cache contains one version of the app. */
+/** The browser has a separate cache for each version of the app. These fields contain the names of the caches. */
 export interface CacheMeta {
   current?: string;
-  /** The app's version before the current one. */
+  /** Cache with the version before the current one. */
   previous?: string | null;
-  /** Version of the app that is served instead of the current one, because the user has gone back to it. */
+  /**
+   * Cache with the older version to which the user has gone back. This version is used instead of the current one.
+   */
   pinned?: string | null;
 }
 

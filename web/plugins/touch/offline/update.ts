@@ -45,7 +45,8 @@ async function installUpdate(waiting: ServiceWorker | null | undefined, unasked:
     updating = false;
     return false;
   }
-  // Meanwhile, an even newer version may have replaced the announced one.
+  // `waiting` is the new version of the app that the browser has downloaded. While the project was being saved, an
+  // even newer version may have replaced it. In this case, install the newer one.
   const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
   if (!next) {
     reload(safe);

@@ -24,8 +24,8 @@ interface Bar {
 
 let bar: Bar | null = null;
 /**
- * Text that contains all values on which the bar's position depends. The bar is placed again only if this text
- * changes.
+ * A text made of all values on which the position of the bar with keyframe actions depends. The bar is placed again
+ * only if this text changes.
  */
 let positionKey = "";
 

@@ -28,7 +28,10 @@ function store<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): 
  */
 const isLight = () => (App.TouchPerf ? App.TouchPerf.level() !== "off" : App.Touch!.st.proxy);
 
-/** Changes a setting of touch mode and informs the brushes and other features. */
+/**
+ * Changes a setting of touch mode and informs the brushes and other features. The setting `proxy` (a preview with
+ * lower resolution) can also be changed outside this dialog, so `isLight` returns its present value.
+ */
 function change<K extends keyof TouchSettings>(key: K, value: TouchSettings[K]): void {
   store(key, value);
   const { st } = App.Touch!;

@@ -67,8 +67,8 @@ export function watchDocks(on: boolean): void {
   if (on && layout.area) observer.observe(layout.area, { childList: true });
 }
 
-// When another panel of a group comes to the front, no new elements are created, so `observer` doesn't notice the
-// change.
+// In touch mode, groups of panels slide in from the right. Their CSS classes must be updated when another panel of a
+// group comes to the front. `observer` doesn't notice this, because no new elements are created.
 App.on("panel:shown", () => Touch.on && markDrawers());
 
 export const drawers = {

@@ -5,8 +5,8 @@ import { History, type HistoryEntry } from "../../../model/history/api";
 import { type InputKind, Viewer } from "../../../panels/viewer/api";
 import { firstInput } from "../../../ui/first-input";
 import { Touch } from "../touch-mode-api";
-import { forgetHand, isPenHand } from "./palm";
-import { grabPicture, ROT_NOISE } from "./pinch";
+import { isPenHand, undoPalmTouches } from "./palm";
+import { grabPicture, MAX_UPRIGHT_DEGREES } from "./pinch";
 import { openViewerMenu } from "./viewer-menu";
 
 /**
@@ -100,16 +100,20 @@ function stopToolFinger(): void {
   History.takeBack(stopped.since);
 }
 
-/** Ends a finger's stroke or drag but keeps its result, because the system has cancelled the touch. */
+/**
+ * The system can cancel a touch at any time. Ends the finger's stroke or drag but keeps the result, so that no work
+ * is lost. If the pen is pressed at once, the touch came from the user's palm, and `undoPalmStroke` removes the
+ * result.
+ */
 function interruptTool(finger: ToolFinger): void {
   Viewer._interrupt();
   cancelledFinger = { finger, time: util.inputTime() };
 }
 
 /**
- * Removes what a resting hand has drawn, if the system cancelled the hand's touch shortly before it reported the pen.
+ * Undoes what the user's palm has drawn, if the system cancelled the palm's touch shortly before it reported the pen.
  */
-function removeHandStroke(): void {
+function undoPalmStroke(): void {
   const hand = cancelledFinger;
   cancelledFinger = null;
   if (!hand || util.inputTime() - hand.time > PEN_FOLLOWS_MS) return;
@@ -125,7 +129,7 @@ function startPinch(): void {
 function endPinch(): void {
   if (!updatePinch) return;
   updatePinch = null;
-  if (Viewer.rot && Math.abs(Viewer.rot) <= ROT_NOISE) {
+  if (Viewer.rot && Math.abs(Viewer.rot) <= MAX_UPRIGHT_DEGREES) {
     Viewer.rot = 0;
     Viewer.applyView();
   }
@@ -234,7 +238,8 @@ function finishTap(): void {
 function up(event: PointerEvent, cancelled: boolean): void {
   if (!fingers.delete(event.pointerId)) return;
   clearTimeout(longPress);
-  // A quick tap works like a click with the current tool.
+  // A quick tap works like a click with the current tool. `_lpFired` is true if the touch was a long press, which has
+  // opened a menu instead.
   if (pending && !cancelled && !Touch._lpFired) startTool(pending.press);
   forgetPending();
   if (toolFinger?.id === event.pointerId) {
@@ -251,15 +256,18 @@ function up(event: PointerEvent, cancelled: boolean): void {
   }
 }
 
-/** Handles events of the pen. A pen always draws, so all gestures of fingers end when it is pressed. */
+/**
+ * Handles events of the pen, which always draws. When the pen is pressed, ends all gestures of fingers, and undoes
+ * what the palm of the hand with the pen has done by accident.
+ */
 function notePen(kind: InputKind): void {
   if (kind === "down") {
     Touch.penSeen = Touch.penDown = true;
     for (const id of fingers.keys()) palms.add(id);
     stopToolFinger();
-    removeHandStroke();
+    undoPalmStroke();
     forgetFingers();
-    forgetHand();
+    undoPalmTouches();
     Touch.closeDrawer();
   } else if (kind !== "move") {
     Touch.penDown = false;

@@ -21,8 +21,9 @@ export const isPenHand = (): boolean =>
 
 interface Resting {
   press: PointerEvent;
-  /** The selected keyframes and layers before the touch, which the touch may have changed. */
+  /** Ids of the keyframes that were selected before the touch. They are selected again if the touch was the palm. */
   keys: string[];
+  /** Ids of the layers that were selected before the touch. */
   layers: string[];
 }
 
@@ -38,7 +39,7 @@ function cancel({ press: { target, pointerId, clientX, clientY } }: Resting): vo
 }
 
 /** Undoes everything that the resting palm has triggered. Called when the pen is pressed. */
-export function forgetHand(): void {
+export function undoPalmTouches(): void {
   const [first] = resting.values();
   if (!first) return;
   const hands = [...resting];
@@ -66,7 +67,7 @@ function notePenPress(event: PointerEvent): void {
   if (event.type === "pointerdown") {
     const onTimeline = isOnTimeline(event);
     if (onTimeline) Touch.penDown = true;
-    if (onTimeline || event.target === Viewer.overlay) forgetHand();
+    if (onTimeline || event.target === Viewer.overlay) undoPalmTouches();
   } else if (Touch.penDown && (event.type === "pointerup" || event.type === "pointercancel")) {
     Touch.penDown = false;
     Touch.lastPenUp = util.inputTime();

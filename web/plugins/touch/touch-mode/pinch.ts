@@ -4,8 +4,9 @@ import { Viewer } from "../../../panels/viewer/api";
 /** Minimum distance in pixels between two fingers for computing the zoom. Smaller distances count as this one. */
 export const MIN_FINGER_DISTANCE_PX = 10;
 /** Minimum angle in degrees by which two fingers must turn to rotate an upright view. */
-const UPRIGHT_DEGREES = 6;
-export const ROT_NOISE = 0.01;
+const MIN_ROTATION_DEGREES = 6;
+/** A view that is rotated by less than this angle in degrees counts as upright. */
+export const MAX_UPRIGHT_DEGREES = 0.01;
 
 const wrap = (degrees: number) => ((degrees + 540) % 360) - 180;
 
@@ -29,7 +30,7 @@ export function grabPicture(a: Point, b: Point): () => void {
   return () => {
     const { distance, angle, middle } = measure(a, b);
     const turned = wrap(rot + wrap(angle - start.angle));
-    const upright = Math.abs(rot) < ROT_NOISE && Math.abs(turned) < UPRIGHT_DEGREES;
+    const upright = Math.abs(rot) < MAX_UPRIGHT_DEGREES && Math.abs(turned) < MIN_ROTATION_DEGREES;
     const next = (zoom * distance) / start.distance;
     Viewer.setViewAt(next, upright ? 0 : turned, held.x, held.y, middle.x, middle.y);
   };

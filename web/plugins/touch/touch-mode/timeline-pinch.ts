@@ -69,9 +69,9 @@ function release({ id, press, x, y, moved }: Finger): void {
 }
 
 /**
- * Returns the state for scrolling the timeline with a finger, or undefined if a press on this element may start a
- * drag. Fingers scroll on the left part of a row, which shows its name, and between clips unless the user is adding
- * to the selection.
+ * Returns the state for scrolling the timeline with a finger, or undefined if the finger may start a drag instead. A
+ * finger scrolls on the left part of a row, which shows its name. It also scrolls between clips, except while the
+ * user adds to the selection.
  */
 function swipeFrom(target: Element): Swipe | undefined {
   const collects = Touch.multi || Touch.modActive("shift");

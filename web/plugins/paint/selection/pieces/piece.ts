@@ -106,8 +106,8 @@ export const isFromOpenComp = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
 /**
- * Creates a layer from pixels on the clipboard. `idInOpenComp` maps ids of other layers to which the copied layer refers,
- * for example its parent. It returns null for a layer that isn't in the open composition.
+ * Creates a layer from pixels on the clipboard. The copied layer may refer to other layers, for example its parent.
+ * `idInOpenComp` returns the id of such a layer, or null if this layer isn't in the open composition.
  */
 function layerFrom(copied: PixelClipboard, idInOpenComp: (id: string) => string | null): Layer {
   const { piece } = copied;

@@ -3,9 +3,12 @@ import { bez, type FlatPath, type PathVertex, verts } from "../../../../model/pa
 /** The part of a path that lies under the pointer: an outgoing or incoming handle, a vertex, or a segment. */
 export interface PathHit {
   type: "out" | "in" | "vert" | "seg";
-  /** Index of the vertex, or of the first vertex of the segment. */
+  /**
+   * Index of the hit vertex, or of the vertex to which the hit handle belongs. For a segment, the index of the vertex
+   * at its beginning.
+   */
   i: number;
-  /** Position on the segment, from 0 to 1. */
+  /** How far along the hit segment the pointer is, from 0 (beginning) to 1 (end). 0 if no segment was hit. */
   u: number;
 }
 

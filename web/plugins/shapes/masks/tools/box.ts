@@ -38,8 +38,18 @@ interface Drawing {
   outline(event: ToolEvent): FlatPath;
 }
 
-/** Creates a tool that draws a path by dragging a box. Nothing is created until the pointer has moved. */
-function boxTool(id: string, label: string, icon: string, shortcut: string, order: number, even: string) {
+/**
+ * Creates a tool that draws a path by dragging a box. Nothing is created until the pointer has moved. `shiftHint`
+ * tells the user what the shape becomes while Shift is pressed, such as a square.
+ */
+function boxTool(
+  id: string,
+  label: string,
+  icon: string,
+  shortcut: string,
+  order: number,
+  shiftHint: string,
+) {
   const make = id === "maskrect" ? (box: Box) => rect(...box) : ellipseIn;
   let press: { event: ToolEvent; target: DrawTarget } | null = null;
   let drawing: Drawing | null = null;
@@ -68,7 +78,7 @@ function boxTool(id: string, label: string, icon: string, shortcut: string, orde
     group: "mask",
     order,
     cursor: "crosshair",
-    hint: `Kéo để tạo hình / mặt nạ (nút "Hình / Mặt nạ" trên thanh công cụ) • Shift: ${even} • Ctrl: từ tâm`,
+    hint: `Kéo để tạo hình / mặt nạ (nút "Hình / Mặt nạ" trên thanh công cụ) • Shift: ${shiftHint} • Ctrl: từ tâm`,
     onPointerDown(event) {
       const target = event.button <= 0 ? drawTarget(event) : null;
       press = target && { event, target };

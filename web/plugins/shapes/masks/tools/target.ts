@@ -19,7 +19,10 @@ function maskedLayer(event: ToolEvent): Layer | null {
   return hit;
 }
 
-/** Returns where the tools add the next path, or null if no path can be drawn at the pointer. */
+/**
+ * Returns what the user's next drawn path belongs to: a mask of a layer ("mask"), the selected shape layer ("add"),
+ * or a new shape layer ("new"). Returns null if no path can be drawn at the pointer.
+ */
 export function drawTarget(event: ToolEvent): DrawTarget | null {
   const kind = App.Shape?.target() ?? "mask";
   if (kind === "new") return { kind };
