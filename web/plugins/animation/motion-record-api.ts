@@ -34,7 +34,7 @@ export interface RecordedProperty {
   pinId?: string;
 }
 
-/** During a recording, replaces the value that the keyframes of a layer's position or puppet pin give. */
+/** While a layer or puppet pin is being recorded, this value replaces the one from its keyframes. */
 export interface RecOverride {
   kind: RecordedKind;
   /** Id of the recorded puppet pin. Undefined if the layer's position is recorded. */

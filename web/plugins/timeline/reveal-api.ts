@@ -16,8 +16,8 @@ export interface RevealApi {
    */
   prop(prop: string, add: boolean): void;
   /**
-   * Shows only some properties of the selected clips in the timeline, for example only those with keyframes. If a
-   * clip already shows only these properties, hides them too.
+   * Shows only some properties of the selected clips in the timeline. `mode` chooses these properties, for example
+   * those with keyframes. If a clip already shows only these properties, hides them too.
    */
   mode(mode: RevealMode): void;
   /** Shows all properties of the selected clips again. */

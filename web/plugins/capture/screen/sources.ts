@@ -6,8 +6,8 @@ export const isScreen = ({ kind, id, sourceId }: Source): boolean =>
   kind === "screen" || (id || sourceId || "").startsWith("screen:");
 
 /**
- * Whether a window that can be captured belongs to this program. If its id doesn't tell, its title does: it begins
- * with "Kivrel", or contains "Selvaro", the name that the program uses in project files.
+ * Whether a window that can be captured belongs to this program. Windows with an unknown id are recognised by their
+ * title, which begins with "Kivrel" or contains "Selvaro" (the program's name in project files).
  */
 export const isOwnSource = ({ id, own, name = "" }: Source, ownId?: string): boolean =>
   Boolean((ownId && id === ownId) || own) || /^kivrel(?![\p{L}\p{N}_])|selvaro/iu.test(name);

@@ -84,6 +84,7 @@ export const evaluation = {
   /** The feature for skeletons stores a function here that lets bones move groups of the layer. */
   groupHook: null,
 
+  /** Returns the transform that a bone adds to the group, or null if no bone moves the group. */
   groupPre(layer: Layer, group: ShapeGroupEntry, t: number): Matrix | null {
     try {
       return Shape.groupHook?.(layer, group, t) || null;

@@ -76,8 +76,8 @@ timelineParts.add({
   order: 40,
   attach(tl) {
     const pathBar = new PathBar();
-    // Show the bar even if the timeline's composition isn't open. A press in the timeline opens the composition. If
-    // the bar only appeared then, it would move the timeline away under the pointer.
+    // Fill the path bar even if the timeline's composition isn't open. A press in the timeline opens the composition.
+    // If the bar appeared only then, the timeline would move away under the pointer.
     const refresh = () => pathBar.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
     tl.body.querySelector(".tl-toolbar")?.prepend(pathBar.el);
     refresh();

@@ -4,8 +4,8 @@ import { type PreviewLevel, TouchPerf, type TouchPerfApi } from "../light-previe
 
 const LEVEL_KEY = "svl.proxy";
 /**
- * The preview quality "auto" reduces large compositions during playback. It applies if the longer side of the
- * composition has more than `MAX_FULL_SIDE_PX` pixels. The preview's longer side then has `REDUCED_SIDE_PX` pixels.
+ * During playback, the preview quality "auto" reduces compositions whose longer side has more than `MAX_FULL_SIDE_PX`
+ * pixels. The longer side of the preview then has `REDUCED_SIDE_PX` pixels.
  */
 const MAX_FULL_SIDE_PX = 1100;
 const REDUCED_SIDE_PX = 960;

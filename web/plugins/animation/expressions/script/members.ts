@@ -117,7 +117,10 @@ export function remove(of: Value, key: Value): boolean {
  */
 const CHARS_PER_NAME = 4;
 
-/** Returns the names over which `for … in` iterates in a script. Numbers come first. */
+/**
+ * Returns the names over which `for … in` iterates in a script. Numbers come first. Listing the names counts towards
+ * the script's step limit.
+ */
 export function keysOf(of: Value): string[] {
   if (Array.isArray(of) || typeof of === "string") {
     countStepsForLength(CHARS_PER_NAME * of.length);

@@ -54,8 +54,8 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
     try {
       return await ask({ picture, ...size, ...order });
     } catch {
-      // The worker couldn't decode the file. This always happens with vector pictures. The code below decodes the
-      // picture in the page and sends its pixels to the worker.
+      // The worker couldn't decode the file, which always happens with vector pictures. Forget the file. The code
+      // below decodes the picture in the page and sends its pixels to the worker.
       decodedFile = null;
     }
   }

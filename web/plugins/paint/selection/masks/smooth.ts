@@ -38,7 +38,8 @@ function smoothed({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box, { gap, soft }: 
     for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
   };
   // Close narrow gaps in the selection: enlarge the selected area until its parts touch, then shrink it again. Both
-  // steps blur the mask and then apply a threshold.
+  // steps blur the mask and then apply a threshold. `singlePixelValue` is what blurring adds to a pixel for each
+  // selected neighbour.
   const singlePixelValue = 1 / (2 * gap + 1) ** 2;
   blur(gap);
   applyThreshold(singlePixelValue / 2);

@@ -32,8 +32,9 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 }
 
 /**
- * Selected pixels of `layer` are copied into a new layer. Returns when the new layer is visible: as long as `layer`.
- * If `layer` is a playing video, only the frame at the playhead was copied, so the new layer begins at the playhead.
+ * Selected pixels of `layer` are copied into a new layer. Returns when the new layer is visible: at the same
+ * time as `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new layer begins
+ * at the playhead.
  */
 function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut"> {
   const { start, dur, fadeIn, fadeOut } = layer;
@@ -57,7 +58,8 @@ function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): voi
 }
 
 /**
- * Reduces the bitmap of the new layer `piece` to the rectangle with the copied pixels.
+ * Reduces the bitmap of the new layer `piece` to the rectangle with the copied pixels. `bx` and `by` are the
+ * rectangle's upper left corner, `bw` and `bh` its size.
  *
  * If the original layer is flipped, the new layer gets mirrored pixels and a mirrored anchor point, so that it
  * needn't be flipped.
@@ -124,8 +126,8 @@ function layerFrom(copied: PixelClipboard, idInOpenComp: (id: string) => string 
 }
 
 /**
- * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
- * The layer begins `shift` seconds later than the original layer. Must be called inside `App.edit`.
+ * Removes the layer's track matte if the matte isn't visible when the layer begins. Otherwise the matte would hide
+ * the layer completely.
  */
 function dropEndedMatte(layer: Layer): void {
   const { comp, layers } = App.project;
@@ -137,7 +139,7 @@ function dropEndedMatte(layer: Layer): void {
 
 /**
  * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
- * Must be called inside `App.edit`.
+ * The layer begins `shift` seconds later than the original layer. Must be called inside `App.edit`.
  */
 export function place(copied: PixelClipboard, shift = 0): Layer {
   const isSameComp = isFromOpenComp(copied);
