@@ -15,7 +15,7 @@ const MAX_TIME_ERROR = 1e-6;
 const RED = "#ff4d3d";
 const CANCELLED = "Đã hủy ghi chuyển động";
 
-let take: MotionRecording | null = null;
+let runningRecording: MotionRecording | null = null;
 /** The line that the pointer drew in the last recording, and the time when the recording ended. */
 let lastTrail: { trail: readonly Pair[]; time: number } | null = null;
 
@@ -64,8 +64,8 @@ function createKeys({ layerId, prop, ts, vs, span: [from, to] }: Recorded): stri
 }
 
 function release(): MotionRecording | null {
-  const ended = take;
-  take = null;
+  const ended = runningRecording;
+  runningRecording = null;
   if (!ended) return null;
   ended.end();
   App.emit("motionrec:state", { recording: false });
@@ -75,17 +75,17 @@ function release(): MotionRecording | null {
 function drawTrail(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   const isFresh =
     lastTrail && MotionRec.options.trail && performance.now() - lastTrail.time < TRAIL_DURATION_MS;
-  const trail = take?.trail ?? (isFresh ? lastTrail!.trail : []);
+  const trail = runningRecording?.trail ?? (isFresh ? lastTrail!.trail : []);
   if (trail.length < 2) return;
   const points = trail.map(([x, y]) => viewer.compToScreen(x, y));
   ctx.beginPath();
   for (const { x, y } of points) ctx.lineTo(x, y);
   ctx.lineWidth = 2;
-  ctx.strokeStyle = take ? RED : "rgba(255, 160, 60, 0.8)";
-  if (!take) ctx.setLineDash([5, 4]);
+  ctx.strokeStyle = runningRecording ? RED : "rgba(255, 160, 60, 0.8)";
+  if (!runningRecording) ctx.setLineDash([5, 4]);
   ctx.stroke();
   ctx.setLineDash([]);
-  if (!take) return;
+  if (!runningRecording) return;
   const { x, y } = points.at(-1)!;
   ctx.beginPath();
   ctx.arc(x, y, 5, 0, 2 * Math.PI);
@@ -94,17 +94,17 @@ function drawTrail(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
 }
 
 export const recording = {
-  isRecording: () => take !== null,
+  isRecording: () => runningRecording !== null,
 
   begin(kind, targets, { x, y }) {
-    if (take || !targets.length) return;
-    take = new MotionRecording(kind, targets, [x, y]);
+    if (runningRecording || !targets.length) return;
+    runningRecording = new MotionRecording(kind, targets, [x, y]);
     App.emit("motionrec:state", { recording: true });
     Viewer.drawOverlay();
   },
 
   move(x, y) {
-    if (take) take.pointer = [x, y];
+    if (runningRecording) runningRecording.pointer = [x, y];
   },
 
   finish(commit) {
@@ -144,8 +144,10 @@ export const recording = {
     drawTrail(ctx, viewer);
     if (!MotionRec.isOn()) return;
     ctx.font = "bold 12px sans-serif";
-    ctx.fillStyle = take ? RED : "#ffb3a8";
-    const text = take ? `● ĐANG GHI ${speed()}x` : `● Sẵn sàng ghi ${speed()}x — giữ chuột kéo clip / ghim`;
+    ctx.fillStyle = runningRecording ? RED : "#ffb3a8";
+    const text = runningRecording
+      ? `● ĐANG GHI ${speed()}x`
+      : `● Sẵn sàng ghi ${speed()}x — giữ chuột kéo clip / ghim`;
     ctx.fillText(text, 12, 20);
   },
 } satisfies Partial<MotionRecApi>;
