@@ -56,6 +56,26 @@ function successorOf(
   return copies[0]!.row;
 }
 
+/** Gives a row a new id. Its settings stay, and it remains the parent or matte of other rows. Returns the new id. */
+function renewRow(from: string): string {
+  const { comp } = App.project;
+  const row = Tracks.newRowId(comp);
+  const { [from]: own, ...rows } = comp.rows ?? {};
+  if (own) comp.rows = { ...rows, [row]: own };
+  for (const meta of Object.values(comp.rows ?? {})) {
+    if (meta.parent === from) meta.parent = row;
+    if (meta.matte?.row === from) meta.matte = { ...meta.matte, row };
+  }
+  return row;
+}
+
+/** Returns the id of a new row to which these clips are going to be moved. */
+export function newRowFor(clips: readonly Layer[]): string {
+  const [from, ...others] = new Set(clips.map(({ row }) => row));
+  if (!from || others.length) return Tracks.newRowId();
+  return Tracks.clipsOf(from).every((clip) => clips.includes(clip)) ? renewRow(from) : newRowLike(from);
+}
+
 export interface CopiedRowsOptions {
   /** Whether the copies are in the composition of the original layers. */
   isHome: boolean;

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Tracks, type TracksApi } from "./api";
-import { newRowLike } from "./linked-rows";
+import { newRowFor } from "./linked-rows";
 
 const idsOf = (clips: readonly Layer[]): string[] => clips.map((clip) => clip.id);
 
@@ -67,8 +67,7 @@ export const place = {
   moveToNewRow(clips: Layer[], aboveRowId: string | null): string | null {
     if (!clips.length) return null;
     const list = App.project.layers;
-    const from = new Set(clips.map((clip) => clip.row));
-    const row = newRowLike(from.size === 1 ? clips[0]!.row : undefined);
+    const row = newRowFor(clips);
     const moved = list.filter((layer) => clips.includes(layer));
     const rest = list.filter((layer) => !clips.includes(layer));
     const above = aboveRowId ? rest.findIndex((layer) => layer.row === aboveRowId) : -1;

@@ -108,6 +108,14 @@ test.each<[string, (clips: Layer[]) => Layer[]]>([
       return [shown!];
     },
   ],
+  [
+    "a clip whose parents and mattes move to other rows",
+    ([shown, ...others]) => {
+      App.Tracks.moveToNewRow(others.slice(0, 2), null);
+      App.Tracks.moveToNewRow(others.slice(2), null);
+      return [shown!];
+    },
+  ],
 ])("%s keeps all clips that take turns as its matte or parent", (_, act) => {
   const shown = clip({ row: "R1", dur: 6 });
   const inTurn = (name: string, row: string) => [0, 3].map((start) => clip({ name, row, start, dur: 3 }));
