@@ -66,12 +66,13 @@ export interface CharHandle {
   compId: string;
   /** The layer that shows the character's composition; null if the body parts lie in the open composition. */
   cl: Layer | null;
+  /** The layer with the main body part, such as the hip. Its field `rig` stores the ids of the other body parts. */
   root: { id?: string; rig?: RigData };
   layers: Layer[];
   /** The character's body parts by their standard names, see `PartName`. */
   parts: Record<string, CharPart>;
   skeleton: SkeletonKind;
-  /** The skeleton layer, if the body parts are its bones. */
+  /** The skeleton layer. Set if `parts` contains the bones of a skeleton instead of layers. */
   skel?: Layer;
 }
 
@@ -219,15 +220,16 @@ export interface MotionOptions {
    * nearer to the viewer.
    */
   arm?: ArmSide | string;
-  /** True if only one arm makes the motion. `arm` then tells which one. */
+  /** True if only one arm makes the motion, as in waving. The field `arm` then chooses the left or the right arm. */
   armAware?: boolean;
   /**
-   * Ready-made motions such as waving are always made by one arm, which `arm` chooses. If `nearArm` is false, `arm`
-   * has no effect on them.
+   * False if a ready-made motion, such as waving, must use the arm for which it was written. By default, it uses the
+   * arm that the field `arm` chooses.
    */
   nearArm?: boolean;
   /**
-   * The arm for which the motion's keyframes were written. If `arm` is the other one, left and right are exchanged.
+   * The arm for which the motion's keyframes were written. If the user chooses the other arm, the keyframes of the
+   * left and right arm are exchanged.
    */
   armSrc?: ArmSide;
   /**
@@ -269,11 +271,11 @@ export interface CharRigApi {
   /** Returns the standard body part that a layer's name stands for. */
   partKey(name: string): PartName | null;
   /**
-   * Decodes the pictures of the layers before `plan` needs them. Decoding them during an edit would block the page
-   * for seconds. Never fails.
+   * Prepares the rigging of a character: decodes the pictures of its layers, so that `plan` can analyse them without
+   * delay. Never fails.
    *
-   * `painted` is the bounding box of the painted pixels, if the caller knows it. A layer with a known box is decoded
-   * only if its name is that of a body part.
+   * `painted` is the bounding box of a picture's painted pixels, if the caller knows it. Pictures with a known box
+   * aren't decoded, except those of body parts, whose exact outline is needed.
    */
   study(layers: readonly (Pick<Layer, "name" | "data"> & { painted?: Box | null })[]): Promise<void>;
   plan(layers: readonly Layer[], time: number, options?: { keepAnchors?: boolean }): RigPlan;
@@ -289,8 +291,9 @@ export interface CharRigApi {
   /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
   /**
-   * Returns the character whose `parts` a motion must animate. If a skeleton moves the character's pictures, these
-   * parts are the skeleton's bones. Otherwise, `character` itself is returned.
+   * Returns the body parts that a motion, such as walking, must animate. If a skeleton moves the character's
+   * pictures, the returned object contains the skeleton's bones as `parts`. Otherwise, `character` is returned
+   * unchanged.
    */
   moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;

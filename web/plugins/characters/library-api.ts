@@ -21,7 +21,10 @@ export interface SavedMedia {
   size?: number;
 }
 
-/** Settings of a stored composition. Items of older versions have only the required fields. */
+/**
+ * Settings of a stored composition. Compositions that were saved by older versions of the program have only the
+ * required fields.
+ */
 export type SavedCharComp = Partial<Composition> &
   Pick<Composition, "name" | "width" | "height" | "fps" | "duration" | "bg">;
 
@@ -78,8 +81,7 @@ export interface LibraryItem {
 }
 
 /**
- * The layers or the composition that are going to be saved as a library item. `ch` is the rigged character, if there
- * is one.
+ * What is going to be saved in the user's library: either a composition (`compId`) or a list of layers (`layers`).
  */
 export interface SaveSource {
   kind: "comp" | "layers";
@@ -88,7 +90,7 @@ export interface SaveSource {
   cl?: Layer | null;
   layers?: Layer[];
   name: string;
-  /** The character, if the layers are one that is rigged. */
+  /** The character to which the layers belong. Missing if the layers aren't a rigged character. */
   ch?: CharHandle | null;
   /** True if the layers are a skeleton and everything attached to it. */
   skel?: boolean;
@@ -160,7 +162,10 @@ export interface CharLibApi {
   readonly boxes: OrderedList<PanelBox>;
   readonly fileSections: OrderedList<FileSection>;
   readonly fileKinds: OrderedList<LibraryFileKind>;
-  /** Redraws the cards, for changes that don't concern the items themselves. */
+  /**
+   * Redraws the library panel. Only needed if something else than the library items has changed, for example when the
+   * sound preview of an item starts or stops.
+   */
   repaint(): void;
   /** Shows the panel and scrolls to the item's card. */
   reveal(id: string): void;
@@ -231,7 +236,10 @@ export interface CharLibApi {
    * are ids of groups of body parts, such as "tay" (arms).
    */
   swapFrom(itemId: string, groups: readonly string[]): Promise<SwapResult | null>;
-  /** Lets the user choose the other character and the body parts for `swapFrom`. */
+  /**
+   * Opens a dialog for giving the selected character other body parts. The user chooses a second character from the
+   * library and the body parts to take from it.
+   */
   swapDialog(): void;
 
   exportLib(ids?: readonly string[]): Promise<Blob | null>;

@@ -26,7 +26,10 @@ export interface LipFeatures {
 /** A mouth shape that stays for one or more frames. */
 export interface MouthSegment {
   v: MouthShape;
-  /** First frame of the segment, counted from the first measured frame. `n` is the number of frames. */
+  /**
+   * Index of the first frame in which the mouth has this shape. Frame 0 is the first frame of the analysed speech.
+   * `n` is the number of frames for which the shape stays.
+   */
   f: number;
   n: number;
 }

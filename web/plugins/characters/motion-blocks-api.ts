@@ -6,9 +6,7 @@ import type { Keyframe, Layer, PropValue } from "../../core/records";
  * can make the movement larger or smaller.
  */
 export interface StrengthTrack {
-  /**
-   * To what the keyframes belong: id of the composition (`c`), id of the layer (`l`) and name of the property (`p`).
-   */
+  /** The animated property: id of the composition (`c`), id of the layer (`l`) and name of the property (`p`). */
   c?: string;
   l?: string;
   p?: string;
@@ -69,8 +67,8 @@ declare module "../../core/records" {
      */
     mblk?: MotionBlock[];
     /**
-     * `mstr`: how strong the motions in `mblk` are. `k` is a factor for all of them, and `tr` tells which keyframes
-     * must change with the factor.
+     * `mstr`: strength of this layer's motions, such as walking. `k` is a factor for the size of all their movements.
+     * `tr` lists the animated properties whose keyframes change with the strength.
      */
     mstr?: { k?: number; tr?: StrengthTrack[] };
   }
@@ -81,8 +79,8 @@ export interface CaptureRequest<T> {
   run(): T;
   owner: Layer | null | ((result: T) => Layer | null | undefined);
   /**
-   * Strength of the new motion in percent. With 50, the layers move only half as far as in the keyframes that were
-   * written.
+   * Strength of the new motion in percent. With 50, the layers move only half as far as in the keyframes that `run`
+   * writes.
    */
   amp?: number | string | null;
   name?: string;
@@ -159,8 +157,8 @@ export interface MotionBlocksApi {
   select(id: string | null, lid?: string | null): void;
   clear(): boolean;
   /**
-   * Moves the motion block in time. Returns the seconds by which it moved, which may be less than `dt` because no
-   * keyframe can lie before 0.
+   * Moves a motion, such as walking, with all its keyframes by `dt` seconds. Returns the seconds by which it really
+   * moved. They may be less than `dt`, because no keyframe can lie before 0.
    */
   shift(id: string, dt: number): number | undefined;
   setSpeed(id: string, speed: number | string): void;

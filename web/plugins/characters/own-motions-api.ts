@@ -139,9 +139,14 @@ export interface OwnMotionsApi {
   /** Deletes the motion. Returns null if the library item doesn't exist. */
   removeMotion(itemId: string, motionId: string): Promise<void | null>;
   selectMotion(itemId: string, motionId: string | null): void;
-  /** Like `useMotion`, for the motion that is selected in the library panel. */
+  /**
+   * Applies the motion that is selected in the library panel to the selected character. If this character doesn't
+   * come from the same library item as the motion, inserts the item's character first. Returns null if no motion is
+   * selected.
+   */
   applySelectedMotion(options?: UseOptions): Promise<MotionApplyResult | null>;
   selMotion(): { item: LibraryItem; motion: CharMotion } | null;
+  /** Returns the library item from which the skeleton was inserted; null if there is none. */
   libOfSkel(skeleton: Layer): LibraryItem | null;
 
   builtinTarget(): MotionTarget | null;

@@ -13,8 +13,10 @@ export interface SwitchItem {
 }
 
 /**
- * Entry for a picture that is a layer, such as a drawing, in the list of a switch layer's pictures. `layerId` is the
- * id of the drawing. Such entries only exist for compatibility with code that reads this list.
+ * A picture of a switch layer, if the picture is itself a layer, such as a drawing, and not an image file. `layerId`
+ * is the id of this layer.
+ *
+ * Only kept for compatibility with code that reads the list `SwitchData.items`.
  */
 export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
@@ -94,8 +96,8 @@ export interface SwitchApi {
    */
   indexAt(layer: Layer, t: number): number;
   /**
-   * Of the pictures between which the layer can switch, returns the one that is shown at the time `t`. While the user
-   * edits one of the pictures, that one is returned. If the pictures are image files and not layers, returns null.
+   * Returns the layer with the picture that is shown at the time `t`, or with the picture that the user is editing.
+   * Returns null if the pictures are image files and not layers.
    */
   shownKid(layer: Layer, t: number): Layer | null;
   /**

@@ -23,9 +23,8 @@ const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * If the centre of an arm or leg is nearer than this to its joint on the body, its direction is unclear, and the limb
- * is assumed to hang straight down. The unit is the standard deviation of the pixels' positions along the limb, which
- * is about 0.3 times its length.
+ * If the centre of an arm or leg almost coincides with its joint on the body, the limb is assumed to hang straight
+ * down. The limit is about a tenth of the limb's length: this number times `Spread.along`.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */

@@ -61,7 +61,10 @@ function fold(name: string): string {
     .toLowerCase();
 }
 
-/** Names of limbs as this program itself displays them. */
+/**
+ * Converts the Vietnamese names of arms and legs that this program displays to its internal names. Both are written
+ * without the side (left or right), so the names of the left parts are enough.
+ */
 const LABEL_NAMES: Aliases = Object.fromEntries(
   vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
     fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),

@@ -41,11 +41,10 @@ export const paintedAreaOfMedium = (mediaId: string | undefined): Painted | null
 type StudiedLayer = Parameters<CharRigApi["study"]>[0][number];
 
 /**
- * If a layer's picture needn't be decoded, returns a list with one entry: the picture file and its painted area.
- * Otherwise, the list is empty.
+ * Returns a layer's picture file and its painted area, if this area is known without decoding the picture. They are
+ * wrapped in a list, which is empty if the picture must be decoded.
  *
- * Body parts are always decoded. For other layers, a bounding box of the painted pixels (`painted`) is enough, if the
- * caller knows it.
+ * Body parts must always be decoded, because their exact outline is needed to find their joints.
  */
 function areaWithoutDecoding({ name, data, painted }: StudiedLayer): [Blob, Painted | null][] {
   const file = Media.get(data.mediaId)?.file;

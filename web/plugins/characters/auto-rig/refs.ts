@@ -8,7 +8,8 @@ refs.add({
     if (!parts) return;
     for (const part of Object.keys(parts) as PartName[]) {
       const id = ref("layer", parts[part]!);
-      // In the new project, the old id may belong to an unrelated layer.
+      // `ref` returns the new id of a copied layer, or null if the layer wasn't copied. In this case, the old id is
+      // deleted, because it may belong to an unrelated layer in the project to which the character is copied.
       if (id) parts[part] = id;
       else delete parts[part];
     }

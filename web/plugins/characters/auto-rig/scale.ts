@@ -20,8 +20,11 @@ export const chainScale = (layer: Scaled, layers: readonly Scaled[]): Pair =>
   chainOf(layer, layers).map(localScale).reduce(times);
 
 /**
- * Returns the character's present height in pixels, once with its horizontal and once with its vertical scale. The
- * numbers are negative for mirrored axes.
+ * Returns the character's size for each axis: its original height in pixels, multiplied by its present horizontal
+ * scale (first number) and by its present vertical scale (second number). Used to compare the sizes of two
+ * characters.
+ *
+ * A number is negative if the character is mirrored on this axis.
  */
 export function heightNow(
   rig: RigData | undefined,

@@ -72,9 +72,13 @@ function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
 
 class Swap {
   readonly result: SwapResult = { swapped: [], skipped: [] };
-  /** State of the layers that show the character's body parts, by layer id. */
+  /**
+   * The layers that show the character's body parts, by layer id, with their scale and anchor. A body part's anchor
+   * is the joint at which it is attached.
+   */
   private readonly joints = new Map<string, PartState>();
   private readonly parts = new Map<PartName, SwapPart>();
+  /** Size of the character divided by that of the other character, from which the new pictures come. */
   private readonly ratio: Pair;
 
   constructor(

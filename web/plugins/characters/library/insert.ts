@@ -28,8 +28,8 @@ const END_TOLERANCE_S = 1e-3;
 const payloadOf = (item: LibraryItem) => item.payload as CharPayload;
 
 /**
- * Adds the item's media to the project. Returns the new media ids by the ids that the item's layers use. With `ids`,
- * only these media are added.
+ * Adds the item's media to the project, where they get new ids. Returns a map from the old ids, which the item's
+ * layers use, to the new ones. If `ids` is given, only the media with these old ids are added.
  */
 export async function addMediaToProject(
   item: LibraryItem,

@@ -35,7 +35,8 @@ const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameO
 async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
   const url = URL.createObjectURL(file);
   const found = { id: "", name: "", kind, size: file.size, width: 0, height: 0, duration: 0, url };
-  // The browser always reports the size of a picture, but for a large picture this may take longer than the limit.
+  // Pictures have no time limit. The browser always reports their size in the end, but this may take long for a large
+  // picture.
   const limit = new Promise((resolve) => kind !== "image" && setTimeout(resolve, PROBE_TIMEOUT_MS));
   const reading = Media._probe(found, true).finally(() => URL.revokeObjectURL(url));
   await Promise.race([reading, limit]);

@@ -60,7 +60,7 @@ function characterSource(selected: readonly Layer[]): SaveSource | null {
   return { kind: "layers", layers: withCarriers(own), name, ch: character };
 }
 
-/** Returns the layers that are going to be saved. */
+/** Returns the layers that are going to be saved in the user's library of characters and objects. */
 export const layersOf = ({ kind, compId, layers }: SaveSource): Layer[] =>
   (kind === "comp" ? Project.getCompData(compId)?.layers : layers) ?? [];
 

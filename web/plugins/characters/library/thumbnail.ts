@@ -7,7 +7,10 @@ import type { SaveSource } from "../library-api";
 import { stillTime } from "./capture";
 
 const THUMBNAIL_SIDE_PX = 160;
-/** Number of pixels to check along the longer side when searching for the painted area. */
+/**
+ * A thumbnail shows only the painted part of a picture. To find this part quickly, only about this many pixels are
+ * checked along the picture's longer side.
+ */
 const MAX_SAMPLES_PER_SIDE = 800;
 const MAX_INVISIBLE_ALPHA = 8;
 

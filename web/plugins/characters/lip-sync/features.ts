@@ -35,7 +35,10 @@ function loudnessOf(samples: Float32Array): Pick<LipFeatures, "rms" | "zcr"> {
   return { rms: Math.sqrt(squares / WINDOW_SAMPLES), zcr: crossings / WINDOW_SAMPLES };
 }
 
-/** Measures the sound around each of the times. Times are seconds from the first sample. */
+/**
+ * Measures the loudness and the frequencies of speech around each of the times. The shape of the speaker's mouth is
+ * guessed from these values. Times are in seconds from the first sample.
+ */
 export function features(samples: Float32Array, rate: number, times: readonly number[]): LipFeatures[] {
   const spectrum = new Spectrum();
   const part = new Float32Array(WINDOW_SAMPLES);

@@ -140,7 +140,8 @@ async function sync(
   const spokenFrames = spokenFramesOf(source, target, fps, options);
   const { mark } = App.project;
   const measured = await measure(source, spokenFrames);
-  // If another project was opened meanwhile, the same ids belong to other layers.
+  // The user may have opened another project while the speech was being analysed. `mark` identifies the project. In
+  // another project, the ids of the two layers may belong to unrelated layers, so they aren't searched there.
   const [speechLayer, mouthLayer] = layersNow(
     App.project.mark === mark ? compId : null,
     source.id,

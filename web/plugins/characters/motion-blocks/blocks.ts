@@ -25,8 +25,8 @@ const OVERLAP_TOLERANCE_S = 1e-6;
 const EDIT_TOLERANCE_S = 1e-3;
 
 /**
- * Iterates over the keyframes (`k`) of one motion block, each with its layer (`l`) and property name (`p`). Without
- * `id`, iterates over the keyframes of all blocks.
+ * Iterates over the keyframes that belong to a motion, such as walking. Each keyframe (`k`) comes with its layer
+ * (`l`) and the name of its property (`p`). Without `id`, the keyframes of all motions are returned.
  */
 function* keysWithBlock(id?: string): Generator<{ l: Layer; p: string; k: Keyframe }> {
   for (const layer of Project.allLayers()) {
@@ -60,8 +60,8 @@ function timeOf(key: Keyframe, start: number, speed: number, fps?: number): numb
 }
 
 /**
- * Returns the time at which a motion, such as walking, begins now. `t0` is the start that was stored. Since then, the
- * user may have moved the keyframes, so their median shift is added.
+ * Returns the time at which a motion, such as walking, begins. `t0` is the start time that was stored last. If the
+ * user has moved keyframes since then, their median shift is added to `t0`.
  *
  * In `keys`, `k` is a keyframe and `l` its layer.
  */
@@ -200,7 +200,7 @@ function connectedBlocks(id: string) {
   return { blocks, fpsOf, all: blocks.flatMap(({ keys }) => keys) };
 }
 
-/** Returns the time of the motion block's last keyframe. */
+/** Returns the time of the last keyframe of a motion, such as walking. `id` is the motion's id. */
 const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k: key }) => key.t));
 
 export const blocks = {
@@ -311,12 +311,14 @@ export const blocks = {
 
   handOver(from, to) {
     const { mblk = [], mstr } = from;
-    // How far a motion moves a layer depends on two factors: that of the motion (`k` in `mblk`) and that of the layer
-    // that stores the motion (`mstr.k`). If the new layer has another factor, the motion's factor compensates for
-    // this.
-    const ratio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
+    // The size of a movement is the product of two factors: one for this motion (`k` of its entry in `mblk`) and one
+    // for all motions of the layer (`mstr.k`). The second may differ on the new layer. The first is changed, so that
+    // the product stays the same.
+    const strengthRatio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
     const scaledBlocks =
-      ratio === 1 ? mblk : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * ratio) }));
+      strengthRatio === 1
+        ? mblk
+        : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * strengthRatio) }));
     if (scaledBlocks.length) to.mblk = [...(to.mblk ?? []), ...scaledBlocks];
     if (mstr?.tr?.length) to.mstr = { k: mstr.k, ...to.mstr, tr: [...(to.mstr?.tr ?? []), ...mstr.tr] };
     delete from.mblk;

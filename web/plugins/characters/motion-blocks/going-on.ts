@@ -22,8 +22,9 @@ export function withContinuations(id: string): BlockRef[] {
 }
 
 /**
- * Returns the strength settings for keyframes that were copied to the next part of a cut clip. With these settings,
- * the copies change too when the user makes the motion stronger or weaker.
+ * Keyframes of a motion, such as walking, were copied to other layers (`copies`). Returns an entry for the list
+ * `mstr.tr` for each of these layers. Because of these entries, the copied keyframes change too when the user makes
+ * the motion stronger or weaker.
  */
 function tracksFor(
   { owner, blk }: BlockRef,
@@ -60,10 +61,10 @@ function addBlockTo(clip: Layer, found: BlockRef, made: readonly CopiedKeyframe[
 }
 
 /**
- * Continues a motion in the later parts of a cut clip, if the motion is going to last until `end`. This happens, for
- * example, when the user slows the motion down.
+ * Call this before a motion, such as walking, is made longer or moved, so that it will last until the time `end`. If
+ * its clip was cut, copies the motion's keyframes to the clips after the cut, so that the motion continues there.
  *
- * If the cut went through the motion itself, the later part has its own independent motion and stays as it is.
+ * If the cut went through the motion, the later clip already has its own independent motion and stays as it is.
  */
 export function continueBehindCuts(found: BlockRef, end: number): void {
   const keys = MotionBlocks.keysOf(found.blk.id);

@@ -48,8 +48,9 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
 }
 
 /**
- * Whether the motion can stay stored on the layer `owner`. `comps` are the ids of the compositions with the layers
- * that the motion animates. The owner must lie in one of these compositions or show one of them.
+ * Each motion, such as walking, is stored on one layer (`owner`), whose timeline row shows the motion as a bar.
+ * Returns whether this layer still fits: it must lie in a composition with animated layers (`comps`), or show such a
+ * composition as a nested one.
  */
 function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
   // `waits` marks a motion whose character isn't shown by any clip, for example because the clip was deleted.
@@ -79,8 +80,11 @@ function moveMotion({ blk, mstr }: Motion, to: Layer, waits: boolean): void {
 }
 
 /**
- * Chooses the layer that stores a motion if no clip shows the animated character. Layers that were cut from the same
- * one as the previous layer (`owner`) come first, then the character's main layer.
+ * Chooses a layer inside the character's composition to store a motion, such as walking. Used if no clip shows this
+ * composition.
+ *
+ * `owner` is the layer that stored the motion before. If it was cut into several clips, one of these is chosen,
+ * otherwise the character's main layer.
  */
 function layerInCharacter({ owner }: Motion, animatedLayers: CompIdsOfAnimatedLayers): Layer {
   const [first, characterCompId] = [...animatedLayers][0]!;
@@ -93,10 +97,10 @@ function layerInCharacter({ owner }: Motion, animatedLayers: CompIdsOfAnimatedLa
 }
 
 /**
- * Checks whether the layer `owner` can still store the motion. If the user has deleted this layer, or if it no longer
- * shows the animated character, the motion is stored on another layer.
+ * Each motion, such as walking, is stored on one layer (`owner`), whose timeline row shows the motion as a bar. Moves
+ * the motion to another layer if the user has deleted `owner`, or if `owner` no longer shows the animated character.
  *
- * `blk.waits` marks a motion whose character isn't shown by any clip.
+ * `isStored` is false if `owner` was deleted. `blk.waits` is true if no clip shows the character.
  */
 function findOwner(motion: Motion, animatedLayers: CompIdsOfAnimatedLayers, isStored: boolean): void {
   const { blk, owner, comp } = motion;

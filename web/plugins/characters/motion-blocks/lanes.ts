@@ -67,8 +67,8 @@ function toggle(id: string): void {
 }
 
 /**
- * If the character has its own composition, the keyframes lie there and can't be shown below the clip. Tells the user
- * where they are.
+ * Called when the user expands a motion's bar on the timeline to see its keyframes. If these lie in another
+ * composition than the open one, they can't be shown here. Tells the user in which composition they are.
  */
 function tellWhereKeysAre(id: string): void {
   const layers = MotionBlocks.keysOf(id).map(({ l }) => l);

@@ -14,8 +14,9 @@ const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
   Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
 
 /**
- * Motions, such as walking, move properties of the layer (`p`) away from their values at rest (`b`). Updates the
- * stored values at rest after the layer was moved. A motion's first keyframe always has the value at rest.
+ * Called after a layer was moved. For each property that a motion, such as walking, animates, the value without the
+ * motion is stored in `b`. Updates these values from the motion's first keyframe, which always has the value without
+ * the motion.
  */
 function updateRestValues(layer: Layer): void {
   for (const animatedProperty of tracksOf(layer)) {
@@ -62,17 +63,20 @@ function motionsOf(layers: readonly Layer[]): Map<string, Span> {
   return spans;
 }
 
-/** Returns the difference between a value and the value at rest, as it would be at full strength of the motion. */
+/**
+ * Returns the difference between a property's value in a motion, such as walking, and its value without the motion
+ * (`rest`). `strength` is the motion's present strength as a factor. The difference is converted to a strength of 1.
+ */
 function distanceFromRest(value: PropValue, rest: PropValue, strength: number): PropValue {
   const distances = [value].flat().map((one, i) => (one - [rest].flat()[i]!) / (strength || 1));
   return Array.isArray(value) ? distances : distances[0]!;
 }
 
 /**
- * When the user makes the motion `blk` stronger or weaker, the property `prop` of the layer must change too. Adds the
- * property to the list of such properties, which the layer `owner` stores in `mstr.tr`.
+ * Lets the property `prop` of the layer change when the user makes the motion `blk` stronger or weaker. For this,
+ * adds the property to a list on the layer that stores the motion (`owner.mstr.tr`, see `StrengthTrack`).
  *
- * In this list, `l` is the id of a layer, `p` a property, `k` the present strength and `b` the value at rest.
+ * Each keyframe also stores its difference from the value without the motion (`md`).
  */
 function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
   const keys = inBlock(layer, prop, blk.id);
@@ -131,14 +135,15 @@ function restOf({ v, md }: Keyframe, strength: number): PropValue {
 }
 
 /**
- * Keyframes were copied from the layer `from` to `layer`. If they belong to a motion, such as walking, the copies
- * must change too when the user makes the motion stronger or weaker. For this, the property is added to the list
- * `mstr.tr`.
+ * Called after keyframes were copied from the layer `from` to `layer`. If they belong to a motion, such as walking,
+ * the copies must change too when the user makes the motion stronger or weaker. For this, adds them to the motion's
+ * list of animated properties (`mstr.tr`).
  */
 function copyTracks(layer: Layer, { from, prop, own: newProp, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    // Each entry of `tr` stands for one property (`p`) of one layer (`l`) that the motion `blk` moves. `k` is the
-    // present strength of the motion, and `b` the value at rest. Entries without keyframes are removed.
+    // Each entry of `mstr.tr` stands for one property (`p`) of one layer (`l`) that a motion animates. Old entries of
+    // `layer` without keyframes are removed. The entry of the layer `from` is copied if the copied keyframes belong
+    // to the same motion (`mb`).
     const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;

@@ -63,12 +63,14 @@ refs.add({
   },
   tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    // A copied keyframe no longer belongs to its motion, unless the motion was copied too. The fields `mb` and `md`
-    // connect the two. Clips that come from a cut (`pieces`) stay connected. The field `mo` is kept because keyframes
-    // without it are rounded to frames, and the copy would move differently.
+    // If a layer is copied without the motion that animates it, such as walking, its keyframes become ordinary ones.
+    // For this, their fields `mb` (the motion's id) and `md` (data for changing its strength) are deleted.
+    //
+    // Clips that were created by a cut (`pieces`) stay connected with the motion.
     const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
     for (const key of copiedKeys) {
       if (!key.mb || blocks.has(key.mb)) continue;
+      // The field `mo` stays, because keyframes without it are rounded to whole frames.
       delete key.mb;
       delete key.md;
     }

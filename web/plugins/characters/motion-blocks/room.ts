@@ -14,8 +14,8 @@ interface DragState {
   /** Restores the durations of all clips and compositions. */
   putBack(): void;
   /**
-   * For each clip: whether its motion had come to rest before the clip ended, when the drag began. All keyframes then
-   * lay within the clip.
+   * For each clip: whether all keyframes of its motion lay within the clip when the drag began. Only these clips are
+   * extended if the drag moves keyframes beyond their end.
    */
   rested: Map<Layer, boolean>;
 }

@@ -66,10 +66,11 @@ function keysOfTrack({
 }
 
 /**
- * If all keyframes of a motion have changed by the same amount, the user has moved the whole layer or given it a new
- * parent. The stored value at rest (`b`) is then changed by this amount too.
+ * Updates `b`, the value that a property has without the motion that animates it. If all keyframes of the motion have
+ * changed by the same amount, the user has moved the whole layer or given it a new parent. `b` is then changed by
+ * this amount too.
  *
- * `md` is a keyframe's difference from the value at rest, for a strength (`k`) of 1.
+ * `md` is a keyframe's difference from `b` if the motion's strength (`k`) is 1.
  */
 function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
   const { b: valueAtRest, k: strengthFactor = 1 } = track;
@@ -150,8 +151,8 @@ function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, blk: string)
 }
 
 /**
- * Combines keyframes that were just written to a motion, which the timeline shows as a bar. `owner` is the clip that
- * stores the motion. If this clip was cut, each part that shows animated layers gets its own bar.
+ * Groups new keyframes (`collected`) into a motion, such as walking, which the timeline shows as one bar. `owner` is
+ * the clip that stores the motion. If this clip was cut, each part that shows animated layers gets its own bar.
  */
 function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
   const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);

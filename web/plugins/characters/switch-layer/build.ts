@@ -28,10 +28,10 @@ const MAX_COMP_SHARE = 0.9;
 const PICTURE_FILE = /\.(png|jpe?g|webp|gif|bmp)$/i;
 
 /**
- * The new layer can switch between several images. Returns the layers that it replaces, because each of them already
- * shows one of the images, such as the single mouths of a character.
+ * Returns the layers that a new switch layer replaces. A switch layer shows one of several images, such as mouth
+ * shapes. The layers that showed these images before are no longer needed.
  *
- * An image counts only if it comes from a PSD document or if a parent or bone moves its layer.
+ * A layer is only replaced if its image comes from a PSD document, or if a parent or bone moves the layer.
  */
 function shownAlready(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
@@ -42,8 +42,10 @@ function shownAlready(data: SwitchData): Layer[] {
 }
 
 /**
- * Moves, turns and scales a layer that can switch between several images, so that one of the images covers the same
- * image in the layer `other` exactly. `dx`, `dy` and `k` are the position and scale of the image within `layer`.
+ * `layer` can switch between several images, and `other` shows one of them. Moves, turns and scales `layer` so that
+ * this image appears exactly where `other` shows it.
+ *
+ * In `item`, `dx` and `dy` are the image's offset within `layer` in pixels, and `k` is its scale.
  */
 function alignPicture(layer: Layer, other: Layer, t: number): void {
   const item = switchData(layer).items.find(({ mediaId }) => mediaId === other.data.mediaId)!;

@@ -9,7 +9,10 @@ import { isSwitch, Switch, type SwitchApi, switchData } from "../switch-layer-ap
 
 /** Tolerance in seconds: a picture is already shown this long before its keyframe. */
 const KEY_TOLERANCE_S = 1e-6;
-/** Layer types that don't count as pictures in the hidden composition of a switch layer. */
+/**
+ * A switch layer shows one of several pictures, such as mouth shapes. The pictures are the layers of a hidden
+ * composition. Layers of these types have no picture and are skipped.
+ */
 const NON_PICTURE_TYPES = ["audio", "null"];
 
 /**

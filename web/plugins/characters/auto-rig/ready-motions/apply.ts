@@ -79,9 +79,11 @@ function carryOn(host: Layer | null, writers: readonly MotionWriter[]): void {
 }
 
 /**
- * Writes a motion as ordinary keyframes. The motion begins and ends in the pose at its start time.
+ * Writes a motion, such as walking, as ordinary keyframes. The motion begins and ends in the character's pose at the
+ * start time.
  *
- * Other code calls `CharRig.applyMotion`, which also groups the keyframes into a motion block.
+ * Call `CharRig.applyMotion` instead of this function. It also combines the new keyframes into one bar on the
+ * timeline.
  */
 export function writeMotion(character: CharHandle, options: MotionOptions): MotionResult | null {
   const def =

@@ -35,7 +35,10 @@ export interface Course {
 
 const given = (value: unknown): boolean => value !== undefined && value !== null && value !== "";
 
-/** Returns the playhead's time in the character's composition, at least 0. */
+/**
+ * Returns the playhead's time in the character's composition, at least 0. `cl` is the layer that shows this
+ * composition. It is null if the composition itself is open in the editor.
+ */
 const playheadIn = ({ cl }: CharHandle): number =>
   Math.max(0, cl ? timeInside([cl], App.state.time) : App.state.time);
 

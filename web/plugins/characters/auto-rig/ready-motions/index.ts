@@ -31,7 +31,7 @@ function applyMotion(character: CharHandle, options: MotionOptions = {}) {
   });
 }
 
-/** Ready-made motions for characters. Motions from other sources use the same format. */
+/** The functions and tables of `CharRig` that concern ready-made motions of characters, such as walking or waving. */
 export const motions = {
   ...sides,
   MOTIONS,

@@ -1,15 +1,22 @@
 import type { MotionDef, MotionKey, MotionTrack } from "../../auto-rig-api";
 
 /**
- * Parses the keyframes of one cycle: "0:15 .5:-30 1:15" means 15 at the beginning, −30 in the middle and 15 at the
- * end. A single number is the angle at which an arm is held.
+ * Parses the keyframes of a repeated movement. They are written as time:value, with times from 0 (start of a
+ * repetition) to 1 (end). For example, "0:15 .5:-30 1:15" turns an arm from 15° to −30° and back.
+ *
+ * A text without times is a single angle in degrees, at which an arm is held still.
  */
 function keysOf(text: string): MotionTrack[2] {
   if (!text.includes(":")) return Number(text);
   return text.split(" ").map((pair) => pair.split(":").map(Number) as unknown as MotionKey);
 }
 
-/** Creates a motion. Each line describes a track: body part, kind and keyframes. */
+/**
+ * Creates a motion, such as waving. `period` is the duration of one repetition in seconds, `ramp` that of the
+ * transition from the pose at rest.
+ *
+ * Each line describes a movement: the body part, the kind of movement (such as "rotation") and the keyframes.
+ */
 function motion(label: string, period: number, ramp: number, lines: string): MotionDef {
   const tracks = lines
     .trim()

@@ -1,8 +1,11 @@
 import type { ItemKind, LibraryItem } from "../../library-api";
 import { itemKind, kindOfCategory, kinds } from "../kinds";
 
-/** Tab, category and search text of the panel. They are kept until the page closes. */
-export const filter: { tab: ItemKind | ""; category: string; query: string } = {
+/**
+ * Tells which items the library panel shows: those in the selected tab and category whose names contain the search
+ * text. Kept until the page closes.
+ */
+export const libraryFilter: { tab: ItemKind | ""; category: string; query: string } = {
   tab: "",
   category: "",
   query: "",
@@ -10,11 +13,11 @@ export const filter: { tab: ItemKind | ""; category: string; query: string } = {
 
 /** Selects a category, and the tab to which it belongs. */
 export function chooseCategory(category: string): void {
-  filter.category = category;
-  if (category) filter.tab = kindOfCategory(category);
+  libraryFilter.category = category;
+  if (category) libraryFilter.tab = kindOfCategory(category);
 }
 
 export const passes = (item: LibraryItem): boolean =>
-  (!filter.tab || itemKind(item) === filter.tab) &&
-  (!filter.category || item.category === filter.category) &&
-  kinds.nameMatch(item.name, filter.query);
+  (!libraryFilter.tab || itemKind(item) === libraryFilter.tab) &&
+  (!libraryFilter.category || item.category === libraryFilter.category) &&
+  kinds.nameMatch(item.name, libraryFilter.query);

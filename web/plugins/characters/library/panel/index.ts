@@ -6,12 +6,17 @@ import { CharLib, type CharLibApi, type ItemKind } from "../../library-api";
 import { kinds } from "../kinds";
 import { cardOf } from "./card";
 import { takeFiles } from "./files";
-import { chooseCategory, filter, passes } from "./filter";
+import { chooseCategory, libraryFilter, passes } from "./filter";
 import "./panel.css";
 
 const { h } = util;
 
-/** `run` replaces the command for buttons that must tell the user what to select first. */
+/**
+ * A button of the library panel. A click runs the command, or `run` if it is given.
+ *
+ * Some commands do nothing while no character is selected. Their buttons have a function `run`, which tells the user
+ * to select one.
+ */
 type Button = readonly [label: string, command: string, title?: string, run?: () => void];
 
 const TOOLS: readonly Button[] = [
@@ -55,9 +60,9 @@ const buttons = (all: readonly Button[]) =>
     );
 
 function tabOf([tab, label]: (typeof TABS)[number], paint: () => void): HTMLElement {
-  const on = filter.tab === tab;
+  const on = libraryFilter.tab === tab;
   const onclick = () => {
-    filter.tab = tab;
+    libraryFilter.tab = tab;
     paint();
   };
   const props = { type: "button", role: "tab", "aria-selected": String(on), onclick };
@@ -77,7 +82,7 @@ function filterRow(paint: () => void): HTMLElement {
   });
   const search = h("input", { type: "text", class: "f-input", placeholder: "Tìm theo tên..." });
   search.addEventListener("input", () => {
-    filter.query = search.value.trim();
+    libraryFilter.query = search.value.trim();
     paint();
   });
   return h("div", { class: "cl-filter" }, category, search);

@@ -86,8 +86,9 @@ function writeTrack(
 }
 
 /**
- * Returns the skeleton layer (`s`) of a character that was just inserted into the project. `cl` is the layer that
- * shows the character's composition, and `t0` is the time at which the character's animation will begin.
+ * Finds the skeleton of a character that was just inserted into the project. Returns an object with the skeleton
+ * layer (`s`), the time at which its animation will begin (`t0`), and the layer that shows the character's
+ * composition (`cl`).
  */
 function skeletonIn(layer: Layer): MotionInstance | null {
   if (isSkeleton(layer)) return { s: layer, compId: null, t0: App.state.time };

@@ -30,8 +30,9 @@ function spanOf(keys: readonly Keyframe[]): [number, number] | null {
 }
 
 /**
- * Returns the time span to capture: that of the selected keyframes, else that of the keyframes after the playhead,
- * else that of all keyframes.
+ * The user can save a character's keyframes as a motion for other characters. Returns the time span to save: that of
+ * the selected keyframes. Without a selection, that of the keyframes after the playhead, or else that of all
+ * keyframes.
  */
 function collectSpan(character: CharHandle): Span | null {
   const keys = Object.values(character.parts).flatMap((part) => Object.values(part.keys).flat());
