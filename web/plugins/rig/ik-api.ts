@@ -15,11 +15,14 @@ export interface IKData {
   end: string | null;
   target: string | null;
   /**
-   * Position of the limb's end, in the coordinates of the lower segment. Null if a layer of its own, such as a hand,
-   * forms the end.
+   * Position of the limb's end, in the coordinates of the lower segment. Null if the end is a layer of its own, such
+   * as a hand.
    */
   tip: [number, number] | null;
-  /** Whether the elbow or knee bends to the other side than in the keyframes of its layers. */
+  /**
+   * If true, the elbow or knee bends in the opposite direction. If false, it bends as in the pose that the user has
+   * given the limb.
+   */
   flip: boolean;
 }
 

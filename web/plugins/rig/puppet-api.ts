@@ -143,11 +143,19 @@ export interface PuppetApi {
   /** Returns the original position of a point that the deformation has moved to (qx, qy). */
   restFor(layer: Layer, t: number, qx: number, qy: number): Pair;
   /**
-   * Moves a pin towards `target`, and bends the joint between this pin and the others, like an elbow. Returns false
-   * if there is no such joint.
+   * Moves a pin to `target`, as if it were a hand at the end of an arm: the joint between this pin and the others
+   * bends. Returns false if there is no such joint.
    */
   pinIK(layer: Layer, pin: PuppetPin, target: Pair, t: number): boolean;
+  /**
+   * Bends a picture softly at its joints. Writes the new positions of the mesh's vertices to `out`. `softness` is a
+   * number from 0 to 1.
+   */
   skin(mesh: Points, pins: Pins, pinCount: number, softness: number, out: Output): Output;
+  /**
+   * Like `skin`, but bends the picture only close to its joints. `zone` is the width of the bent part, as a fraction
+   * of the length of the shorter bone at the joint.
+   */
   skinHard(mesh: Points, pins: Pins, pinCount: number, zone: number, out: Output): Output;
   /** Discards the mesh. It is rebuilt when it is needed again. */
   dropMesh(layer: Layer): void;

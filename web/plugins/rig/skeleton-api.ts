@@ -85,8 +85,8 @@ export interface PinBone {
   /** `k`: length of the picture divided by the length of the chain of bones along which the picture is bent. */
   k: number;
   /**
-   * `b0`: id of the first bone in the chain, such as the upper arm. `p0`: position of the joint at which the chain
-   * begins, in the coordinate system of this bone.
+   * `b0`: id of the first of the bones that bend the picture, such as the upper arm. `p0`: position of the joint at
+   * which this bone begins, such as the shoulder, in the coordinate system of the bone.
    */
   b0: string;
   p0: Pair;
@@ -123,8 +123,9 @@ export interface FrozenBindings {
    */
   rigid: { l: string; b: string; W: Matrix }[];
   /**
-   * Layers whose picture is bent by several bones: id of the layer (`l`) and its pins. `w` is the position of a pin
-   * in the composition. `wr` is that of the joint at which the chain of bones begins, such as the shoulder.
+   * Layers whose picture is bent by several bones: id of the layer (`l`) and its pins. A pin is a point of the
+   * picture that moves with a bone. `w` is the pin's position in the composition. `wr` is the position of the joint
+   * at which the first of the bones begins, such as the shoulder.
    */
   puppet: { l: string; pins: { id: string; w: Pair; wr: Pair | null }[] }[];
   /**

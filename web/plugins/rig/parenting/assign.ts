@@ -118,7 +118,10 @@ export const assigning = {
   },
 } satisfies Partial<ParentingApi>;
 
-/** Removes the parents of the selected layers and of all clips on their rows. The layers don't move. */
+/**
+ * Detaches the selected layers from their parent layers, and also the other clips in the same timeline rows. No layer
+ * moves or is deleted.
+ */
 export function unparent(): void {
   const layers = App.getSelectedLayers().filter((layer) => layer.parent);
   const rows = new Set<string>();

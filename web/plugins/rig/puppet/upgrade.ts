@@ -5,7 +5,10 @@ import { DEFAULTS } from "./pins";
 
 const isPin = (pin: Partial<PuppetPin> | null) => typeof pin?.id === "string" && Array.isArray(pin.rest);
 
-/** Repairs pins from older or damaged files. Invalid ones are removed. */
+/**
+ * Pins are points with which the user bends a layer's picture like a puppet. Repairs the pins in older or damaged
+ * files, and removes invalid ones.
+ */
 documentUpgrades.add({
   id: "puppet",
   run(comps) {

@@ -144,7 +144,10 @@ export function skin(
   return out;
 }
 
-/** The line at which two neighbouring bones meet, and the zone on both sides of it in which the picture is bent. */
+/**
+ * The line at which two neighbouring bones meet. It goes through the joint (`x`, `y`), at right angles to the
+ * direction (`nx`, `ny`). The picture bends up to a distance of `half` pixels on both sides of this line.
+ */
 interface Border {
   x: number;
   y: number;

@@ -141,15 +141,23 @@ interface Found {
   miss: number;
 }
 
-/** Returns the original position of a point of the deformed mesh. Also finds points slightly outside the mesh. */
-export function restingPoint(mesh: PuppetMesh, out: Float32Array, px: number, py: number): Found | null {
+/**
+ * Converts a point (`px`, `py`) of the deformed mesh to its original position. `deformedVertices` contains the x and
+ * y coordinates of the mesh's vertices. Also works for points slightly outside the mesh.
+ */
+export function restingPoint(
+  mesh: PuppetMesh,
+  deformedVertices: Float32Array,
+  px: number,
+  py: number,
+): Found | null {
   const { idx, rx, ry } = mesh;
   let best: Found | null = null;
   for (let i = 0; i < idx.length; i += 3) {
     const [a, b, c] = [idx[i]!, idx[i + 1]!, idx[i + 2]!];
-    const [ax, ay] = [out[2 * a]!, out[2 * a + 1]!];
-    const [bx, by] = [out[2 * b]! - ax, out[2 * b + 1]! - ay];
-    const [cx, cy] = [out[2 * c]! - ax, out[2 * c + 1]! - ay];
+    const [ax, ay] = [deformedVertices[2 * a]!, deformedVertices[2 * a + 1]!];
+    const [bx, by] = [deformedVertices[2 * b]! - ax, deformedVertices[2 * b + 1]! - ay];
+    const [cx, cy] = [deformedVertices[2 * c]! - ax, deformedVertices[2 * c + 1]! - ay];
     const area = bx * cy - cx * by;
     if (Math.abs(area) < 1e-12) continue;
     const beta = ((px - ax) * cy - cx * (py - ay)) / area;

@@ -26,11 +26,11 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
 }
 
 /**
- * The bones have changed, but the pin must stay where it is. Calculates its position relative to its bone (`p`) from
- * its position in the composition (`w`).
+ * A pin is a point of a picture that moves with a bone. After the bones were edited, the pin must stay where it is
+ * (`w`, in the composition). Calculates its new position in the coordinate system of its bone (`p`).
  *
- * The first joint of the chain of bones also has two positions: `p0` relative to its bone, and `wr` in the
- * composition.
+ * If the picture is longer or shorter than its bones (`k`), the joint at which the first bone begins, such as the
+ * shoulder, is also converted: from `wr` to `p0`.
  */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);

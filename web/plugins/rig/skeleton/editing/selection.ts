@@ -16,7 +16,10 @@ export function toolKind(): "shape" | "drawing" | null {
 
 let syncing = false;
 
-/** Whether this file is changing the selection now. Otherwise, changes of the selection come from the user. */
+/**
+ * True while the program itself selects the layer for the next stroke (`syncDrawTarget`). Otherwise, changes of the
+ * selection come from the user.
+ */
 export const isSyncing = (): boolean => syncing;
 
 /**

@@ -29,8 +29,10 @@ const isWhole = (joints: Partial<Joints> | undefined): joints is Joints =>
   });
 
 /**
- * Repairs the data of a skeleton from a damaged file. `cj` and `jv` contain joint positions. They are deleted if a
- * joint is missing, because the skeleton couldn't be drawn. The preset positions are then used instead.
+ * Repairs the data of a skeleton from a damaged file: its size (`k`), the joint positions of a skeleton that the user
+ * has drawn (`cj`), and the joint positions that the user has edited in each view (`jv`).
+ *
+ * If a joint is missing, all positions of this view are deleted. The preset positions are then used instead.
  */
 function repairData(data: Partial<SkeletonData>): void {
   data.view = viewOf(data.view);
