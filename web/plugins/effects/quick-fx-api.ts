@@ -17,8 +17,8 @@ export type ValueSpec =
       from?: ValueSpec;
       to?: ValueSpec;
       /**
-       * If true, the effect's intensity also scales how far the new value is from the value that the layer has
-       * without the effect.
+       * If true, the whole change of the value depends on the effect's intensity. At 50 %, the value changes half as
+       * much as at 100 %.
        */
       scaleAround?: boolean;
     };
@@ -72,7 +72,10 @@ export interface ApplyOptions {
   intensity?: number;
   duration?: number;
   anchor?: EffectAnchor;
-  /** Start time of the effect if the anchor is "playhead". */
+  /**
+   * Start time of the effect in seconds. Only used if `anchor` is "playhead". Other effects lie at the start or end
+   * of the clip.
+   */
   t0?: number;
 }
 

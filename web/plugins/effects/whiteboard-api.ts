@@ -271,7 +271,10 @@ export interface WhiteboardApi {
   supports(layer: Layer): boolean;
   /** Whether the user's brush strokes were recorded for this layer, so that an animated hand can repeat them. */
   canReplay(layer: Layer): boolean;
-  /** Detects the lines of a picture in a worker. If `transparent` is set, every opaque pixel counts as drawn. */
+  /**
+   * Detects the lines of a picture in a worker. Set `transparent` if the picture has a transparent background, like a
+   * drawing layer. All pixels that aren't transparent then count as drawn, even white ones.
+   */
   trace(
     picture: HTMLImageElement | HTMLCanvasElement | OffscreenCanvas,
     detail: number,

@@ -24,8 +24,8 @@ function capOutline({ length, width, cap }: Pen): string {
   ].join("");
 }
 
-/** Returns the pen's clip, on the side away from the hand. */
-function clip({ length, width }: Pen): HandPart {
+/** Returns the metal clip with which a pen is fastened to a pocket. It is drawn on the side away from the hand. */
+function pocketClip({ length, width }: Pen): HandPart {
   const [outer, inner] = [-width / 2 - 3.5, -width / 2 + 0.5];
   const corners: PenPoint[] = [
     [length - 72, outer],
@@ -64,7 +64,7 @@ export function penParts(pen: Pen): HandPart[] {
       1.2,
     ),
   );
-  if (pen.clip) parts.push(clip(pen));
+  if (pen.clip) parts.push(pocketClip(pen));
   const cone: PenPoint[] = [
     [0.5, -nib.width / 2],
     [nib.length, -half],

@@ -48,9 +48,10 @@ const setTargets = (layer: Layer, targets: readonly Layer[]): void => {
  */
 function copyIntoNested({ moved, host, before: layersBefore, copy }: NestedLayers): void {
   const movedLayers = new Set(moved);
-  // An adjustment layer can be limited to chosen layers (mode "sel"). If the move has separated it from some of
-  // these, a copy is added to their composition. The loop starts with the lowest adjustment layer, so that the copies
-  // keep their order.
+  // An adjustment layer with the mode "sel" changes only chosen layers. If some of these now lie in another
+  // composition than the adjustment layer, a copy of the adjustment layer is added there.
+  //
+  // The loop starts with the lowest adjustment layer, so that the copies keep their order.
   for (const layer of layersBefore.filter((one) => one.type === "adjustment").reverse()) {
     if (AdjLayer.mode(layer) !== "sel") continue;
     const affected = affectedLayers(layer, layersBefore);

@@ -65,9 +65,10 @@ function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
 }
 
 /**
- * Returns the keyframes that must stay when quick effects (ready-made animations) are removed. An effect creates them
- * with the value that the layer has without the effect (`rest`). They stay if the user's own keyframes don't give
- * this value.
+ * Returns the keyframes that must stay when a quick effect (ready-made animation) is removed.
+ *
+ * At some of its keyframes, an effect leaves the layer's value unchanged (`rest`). If the user's own keyframes give
+ * another value at this time, deleting such a keyframe would lose the layer's value.
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);
@@ -86,9 +87,11 @@ export function ownCourse(layer: Layer, prop: string): Course {
 }
 
 /**
- * Removes the keyframes of quick effects (ready-made animations) for which `isGone` returns true, and restores the
- * user's keyframes. Other keyframes that preserve the user's values stay, except if a new effect creates them again
- * (`isReplaced`).
+ * Removes quick effects (ready-made animations) from a property: deletes the keyframes for which `isGone` returns
+ * true, and restores the user's own keyframes.
+ *
+ * Keyframes that the layer still needs (see `keysWithOwnValues`) are kept. If `isReplaced` is true, they are deleted
+ * too, because a new effect will create them again.
  */
 export function removeEffectKeys(
   layer: Layer,
@@ -107,9 +110,9 @@ export function removeEffectKeys(
   });
 }
 
-// A quick effect (ready-made animation) can change the position in a user's keyframe. The keyframe then stores the
-// distance to the user's position (`by`). Convert this distance when the layer gets another parent, because the
-// coordinates change.
+// A quick effect (ready-made animation) can change a position that the user has set in a keyframe. To restore the
+// user's position later, the keyframe stores the difference between both positions (`fx.own.by`). When the layer gets
+// another parent, this difference is converted to the parent's coordinates.
 reframed.add({
   id: "quick-fx",
   run({ keys }, frame) {

@@ -1,4 +1,7 @@
-/** Quick effects create keyframes with one click. Packs can add more of them. */
+/**
+ * Quick effects are ready-made animations, such as a fade, that the user adds to a layer with one click. The user can
+ * import files with more quick effects.
+ */
 import { commands, fileHandlers, plugins, sections } from "../../../core/registry";
 import "./quick-fx.css";
 import { App } from "../../../core/app";

@@ -14,8 +14,8 @@ import type {
 } from "../quick-fx-api";
 
 /**
- * Reads and builds packs of quick effects. Packs may come from other people, so invalid values and properties are
- * dropped.
+ * Reads and builds files with quick effects (ready-made animations, such as a fade). The files may come from other
+ * people, so invalid values and unknown properties are dropped.
  */
 
 export const FORMAT = "SVLEffectPack";

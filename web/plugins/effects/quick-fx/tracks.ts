@@ -86,9 +86,11 @@ function sideOf(tracks: readonly Track[]): EffectNote["side"] {
 }
 
 /**
- * Returns the ids of earlier quick effects (ready-made animations) that a new effect replaces. For example, a new
- * effect that lets the layer appear (`side` "in") replaces earlier ones that do so at the same time, or also at the
- * clip's start (`edge`).
+ * Returns the ids of earlier quick effects (ready-made animations) that a new effect replaces. An effect with the
+ * `side` "in" lets the layer appear, one with "out" lets it disappear.
+ *
+ * Earlier effects of the same `side` are replaced if they overlap the new one in time, or if both belong to the start
+ * or end of the clip (`edge`).
  */
 function replacedEffects(layer: Layer, { side, edge }: EffectNote, tracks: readonly Track[]): Set<string> {
   const times = tracks.flatMap(({ keys }) => keys.map(({ t }) => t));

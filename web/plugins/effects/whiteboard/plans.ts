@@ -51,7 +51,8 @@ function detectedLines(
   };
   const failed = (error: unknown) => {
     console.warn("[Vẽ tay] Không dò được nét:", error);
-    // Continue without lines. An animated hand then only colours the picture, and doesn't draw its lines first.
+    // No lines could be detected in the layer's picture. With an empty list of lines, the animated hand that seems to
+    // draw the layer only colours the picture.
     found({ ...Renderer.layerSize(layer), strokes: [] });
   };
   const job: NonNullable<typeof rt.wbTrace> = { key, done: detect().then(found, failed) };
@@ -132,7 +133,8 @@ export const plans = {
       return Object.assign(known, { at, sheet });
     }
     const lines = source.lines();
-    // While the lines of a changed picture are being detected, the animated hand keeps drawing the previous lines.
+    // A hand with a pen seems to draw the layer, along lines that were detected in its picture. While the lines of a
+    // changed picture are being detected, the hand keeps drawing the previous ones.
     if (!lines) return known?.w === size.w && known.h === size.h ? known : null;
     const plan = Whiteboard.buildPlan(lines, size.w, size.h, { style, fillPct });
     return (layer.rt.wb = { ...plan, key, at, sheet, replay: Boolean(lines.styles) });

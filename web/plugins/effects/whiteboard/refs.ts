@@ -11,8 +11,8 @@ import { isOn } from "./settings";
 frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
 
 /**
- * A layer can appear as if a hand drew it, and another layer can provide the picture of this hand. Returns the other
- * layer, or undefined if there is none.
+ * A layer can appear as if a hand drew it. `wb` contains the settings of this effect. If another layer provides the
+ * picture of the hand (`wb.hl`), returns this other layer, otherwise undefined.
  */
 function handOf({ wb }: Layer, all: readonly Layer[]): Layer | undefined {
   return wb?.hand === "layer" ? all.find(({ id }) => id === wb.hl?.id) : undefined;

@@ -12,7 +12,10 @@ import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard 
  * pixels of this picture in a project.
  */
 export const PROJECT_COPY_PX = 720;
-/** Maximum width and height in pixels of the copy in the user's list of hand pictures, where space is limited. */
+/**
+ * The program also keeps a list of these pictures for use in other projects. Maximum width and height in pixels of a
+ * picture in this list, for which there is little storage space.
+ */
 const LIST_COPY_PX = 420;
 
 export async function loadPicture(source: Blob | string): Promise<HTMLImageElement> {

@@ -94,8 +94,9 @@ function drawLayerHand(ctx: Ctx, owner: Layer, t: number, { id, tip: [u, v] = [0
 }
 
 /**
- * If another layer serves as the animated hand that seems to draw `layer`, and isn't shown at its normal position,
- * returns the id of that other layer.
+ * A layer can appear as if a hand drew it, and another layer can provide the picture of this hand (`wb.hl`). Returns
+ * the id of this other layer. Returns undefined if there is none, or if it is also shown at its own position (`hide`
+ * is false).
  */
 function hiddenHandId(layer: Layer): string | undefined {
   const { wb } = layer;

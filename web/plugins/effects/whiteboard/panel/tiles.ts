@@ -35,8 +35,8 @@ const HAND_SCALE = 0.13;
 const ANIMATION_MS = 3200;
 const DRAWING_SHARE = 0.82;
 /**
- * The loop that draws the sample animations of drawing styles stops when the page has contained none for this many
- * frames.
+ * The properties panel contains animated samples of drawing styles. The loop that draws them stops this many frames
+ * after the last sample was removed from the page.
  */
 const MAX_IDLE_FRAMES = 30;
 
@@ -50,7 +50,7 @@ let frozen: number | null = null;
 let turn = 0;
 
 /**
- * Returns the pen movements for the animated example of a drawing style. Returns null while the lines of the example
+ * Returns the pen movements for the animated sample of a drawing style. Returns null while the lines of the sample
  * picture are being detected.
  */
 function planOf(style: string): WhiteboardPlan | null {
@@ -109,7 +109,10 @@ function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: num
   App.WBHands?.draw(ctx, hand);
 }
 
-/** Whether the user can see this animated example. Hidden examples aren't drawn, so that other drawing stays fast. */
+/**
+ * Whether the user can see this canvas, which shows an animated sample of a drawing style. Samples that nobody sees
+ * aren't drawn, to save time.
+ */
 function isShown(tile: HTMLCanvasElement): boolean {
   if (!tile.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })) return false;
   const { left, top, right, bottom } = tile.getBoundingClientRect();
@@ -122,12 +125,12 @@ function progressNow(): number {
 }
 
 /**
- * Returns the animated examples to draw in this frame. During playback and drags, only one example is drawn per
- * frame, so that playback and drags stay smooth.
+ * Returns the animated samples of drawing styles that must be drawn in this frame. Normally these are all samples.
+ * During playback and drags, only one sample is drawn per frame, so that the rest of the program stays smooth.
  */
-function examplesOfThisFrame(tiles: HTMLCanvasElement[]): HTMLCanvasElement[] {
-  if (!App.state.playing && !dragNumber()) return tiles;
-  return tiles.slice(++turn % tiles.length).slice(0, 1);
+function samplesOfThisFrame(samples: HTMLCanvasElement[]): HTMLCanvasElement[] {
+  if (!App.state.playing && !dragNumber()) return samples;
+  return samples.slice(++turn % samples.length).slice(0, 1);
 }
 
 function loop(): void {
@@ -137,7 +140,7 @@ function loop(): void {
   if (idleFramesLeft < 0) return;
   if (!document.hidden) {
     const progress = progressNow();
-    for (const tile of examplesOfThisFrame(tiles)) {
+    for (const tile of samplesOfThisFrame(tiles)) {
       const ctx = isShown(tile) && tile.getContext("2d");
       if (ctx) Renderer.borrowing(() => drawTile(tile, ctx, progress));
     }
@@ -145,7 +148,7 @@ function loop(): void {
   pending = requestAnimationFrame(loop);
 }
 
-/** Starts the animated examples of drawing styles in the properties panel. */
+/** Starts the animated samples of drawing styles in the properties panel. */
 export function kick(): void {
   idleFramesLeft = MAX_IDLE_FRAMES;
   if (!pending) pending = requestAnimationFrame(loop);

@@ -15,12 +15,14 @@ interface Item {
 }
 
 type Axis = "x" | "y";
-/** Size of the whole picture. */
+/** Width and height of the picture that is divided into regions. */
 type Size = readonly [w: number, h: number];
 
+/** A possible cut that divides a region of the picture in two. The cut with the lowest `cost` is made. */
 interface Cut {
+  /** The strokes on both sides of the cut. */
   sides: [Item[], Item[]];
-  /** The x or y coordinate at which a region of the picture is divided in two. */
+  /** The x coordinate of a vertical cut, or the y coordinate of a horizontal one. */
   at: number;
   cost: number;
 }
@@ -32,8 +34,8 @@ interface Cut {
 const MIN_DIVIDED_SHARE = 0.3;
 const MIN_PART_SHARE = 0.1;
 /**
- * The strokes in a region of the picture can be divided into two groups. Their bounding boxes may overlap by this
- * fraction of the smaller box.
+ * A region of a picture is divided in two if its strokes form two separate groups. The bounding boxes of these groups
+ * may overlap a little: at most by this fraction of the smaller box.
  */
 const MAX_OVERLAP = 0.25;
 /**

@@ -1,7 +1,10 @@
 import type { PathPoint } from "../../../../model/path/bezier";
 import { segDist } from "../../../../model/path/polyline";
 
-/** Converts marked pixels into lines that a hand could have drawn. */
+/**
+ * Finds lines in a picture, so that an animated hand can draw them. The pixels of the lines were marked before. Here,
+ * neighbouring marked pixels are connected to lists of points.
+ */
 
 type Points = readonly PathPoint[];
 

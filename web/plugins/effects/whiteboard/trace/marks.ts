@@ -27,19 +27,21 @@ export function clearBorder(map: Uint8Array, w: number, h: number): void {
 const MAX_PASSES = 20;
 
 /**
- * Tells which pixels can be removed to make a line thinner, without breaking or shortening it. The first table is for
- * two sides of a line, the second for the other two. A table's index has a bit for each of the eight neighbours,
- * clockwise from the north.
+ * Tables for making a line thinner. An entry is 1 if a pixel can be removed without breaking or shortening the line.
+ * The index tells which of the eight neighbours are marked, one bit each, clockwise from the north.
+ *
+ * The first table removes pixels at the lower right edge of a line, the second at the upper left edge. Each binary
+ * number stands for three neighbours, of which at least one must be unmarked.
  */
 const REMOVABLE = [
   [0b00010101, 0b01010100],
   [0b01000101, 0b01010001],
-].map((sides) =>
-  Uint8Array.from({ length: 256 }, (_, around) => {
-    const bits = Array.from({ length: 8 }, (_, i) => (around >> i) & 1);
+].map((neighbourTriples) =>
+  Uint8Array.from({ length: 256 }, (_, markedNeighbours) => {
+    const bits = Array.from({ length: 8 }, (_, i) => (markedNeighbours >> i) & 1);
     const count = bits.filter(Boolean).length;
     const starts = bits.filter((bit, i) => !bit && bits[(i + 1) % 8]).length;
-    const open = sides.every((side) => (around & side) !== side);
+    const open = neighbourTriples.every((triple) => (markedNeighbours & triple) !== triple);
     return Number(count >= 2 && count <= 6 && starts === 1 && open);
   }),
 );
