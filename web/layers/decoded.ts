@@ -42,7 +42,8 @@ const entries = new MemoryCache<Blob, Entry>({
   bytes: ({ bytes }) => bytes,
   free: ({ bitmap }) => bitmap?.close(),
   until: untilReset,
-  // The memory overview already counts the files of all images, so it must not count these pictures again.
+  // The memory overview counts the file of each image layer. It must not count the decoded pictures of these files as
+  // well.
   isCountedElsewhere: true,
 });
 

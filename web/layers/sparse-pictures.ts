@@ -101,12 +101,12 @@ class SparsePicture {
    * must not stay in memory.
    */
   #file: WeakRef<Blob>;
-  #isLooking = false;
+  #isCopying = false;
   #isForgotten = false;
 
   constructor(file: Blob) {
     this.#file = new WeakRef(file);
-    this.seen = this.#look(file);
+    this.seen = this.#copyPaintedPart(file);
   }
 
   forget(): void {
@@ -127,20 +127,21 @@ class SparsePicture {
   }
 
   /**
-   * Call this when the picture is shown. The copy of its painted part may have been deleted to free memory. If so,
-   * creates the copy again.
+   * Call this when the picture is shown. A large picture that is mostly transparent is drawn from a copy of its
+   * painted part. If this copy was deleted to free memory, creates the copy again.
    */
   use(): void {
     const file = this.#file.deref();
-    if (!copies.markVisible(this) && this.part?.box && !this.#isLooking && file) this.seen = this.#look(file);
+    if (!copies.markVisible(this) && this.part?.box && !this.#isCopying && file)
+      this.seen = this.#copyPaintedPart(file);
   }
 
-  #look(file: Blob): Promise<void> {
-    this.#isLooking = true;
+  #copyPaintedPart(file: Blob): Promise<void> {
+    this.#isCopying = true;
     return lanes[turn++ % MAX_PARALLEL]!(async () => {
       await mayRead();
       const part = this.#isForgotten ? undefined : await findPaintedPart(currentFile(file));
-      this.#isLooking = false;
+      this.#isCopying = false;
       if (this.#isForgotten) {
         part?.picture?.close();
         return;

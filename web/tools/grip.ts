@@ -39,8 +39,8 @@ function depthsInFrame(
       /** Whether the point is too far inside the frame to grab a handle. */
       isDeep: depth > Math.min(handleReach, length * MAX_HANDLE_SHARE),
       /**
-       * Whether the object is so short in this direction that its handles can only be grabbed from a smaller distance
-       * than usual.
+       * Whether this side of the frame is so short that its handles can only be grabbed from a smaller distance than
+       * usual.
        */
       isSmall: length * MAX_HANDLE_SHARE < handleReach,
     };

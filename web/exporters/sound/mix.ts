@@ -40,18 +40,18 @@ interface Place {
   fileStartSeconds: number;
 }
 
-function placeOf({ l, off, a, b }: AudioSource, rate: number): Place {
-  const speed = App.clipSpeed(l);
-  let from = Math.round(a * rate);
-  // The clip starts at `a` seconds in the film, which is `a - off` in its own composition. But its sound must start
-  // at a whole sample, `from`. Calculate the position in the media file for this sample. Otherwise clips that were
-  // cut from one clip would have small gaps between them.
-  let fileStartSeconds = App.mediaTimeAt(l, a - off) + (from / rate - a) * speed;
+function placeOf({ l: layer, off: compOffset, a: start, b: end }: AudioSource, rate: number): Place {
+  const speed = App.clipSpeed(layer);
+  let from = Math.round(start * rate);
+  // A sound can only start at a whole sample of the film, so it may start slightly too early or too late. Move its
+  // start in the media file by the same time. Otherwise clips that were cut from one clip would have small gaps
+  // between them.
+  let fileStartSeconds = App.mediaTimeAt(layer, start - compOffset) + (from / rate - start) * speed;
   if (fileStartSeconds < 0) {
     from += Math.round((-fileStartSeconds / speed) * rate);
     fileStartSeconds = 0;
   }
-  return { from, to: Math.round(b * rate), fileStartSeconds };
+  return { from, to: Math.round(end * rate), fileStartSeconds };
 }
 
 /** Copies the needed part of a sound, so that the rest of a long file can be freed before everything is mixed. */

@@ -13,7 +13,10 @@ export interface AudioEncodeStats {
   adts: number;
   /** Decoder configuration of the sound in hexadecimal, as the encoder provided it. */
   desc: string | null;
-  /** Decoder configuration in hexadecimal, as it was corrected for the film. */
+  /**
+   * Decoder configuration that is written to the film, in hexadecimal. Faults in the encoder's configuration (`desc`)
+   * are corrected.
+   */
   descFixed: string | null;
   /** Sample rate and number of channels of the encoded sound. */
   outRate: number | null;

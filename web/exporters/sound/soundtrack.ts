@@ -21,8 +21,9 @@ class FilmSound implements Soundtrack {
   #encoder: SoundEncoder | null = null;
   #feeding: Promise<void> = Promise.resolve();
   /**
-   * Seconds of sound that were passed to the encoder so far; infinite while no encoding is running, so that nothing
-   * waits for it. `#latestPiece` resolves when the encoder has accepted the latest piece.
+   * Seconds of sound that were passed to the encoder so far. Infinite while no sound is being encoded, so that the
+   * video frames don't wait for sound. `#latestPiece` resolves when the encoder has accepted the latest piece of
+   * sound.
    */
   #fedSeconds = Number.POSITIVE_INFINITY;
   #latestPiece: Promise<void> = Promise.resolve();
@@ -62,8 +63,8 @@ class FilmSound implements Soundtrack {
   }
 
   async reach(time: number): Promise<void> {
-    // Wait until the encoder has accepted the sound up to `time`. If the encoder rejects a piece of sound, `#feeding`
-    // ends the encoding and sets `#fedSeconds` to infinity, which ends this loop.
+    // Wait until the encoder has accepted the sound up to `time`. If the encoder fails, `#fedSeconds` becomes
+    // infinite before `#feeding` resolves, and this loop ends.
     while (this.#fedSeconds < time) await this.#latestPiece.catch(() => this.#feeding);
   }
 

@@ -10,21 +10,19 @@ export interface StretchJob {
 }
 
 /**
- * Returns how many pieces of the original sound overlap at each point of the stretched sound. With enough overlap, no
- * short sound such as a drumbeat is skipped.
+ * To change the speed of a sound, short pieces are copied from it and placed at new times, so that they overlap.
+ * Returns how many pieces overlap at each moment. High speeds need more pieces, or short sounds such as drumbeats
+ * would be skipped.
  */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
 /**
- * The stretched sound is made of short overlapping pieces of the original sound. Each piece may be shifted by this
- * many seconds, so that its wave continues the wave of the previous piece. The value is half a wave of the lowest
- * notes.
+ * To change the speed of a sound, short pieces are copied from it, so that they overlap. Each piece may be taken from
+ * up to this many seconds earlier or later. Its wave can then continue the wave of the previous piece. The value is
+ * half a wave of the lowest notes.
  */
 const MAX_SHIFT_SECONDS = 0.01;
 const COARSE_STEP = 8;
-/**
- * When two places of the original sound are compared, only every fourth sample is used. This gives the same result as
- * using all samples.
- */
+/** Two places of a sound are compared by every fourth sample only, which is faster and gives the same result. */
 const COMPARE_STEP = 4;
 /** Added to the measured loudness, so that nearly silent parts don't count as similar to everything. */
 const MIN_LOUDNESS = 1e-9;
@@ -121,8 +119,8 @@ export async function stretchSound(
   // stretched sound. The centres of both pieces are aligned. If their beginnings were aligned, the sound would be
   // late at high speeds and early at low ones.
   const sourceStartOf = (at: number) => Math.round(start + (at + halfPiece) * speed) - halfPiece;
-  // The first piece begins before the stretched sound. Its first samples are then covered by as many pieces as all
-  // others, and aren't too quiet.
+  // Each piece of the new sound is faded in and out, and overlaps its neighbours. The first piece begins before the
+  // new sound does. Otherwise too few pieces would overlap at the beginning, which would be too quiet.
   const firstPieceAt = pieceDistance - pieceSamples;
   const searchMargin = 2 * maxShift + pieceSamples;
   const matcher = new Matcher(

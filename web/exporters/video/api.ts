@@ -66,10 +66,13 @@ export interface VideoExportMimeApi {
 
 /** The exporter "video". Its `run` decides whether the film is encoded frame by frame or recorded in real time. */
 export interface VideoExporterDef extends ExporterDef {
-  /** Called by `run` when it is known whether the film has sound. Encodes the film, or records it with `_runMR`. */
+  /**
+   * Second step of `run`, when it is known whether the film has sound. Encodes the film frame by frame, or calls
+   * `_runMR` to record the film in real time.
+   */
   _run2(context: ExportContext, format: string, hasAudio: boolean): Promise<ExportResult>;
   /**
-   * Plays the composition once and records it with the browser's `MediaRecorder`. Implemented in
+   * Plays the composition once and records it with the browser's `MediaRecorder` (MR). Implemented in
    * `exporters/recorder/`.
    */
   _runMR(context: ExportContext): Promise<ExportResult>;
@@ -185,7 +188,7 @@ export interface ExportSoundApi {
 /** Mixes, encodes and checks the sound of exported films. The files of `exporters/sound/` fill this object. */
 export const ExportSound = {} as ExportSoundApi;
 
-/** The result of a film that was encoded frame by frame. */
+/** What the export returns for a film that was encoded frame by frame. */
 export interface VideoExportResult extends ExportResult, SoundFields {
   blob: Blob;
   filename: string;

@@ -8,8 +8,11 @@ import { compIn, timeInside } from "../../model/project/within";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** If videos cover at least this share of a frame, the frame is encoded with the settings for camera pictures. */
-const SMALL_SIDE_PX = 32;
+/**
+ * Width and height in pixels of a small canvas. The areas of all videos are filled on this canvas, to estimate how
+ * much of the frame they cover.
+ */
+const CANVAS_SIDE_PX = 32;
 /** If videos cover at least this share of a frame, the frame is encoded with the settings for camera pictures. */
 const MIN_FILMED_SHARE = 0.5;
 
@@ -34,10 +37,10 @@ class FilmedPlaces {
    */
   shareOf(ctx: Ctx): number {
     if (!this.#hasFilm) return 0;
-    const { data } = ctx.getImageData(0, 0, SMALL_SIDE_PX, SMALL_SIDE_PX);
+    const { data } = ctx.getImageData(0, 0, CANVAS_SIDE_PX, CANVAS_SIDE_PX);
     let sum = 0;
     for (let i = 3; i < data.length; i += 4) sum += data[i]!;
-    return sum / (255 * SMALL_SIDE_PX * SMALL_SIDE_PX);
+    return sum / (255 * CANVAS_SIDE_PX * CANVAS_SIDE_PX);
   }
 
   #layer(ctx: Ctx, { comp, layers }: CompData, layer: Layer, t: number): void {
@@ -50,9 +53,9 @@ class FilmedPlaces {
   }
 
   /**
-   * Returns a function that draws how the layer changes the area that is covered by videos. For a video, the function
-   * fills the layer's area on the canvas. For an opaque layer above a video, the function erases this area. Returns
-   * null if the layer changes nothing.
+   * To measure how much of the frame shows videos, their areas are filled on a small canvas. Returns a function that
+   * fills the area of a video or of the videos in a nested composition, or erases the area of an opaque layer above a
+   * video. Returns null for other layers.
    */
   #contentOf(layer: Layer, t: number) {
     const child = compIn(layer);
@@ -97,8 +100,8 @@ class FilmedPlaces {
 export function isFilmed(time: number): boolean {
   const shown = Inplace.hostData();
   return Renderer.borrowing(() => {
-    const ctx = Renderer.canvas(SMALL_SIDE_PX, SMALL_SIDE_PX, { read: true });
-    ctx.scale(SMALL_SIDE_PX / shown.comp.width, SMALL_SIDE_PX / shown.comp.height);
+    const ctx = Renderer.canvas(CANVAS_SIDE_PX, CANVAS_SIDE_PX, { read: true });
+    ctx.scale(CANVAS_SIDE_PX / shown.comp.width, CANVAS_SIDE_PX / shown.comp.height);
     const places = new FilmedPlaces();
     places.paint(ctx, shown, Inplace.hostTime(time));
     return !places.isDrawn || places.shareOf(ctx) >= MIN_FILMED_SHARE;

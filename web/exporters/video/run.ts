@@ -126,7 +126,8 @@ class FilmExport {
    */
   async #makeSound(): Promise<boolean> {
     this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");
-    // Preparing has no time limit. Only cancelling the export ends it early.
+    // Wait until all media files have loaded. 0 means that this wait has no time limit; only cancelling the export
+    // ends it early.
     await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
     if (this.#signal?.aborted) return false;
     const { config, hasAudio } = this;

@@ -230,8 +230,8 @@ export interface DrawApi {
   /** Ends the edit and adds an undo step to the history. Returns the step, or null if no pixels have changed. */
   end(edit: PaintEdit, label: string): HistoryEntry | null;
   /**
-   * Ends an edit without an undo step. If the edit has enlarged the bitmap, the layer gets its old, smaller bitmap
-   * back, with the painted pixels that are inside it.
+   * Ends an edit without an undo step. Doesn't remove paint; call `reset` before if necessary. If the edit has
+   * enlarged the layer's bitmap, the layer gets its old, smaller bitmap back.
    */
   cancelGrow(layer: Layer): void;
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;

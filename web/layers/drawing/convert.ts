@@ -8,8 +8,8 @@ import { Draw, type DrawApi, type DrawingData } from "./api";
 import { frameMove, roomBeside } from "./frame";
 
 /**
- * When a photo becomes a drawing, its bitmap is enlarged to cover the composition. Corners of the composition that
- * are farther away than this many pixels are ignored, because the bitmap would become enormous.
+ * When a photo becomes a drawing, its bitmap is enlarged to cover the composition. If a corner of the composition is
+ * farther away from the photo than this many pixels, the corner is ignored, because the bitmap would become enormous.
  */
 const MAX_CORNER_DISTANCE_PX = 1e6;
 

@@ -115,11 +115,11 @@ export const edits = {
       step = part.end?.(edit, step) ?? step;
     });
     History.push(step);
-    // Box around the changed pixels in the layer's present bitmap; undefined if any pixel may have changed.
-    // `step.rect` is missing if the edit has changed the bitmap's size.
+    // Part of the layer's bitmap that has changed; undefined if any pixel may have changed. If the edit has changed
+    // the bitmap's size, the undo step has no `rect`.
     const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
-    // `snap` is a copy of the old bitmap. Tools without this copy have already shown the finished stroke on the
-    // screen, so the viewer needs no new frame unless the bitmap's size has changed.
+    // `snap` is a copy of the bitmap from before the edit. Tools that work without such a copy draw the stroke on the
+    // screen themselves, so the viewer needs no new frame unless the bitmap's size has changed.
     if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: changedBox });
     else pixelsChanged(layer, changedBox);
     return step;

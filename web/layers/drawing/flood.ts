@@ -100,8 +100,9 @@ export function connected(matches: Uint8Array, width: number, seed: number, fram
 }
 
 /**
- * Continues a filled area outside the visible part of the picture. The visible part is given as a box. A pixel
- * outside is filled if it has the colour to be filled and the nearest visible pixel is filled.
+ * A fill first covers only the visible part of the picture, which is given as a box. Extends the fill to the rest of
+ * the picture: a pixel outside the box is filled if it has the colour that is being replaced, and if the nearest
+ * pixel inside the box is filled.
  */
 function addOutside(region: Region, width: number, height: number, { x0, y0, x1, y1 }: Box): void {
   const { cells } = region;
@@ -111,7 +112,8 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
       // Skip the visible part, which is filled already. Its columns are `x0` to `x1`, and its rows are `y0` to `y1`.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
-      // Skip pixels of other colours, and pixels whose nearest visible pixel isn't filled.
+      // Skip pixels that have another colour (not `MATCHING`). Also skip pixels whose nearest pixel inside the
+      // visible part isn't filled (not `FOUND`).
       if (x >= width || cells[i] !== MATCHING || cells[nearestRow + util.clamp(x, x0, x1 - 1)] !== FOUND)
         continue;
       cells[i] = FOUND;

@@ -114,8 +114,8 @@ layerTypes.add({
   whenReady: (layer) => layer.rt.loading ?? null,
   getSize(layer) {
     const { stroke, loading } = layer.rt;
-    // Code that draws a layer calls `getSize` first, so the layer is visible now. If its saved picture is still
-    // loading, `noteNeeded` makes the viewer draw a new frame afterwards.
+    // The renderer calls `getSize` just before it draws a layer. If the drawing's saved picture is still loading,
+    // `noteNeeded` makes the viewer draw another frame when the picture is ready.
     if (loading) noteNeeded(layer.rt);
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);

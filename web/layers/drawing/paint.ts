@@ -111,8 +111,8 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
 }
 
 /**
- * Copies the cached bounding box of the painted pixels from one bitmap to another, after the pixels were copied too.
- * (x, y) is the place of the original's top left corner in the copy.
+ * For each bitmap, the bounding box of its painted pixels is cached. Call this after copying pixels from one bitmap
+ * to another, to copy the cached box too. (x, y) is the place of the original's top left corner in the copy.
  */
 export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = paintByBitmap.get(from);

@@ -39,19 +39,19 @@ const OWN_ADDRESS = /^(data:image\/|blob:)/;
  */
 const MAX_PARALLEL_LOADS = 4;
 
-interface Arrival {
+interface PictureLoad {
   rt: LayerRuntime;
   work(): Promise<void>;
 }
 
-const waiting: Arrival[] = [];
-let arriving = 0;
+const waiting: PictureLoad[] = [];
+let runningLoaders = 0;
 
 /**
  * Returns the next picture to load. Pictures that are visible at the playhead come first, including those in nested
  * compositions.
  */
-function nextArrival(): Arrival | undefined {
+function nextPictureLoad(): PictureLoad | undefined {
   if (!waiting.length) return undefined;
   const wanted = new Set(waiting.map(({ rt }) => rt));
   const seen = new Set<LayerRuntime>();
@@ -65,19 +65,19 @@ function nextArrival(): Arrival | undefined {
   return waiting.splice(Math.max(0, first), 1)[0];
 }
 
-async function arrive(): Promise<void> {
-  arriving++;
+async function loadWaitingPictures(): Promise<void> {
+  runningLoaders++;
   // First let the code that opens the project finish. Only then is it known which drawings are visible and must be
   // loaded first.
   await Promise.resolve();
-  for (let next = nextArrival(); next; next = nextArrival()) await next.work();
-  arriving--;
+  for (let next = nextPictureLoad(); next; next = nextPictureLoad()) await next.work();
+  runningLoaders--;
 }
 
 function inTurn(rt: LayerRuntime, work: () => Promise<void>): Promise<void> {
   return new Promise((done) => {
     waiting.push({ rt, work: () => work().then(done) });
-    if (arriving < MAX_PARALLEL_LOADS) void arrive();
+    if (runningLoaders < MAX_PARALLEL_LOADS) void loadWaitingPictures();
   });
 }
 

@@ -139,7 +139,7 @@ export class StrokeView {
     pen.globalCompositeOperation = "source-over";
     for (const part of touched.parts()) {
       const whole = wholeWithin(wholeWithin(part, room, 0), seen, 0);
-      if (whole) this.#lay(pen, whole, whole.x0 - x0, whole.y0 - y0);
+      if (whole) this.#drawStroke(pen, whole, whole.x0 - x0, whole.y0 - y0);
     }
     settle(pen.canvas);
     ctx.drawImage(pen.canvas, 0, 0, w, h, x + x0, y + y0, w, h);
@@ -147,14 +147,15 @@ export class StrokeView {
   }
 
   /**
-   * Draws the stroke over the picture by blending on the canvas. Faint colours may differ slightly from the final
-   * pixels, but calculating those for each frame would take many times longer.
+   * Draws the unfinished stroke over the picture. `coat` returns the stroke without the picture, and the canvas
+   * blends both. Faint colours may then differ slightly from the final pixels, but calculating the final pixels for
+   * each frame would take many times longer.
    */
-  #lay(pen: Pen, part: Box, x: number, y: number): void {
+  #drawStroke(pen: Pen, part: Box, x: number, y: number): void {
     const { painting } = this;
     const strokeAlone = painting.coat(part);
     if (!strokeAlone) {
-      this.#put(pen, part, x, y);
+      this.#drawFinalPixels(pen, part, x, y);
       return;
     }
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
@@ -168,7 +169,7 @@ export class StrokeView {
     spares.giveBack(own.canvas);
   }
 
-  #put(pen: Pen, part: Box, x: number, y: number): void {
+  #drawFinalPixels(pen: Pen, part: Box, x: number, y: number): void {
     const image = this.painting.result(part);
     pen.putImageData(image, x, y);
     discard(image);
@@ -179,7 +180,7 @@ export class StrokeView {
     const pen = canvas.getContext("2d")!;
     for (const part of this.#stale.take().parts()) {
       const whole = wholeWithin(part, at, 0);
-      if (whole) this.#put(pen, whole, whole.x0 - at.x0, whole.y0 - at.y0);
+      if (whole) this.#drawFinalPixels(pen, whole, whole.x0 - at.x0, whole.y0 - at.y0);
     }
     ctx.drawImage(canvas, x + at.x0, y + at.y0);
   }

@@ -54,12 +54,13 @@ function reversedPicture(layer: Layer, t: number): ImageBitmap | null {
 function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   const { video } = layer.rt;
   if (!video || !isForViewer()) return null;
-  // If the file is missing, drawing the video element would make the canvas unreadable.
+  // A video element whose file is missing must not be drawn. The browser would treat the canvas like one with
+  // pictures from another website, and would refuse to return its pixels.
   const isFileMissing = taintsCanvas(video);
   if (!isFileMissing && !notAtPlayhead.has(video)) return null;
   const picture = previewAt(fileUrlOf(video), previewTime(layer, App.mediaTimeAt(layer, t)));
-  // While the video is seeking, report "part": the frame must be drawn again when the real picture is ready. If the
-  // file is missing, there is nothing to wait for, so report "detail".
+  // "part" means that a part of the frame is still loading, so the frame is drawn again when the video has reached
+  // the playhead. "detail" means that the frame is good enough: a missing file will never load.
   if (picture) Renderer.reportMissing(isFileMissing ? "detail" : "part");
   return picture || null;
 }

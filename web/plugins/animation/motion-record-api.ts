@@ -41,7 +41,7 @@ export interface RecOverride {
   id?: string;
   /** The most recently recorded value: x and y. */
   cur: Pair;
-  /** Time of `cur` in the composition, in seconds. */
+  /** Time at which the value `cur` was recorded, in seconds of the composition. */
   curT: number;
 }
 

@@ -108,8 +108,8 @@ export type TranscoderStatus =
 export type RecordFolder = string | FileSystemDirectoryHandle;
 
 /**
- * How a recording was saved. "native" and "fsa" mean that the desktop window or the browser has written the file into
- * the folder for recordings.
+ * How a recording was saved. "native": the desktop program has written the file into the folder for recordings.
+ * "fsa": the browser has written the file into this folder, with the File System Access API.
  */
 export interface SaveResult {
   via: "native" | "fsa" | "download" | "share";

@@ -162,7 +162,7 @@ export interface AELayerEffect {
   /** The effect's internal name in After Effects. It doesn't depend on the language. */
   match: string;
   name: string;
-  /** The internal name in older versions of After Effects. */
+  /** The effect's internal name in older versions of After Effects. */
   fallback?: string;
   /** Settings of the effect: internal name (`match`), displayed name (`alt`) and value (`rec`). */
   props: { match: string; alt: string; rec: AEValue<number> }[];

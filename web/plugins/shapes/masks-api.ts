@@ -46,7 +46,7 @@ export interface MaskValues {
   expansion: number;
 }
 
-/** The values of a mask at the time that is drawn. */
+/** The values of a mask at one moment, calculated from its keyframes. */
 export type MaskNow = MaskValues & Pick<Mask, "mode" | "inverted">;
 
 export type MaskOptions = Partial<Pick<Mask, "mode" | "inverted" | "closed">>;

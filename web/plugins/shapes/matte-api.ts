@@ -15,7 +15,7 @@ export interface MatteApi {
    * `setProp`.
    */
   set(targets: readonly Layer[], source: Layer, options?: { mode?: string; label?: string }): number;
-  /** Makes the clip on the timeline row below each target layer the target's matte. */
+  /** Gives each target layer a matte: the clip on the timeline row below the layer. */
   quick(targets: readonly Layer[], options?: { mode?: string }): number;
   release(targets: readonly Layer[]): number;
   setProp(targets: readonly Layer[], key: "mode", value: string, label?: string): number;
@@ -31,7 +31,10 @@ export interface MatteApi {
    */
   setSrcEye(targets: readonly Layer[], on: boolean): number;
   toggleSrcEye(targets: readonly Layer[]): number;
-  /** Converts older files, in which the layer with a matte stores whether the matte is hidden. */
+  /**
+   * Converts older files, in which a layer stores whether its matte is hidden. Now the matte's own `visible` is
+   * false. Returns the number of mattes that were hidden.
+   */
   migrate(comps?: readonly CompData[]): number;
   /** Returns the matte button that the timeline shows in the head of the layer's row. */
   cell(layer: Layer): HTMLElement;

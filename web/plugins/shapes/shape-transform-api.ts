@@ -61,11 +61,11 @@ export interface ShapeXfApi {
   geo(viewer: ViewerApi): GroupBox | null;
   hitHandle(box: GroupBox, event: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null;
   /**
-   * Returns the transform to the composition for a group's position (`posX`, `posY`). The position is measured in
-   * coordinates of the shape layer, or of the bone that moves the group.
+   * Returns the matrix that converts a group's position (`posX`, `posY`) to a point of the composition. The position
+   * is measured in coordinates of the shape layer, or of the bone that moves the group.
    */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
-  /** Returns the transform from the group's paths to the composition. */
+  /** Returns the matrix that converts points of the group's paths to points of the composition. */
   pathMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix;
 }
 

@@ -84,8 +84,8 @@ export interface LinkPrefs {
   /** Id of the amplitude layer that the user chose last. It stores the loudness of a sound. */
   lastAmp: string;
   /**
-   * The user's last choice for each property: its values in silence and at full loudness, and the threshold for
-   * silence.
+   * The user's last settings for each property that follows the loudness of a sound: the property's values in silence
+   * (`min`) and at full loudness (`max`), and the loudness below which a sound counts as silent (`thr`).
    */
   byProp: Partial<Record<string, LinkRange>>;
 }
@@ -130,8 +130,8 @@ export interface AmplitudeApi {
    */
   keysFromData(layer: Layer, options?: { tol?: number }): LevelPoint[];
   /**
-   * Animates the "Slider" property of an amplitude layer with keyframes that follow the stored loudness. Must be
-   * called inside `App.edit`.
+   * An amplitude layer stores the measured loudness of a sound. Creates keyframes for the layer's "Slider" property
+   * that follow this loudness. Must be called inside `App.edit`.
    */
   makeKeys(layer: Layer, options?: { tol?: number }): Keyframe[];
   /**
@@ -146,8 +146,8 @@ export interface AmplitudeApi {
   pasteFromKeyClip(clip: CopiedKeys): boolean;
 
   /**
-   * Returns the entries of the list in which the user chooses the sound that `layer` follows. `chosen`: id of the
-   * entry that is chosen now.
+   * The loudness of a sound can change properties of `layer`, such as its size. Returns the entries of the list in
+   * which the user chooses this sound. `chosen`: id of the entry that is chosen now.
    */
   choicesFor(layer: Layer, chosen?: string): [id: string, label: string][];
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;

@@ -38,8 +38,8 @@ declare module "../../engine/playback/api" {
     gainAtLayer(layer: Layer, t: number): number;
     gainAtSource(source: AudioSource, t: number): number;
     /**
-     * Converts a volume into a vertical position on the volume line, whose area is `height` pixels high. `volFromY`
-     * does the reverse.
+     * Clips show their volume as a line that the user can drag up and down. Returns the vertical position of this
+     * line in a clip that is `height` pixels high. `volFromY` does the reverse.
      */
     yFromVol(volume: number, height: number): number;
     volFromY(y: number, height: number): number;

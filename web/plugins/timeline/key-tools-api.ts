@@ -27,7 +27,10 @@ export interface KeyToolsApi {
   same(a: PropValue, b: PropValue): boolean;
   /** Selects all keyframes that have the same value as a selected one. */
   selectSame(): string[];
-  /** Moves the playhead to the next (1) or previous (−1) keyframe. Returns null if there is none. */
+  /**
+   * Moves the playhead to the next (1) or previous (−1) keyframe. Returns the keyframe's time in seconds, or null if
+   * there is no such keyframe.
+   */
   jump(direction: 1 | -1): number | null;
   setAutoKey(on: boolean): void;
 }

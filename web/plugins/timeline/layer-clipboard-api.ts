@@ -22,7 +22,8 @@ export interface LayerClipboard {
   compId: string;
   mark: symbol;
   /**
-   * The copied layers with bitmaps of their own, from top to bottom. They still have the ids of the original layers.
+   * Copies of the layers, from top to bottom. They don't share bitmaps with the original layers, but still have the
+   * same ids.
    */
   layers: Layer[];
   /** Ids of the original layers, in the same order as `layers`. */
@@ -54,8 +55,8 @@ export interface LayerClipApi {
   /** Copies the layers that aren't locked, and removes them as one undo step. */
   cut(layers?: readonly Layer[]): number;
   /**
-   * Adds media that the layers need to the open project, and prepares compositions for pasting. Await this before
-   * `paste`. Returns null if nothing is missing.
+   * Copied layers may show media and compositions that the open project doesn't contain. Adds these media to the open
+   * project, and prepares the compositions. Await this before `paste`. Returns null if nothing is missing.
    */
   bring(): Promise<void> | null;
   /** Adds copies of the layers to the open composition. Call this inside an edit. */

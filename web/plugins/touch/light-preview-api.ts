@@ -11,7 +11,10 @@ export interface TouchPerfApi {
   /** Memory use in bytes from which a project counts as large and as very large. */
   WARN: readonly [number, number];
   LEVELS: readonly { value: PreviewLevel; label: string }[];
-  /** Times of the last two seeks, in milliseconds. */
+  /**
+   * When the playhead was moved for the last time (`lastSeek`), and when before that (`prevSeek`), in milliseconds
+   * since the page was opened.
+   */
   lastSeek: number;
   prevSeek: number;
   /** Level of the last memory warning that was shown, from 0 to 2. */

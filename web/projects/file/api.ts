@@ -123,8 +123,8 @@ declare module "../../core/ports" {
     /** Shows a progress box. `canStop` adds a Cancel button; the work then has to check `signal`. */
     progress(title: string, canStop?: boolean): ProgressBox;
     /**
-     * Opens a project file (.kivrel or .svl), or imports it into the open project as a composition, depending on
-     * `options`.
+     * Opens a project file (.kivrel or .svl), or imports it into the open project as a composition. Opens the file if
+     * `options.choice` is "open" or, without a choice, if `options.openAsProject` is true.
      */
     handleSvl(file: File, options?: Record<string, unknown>): Promise<unknown>;
     importAsComp(file: File, options?: Record<string, unknown>): Promise<CompItem>;

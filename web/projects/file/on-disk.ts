@@ -2,10 +2,10 @@ import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import type { ProjectTarget } from "./api";
 
-/** Size and modification time of each target's file when this page last read or wrote the file. */
+/** Size and modification time of each project file when this page last read or wrote the file. */
 const lastSeen = new WeakMap<ProjectTarget, Pick<File, "size" | "lastModified">>();
 
-/** Returns the target's file as it is on the disk now. */
+/** Returns the project file as it is on the disk now. `target`: path or handle of this file. */
 export function fileOf(target: ProjectTarget): Promise<File> {
   return "native" in target ? globalThis.svlNative!.fileAt(target.path) : target.getFile();
 }

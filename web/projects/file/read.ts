@@ -40,7 +40,10 @@ function withoutForeign(json: ProjectJSON): ProjectJSON {
   return json;
 }
 
-/** A longer media list means that the file is damaged, or made to freeze the editor. */
+/**
+ * Maximum number of media in a project. If a project file contains more, the file is damaged, or somebody has made it
+ * to freeze the editor.
+ */
 const MAX_MEDIA = 10_000;
 
 export function parseDocument(text: string): ProjectJSON {

@@ -38,8 +38,8 @@ export const isMediaError = (error: unknown): error is MediaError =>
  * Whether the layer's video, audio or image element has failed and must be reloaded. Such an element stays blank even
  * when its file is readable again.
  *
- * `taintsCanvas` is true for videos that can't read their file. Films with a damaged part don't count, since they
- * recover by themselves.
+ * `taintsCanvas` returns true if the video's file can't be read any more. It returns false if only a part of the file
+ * is damaged, because the video then recovers by itself.
  */
 function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
   if (video) return taintsCanvas(video);

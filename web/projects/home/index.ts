@@ -18,8 +18,8 @@ import { countText, nearlyFull, storageText } from "./texts";
 
 let screen: Screen | undefined;
 /**
- * Removes the home screen from the list of open dialogs, which receive all keys instead of the editor; undefined
- * while hidden.
+ * Set while the home screen is visible. This function removes the home screen from the list of open dialogs, which
+ * receive all keys instead of the editor.
  */
 let closeModal: (() => void) | undefined;
 

@@ -75,7 +75,8 @@ App.on("projects:saved", () => {
   if (!App.state.dirty) dropCopy(App.state.revision);
 });
 
-// When the page closes, this step runs only if the project library couldn't store everything.
+// When the page closes, writes a recovery copy of the project. The project library is asked first: if it has stored
+// everything, this step is skipped.
 leaveSteps.add({
   id: "recovery",
   order: 50,

@@ -15,11 +15,11 @@ export interface LibraryProjectMeta {
   size: number;
   /** Keys of the stored files: media in the order of the media list, then pictures of drawings. */
   media: string[];
-  /** Size in bytes of each stored file, by its key in `media`. */
+  /** Size in bytes of each stored file, by the file's key in the library. */
   msize?: Record<string, number>;
   /**
-   * Signature of each drawing's picture, by its key in `media`. A changed signature means that the picture must be
-   * stored again.
+   * Signature of each drawing's picture, by the picture's key in the library. A changed signature means that the
+   * picture must be stored again.
    */
   msig?: Record<string, string>;
   /** Name of each medium's file in a project package, by media id. */
@@ -37,8 +37,8 @@ export interface LibraryProjectMeta {
    */
   stamp?: string;
   /**
-   * Values that `stamp` had before another window renamed the project. If a window still knows one of these values,
-   * only the project's name has changed since then, so this window may overwrite the project.
+   * Earlier values of `stamp`, a text that changes with each save. When a window only renames the project, it adds
+   * the old value here. Another window that still knows the old value may then overwrite the project.
    */
   before?: string[];
 }

@@ -59,11 +59,11 @@ async function run(): Promise<void> {
   if (!isConverted) {
     isConverted = true;
     await convertChangedLayers().catch((error) => console.warn("[Thư viện dự án]", error));
-    // Before a save, the texts of all changed layers are prepared bit by bit. Meanwhile another event, such as
-    // leaving the window, may have saved the project. `waitingSince` is then null.
+    // Converting the changed layers to text takes a while. If the project was saved meanwhile, for example because
+    // the user has left the window, `waitingSince` is null and nothing is left to do.
     if (waitingSince === null) return;
-    // `schedule(0)` runs this function again, which then saves. Don't prepare the texts of newer changes first: while
-    // the user keeps working, there would always be newer changes, and the project would never be saved.
+    // Run this function again, which then saves. Don't convert newer changes first: while the user keeps working,
+    // there would always be newer changes, and the project would never be saved.
     schedule(0);
   } else void saveNow();
 }
@@ -99,8 +99,9 @@ async function saveThumbnail(delay: number): Promise<void> {
     return;
   }
   if (isPictureWhole()) await Projects.saveDocument(true);
-  // If the viewer's picture wasn't complete, for example because a large film is still loading, try again later. The
-  // delay doubles each time, because some pictures never finish loading.
+  // If the thumbnail was saved now, this call does nothing. Otherwise the viewer's picture wasn't complete, for
+  // example because a large film is still loading, so try again later. The delay doubles each time, because some
+  // pictures never finish loading.
   scheduleThumbnail(delay * 2);
 }
 

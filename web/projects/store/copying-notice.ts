@@ -9,7 +9,10 @@ import { util } from "../../core/util";
 import { type Notice, showNotice } from "../../ui/notice";
 import { type PendingFile, pendingFiles, sizeOf } from "./copying";
 
-/** Milliseconds before the notice appears. Shorter copying needs no notice. */
+/**
+ * The user is told about files that are being copied into the library only if copying takes longer than this many
+ * milliseconds.
+ */
 const NOTICE_DELAY_MS = 3000;
 
 const namesOf = (files: readonly PendingFile[]): string => someOf(files.map(({ name }) => `“${name}”`));

@@ -69,7 +69,10 @@ const MIN_FREE_BYTES = 64 * 1_048_576;
 const MAX_GROUP_BYTES = 64 * 1_048_576;
 
 const pending = new Map<string, PendingFile>();
-/** Files to copy now. The others in `pending` wait for their next attempt. */
+/**
+ * Media files to copy into the library now. The other files in `pending` couldn't be copied before, and wait for the
+ * next attempt.
+ */
 const due = new Set<PendingFile>();
 let running: Promise<void> | null = null;
 

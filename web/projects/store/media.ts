@@ -26,8 +26,8 @@ App.on("projects:arrived", async ({ project, keys }) => {
   if (project !== Projects.current) return;
   await linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
   // Some clips may have failed while their file was unreadable, for example because its memory card was removed.
-  // `rescueMedia` reloads these clips. Skip this unless `turn` returns "yes": the user may be drawing, or a project
-  // file may be being saved.
+  // `rescueMedia` reloads these clips, but must not disturb a user who is drawing, or a save. `turn` returns "yes" if
+  // neither is the case.
   if (App.ProjectFile.turn() === "yes") await App.ProjectFile.rescueMedia();
 });
 

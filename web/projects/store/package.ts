@@ -17,8 +17,8 @@ async function metaOf(id: string): Promise<LibraryProjectMeta> {
 }
 
 /**
- * Returns a project's files by the names that its document uses. Damaged and incomplete files are left out: the
- * project then opens with missing media.
+ * Returns the media files and pictures of a stored project. The keys are the file names that the project's document
+ * uses. Damaged and incomplete files are left out: the project then opens with missing media.
  */
 async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Promise<Map<string, Blob>> {
   const records = await filesOf(id, media);

@@ -187,9 +187,9 @@ function describe(
 }
 
 /**
- * The time that a save takes (`session.cost`) determines how soon the next automatic save may start. If a worker
- * writes the document, nobody waits for this work, but it uses a processor core and the disk. So this many
- * milliseconds are added for each character of the document.
+ * Milliseconds that are added to the cost of a save for each character of the document, if a worker writes the
+ * document. The user doesn't wait for the worker, but it uses a processor core and the disk. After a save with a high
+ * cost (`session.cost`), the next automatic save starts later.
  */
 const WORKER_MS_PER_CHARACTER = 1e-5;
 
@@ -218,13 +218,14 @@ export async function writeRecord(
   await arrangePictures(id, known, snapshot, files);
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
-  const written = new DocumentText({ ...snapshot.json, media: files.list, package: info });
-  // When the page is being closed, there is no time to send the text to a worker.
-  const isLong = written.length > MIN_WORKER_LENGTH && !document.hidden;
-  const text = isLong ? written : String(written);
-  session.cost += performance.now() - begun + (isLong ? written.length * WORKER_MS_PER_CHARACTER : 0);
-  if (isLong) await projectStorage.prepare?.(written);
-  if (written.length <= MIN_WORKER_LENGTH) endWorker();
+  const documentText = new DocumentText({ ...snapshot.json, media: files.list, package: info });
+  // A worker turns a long document into text, so that the user needn't wait. But a hidden page may be closing, and
+  // then there is no time for a worker.
+  const isLong = documentText.length > MIN_WORKER_LENGTH && !document.hidden;
+  const text = isLong ? documentText : String(documentText);
+  session.cost += performance.now() - begun + (isLong ? documentText.length * WORKER_MS_PER_CHARACTER : 0);
+  if (isLong) await projectStorage.prepare?.(documentText);
+  if (documentText.length <= MIN_WORKER_LENGTH) endWorker();
   const meta = describe(id, known, snapshot, files, text.length);
   await projectStorage.change(id, (found) => {
     if (Boolean(found) !== Boolean(known) || found?.stamp !== known?.stamp) throw new RecordChanged(found);

@@ -17,8 +17,8 @@ let running: Promise<boolean> | null = null;
 export const saved = async (): Promise<void> => void (await running);
 
 /**
- * Whether the library can save the project now. Also returns true while the user is drawing or dragging, when
- * `turn()` returns "later".
+ * Whether the library can save the project now. `turn()` returns "no" while a project file is being saved or opened,
+ * or during an export. While the user is drawing or dragging, `turn()` returns "later", but saving is possible.
  */
 export function canSave(): boolean {
   return Projects.enabled() && !session.exchanging && App.ProjectFile.turn() !== "no";

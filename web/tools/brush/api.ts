@@ -58,7 +58,10 @@ export interface StrokeMods {
    * steps.
    */
   shift?: boolean;
-  /** Size factor that follows from the pen's pressure. 0 or undefined if the pen reported no pressure. */
+  /**
+   * Factor for the width of the stroke, calculated from the pen's pressure. 0 or undefined if the pen reported no
+   * pressure.
+   */
   pressure?: number;
   penUp?: boolean;
   /** How far the pen is tilted, from 0 to 1. `az` is the direction in radians. */
@@ -120,7 +123,9 @@ export interface BrushAssistant extends Ordered {
   draw?(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: BrushKind): boolean;
 }
 
+/** Lets a feature take over a drag with the brush if the user first holds the pointer still. */
 export interface HoldWish {
+  /** Milliseconds for which the pointer must be held still. */
   ms: number;
   /** Pixels of the viewer by which the pointer may move while it still counts as held still. */
   slop: number;

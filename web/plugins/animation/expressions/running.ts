@@ -58,7 +58,11 @@ function addNeedsToCaller(needs: ReadonlySet<string>): void {
   if (caller) for (const key of needs) caller.needs.add(key);
 }
 
-/** Evaluates an expression, or returns the cached result for the same property, moment and nesting depth. */
+/**
+ * Evaluates an expression, or returns its cached result. `needs` contains the properties whose expressions were read
+ * for a result. If one of them is being evaluated now, the properties depend on each other in a circle, and the
+ * cached result would be wrong.
+ */
 export function evaluateOnce(key: string, moment: string, evaluate: () => Result): Result {
   const cacheKey = `${running.length}|${moment}|${key}`;
   const cached = cachedResults.get(cacheKey);

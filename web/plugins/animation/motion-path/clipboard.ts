@@ -10,7 +10,7 @@ import { Motion, type MotionApi, type PathClip, type PathPolyline } from "../mot
 const MIN_LENGTH = 1e-6;
 /** Duration in seconds of the movement along a pasted path, if the layer has no keyframes that determine it. */
 const DEFAULT_SECONDS = 2;
-/** Pasting a path as a movement creates one keyframe for this length of the path, in pixels. */
+/** A path can be pasted as a movement. This is the distance along the path between two position keyframes. */
 const PIXELS_PER_KEY = 8;
 const [MIN_KEYS, MAX_KEYS] = [8, 120];
 const DEGREES = 180 / Math.PI;
@@ -38,8 +38,8 @@ function copiedLine(): PathPolyline | string {
 }
 
 /**
- * Returns the start and the duration in seconds of the movement along a pasted path. Position keyframes that the
- * layer already has determine both.
+ * Returns the start and the duration of the movement along a pasted path, in seconds. If the layer already has
+ * several position keyframes, the movement starts at the first and ends at the last of them.
  */
 function spanOf(layer: Layer): [start: number, length: number] {
   const keys = Anim.sorted(layer, "pos");

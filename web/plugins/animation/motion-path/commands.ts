@@ -48,8 +48,8 @@ function positionLayer(): Layer | null {
 const noKeys = () => App.state.selectedKeys.length === 0;
 
 /**
- * Whether layers were copied together with the path. After copying a shape layer, the user may want to paste the
- * layer or only its path.
+ * Whether the last "copy" command has copied both a path and the selected layers. The user may then want to paste
+ * either of them.
  */
 let copiedLayersToo = false;
 
@@ -97,8 +97,8 @@ command({
   when: () => Motion.clip !== null && App.clipKind === "path",
   run() {
     const layer = positionLayer();
-    // If the path was copied together with its layer, paste the path only into another layer. If the position row of
-    // the copied layer is still selected, the user rather wants a copy of the whole layer.
+    // The user may have copied a path together with its layer. If the position of another layer is selected now,
+    // paste the path as a movement of this other layer. Otherwise paste the copied layer.
     const isAnotherLayer =
       layer && layer.id !== Motion.clip!.layerId && App.state.selection.includes(layer.id);
     const pastesPath = layer && (!copiedLayersToo || isAnotherLayer);

@@ -8,8 +8,8 @@ import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-r
 const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
 
 /**
- * Returns what a drag from the pointer's position moves and records. If a selected layer is under the pointer, this
- * is the position of all selected layers, otherwise nothing.
+ * Returns the properties to record if the user starts dragging at the pointer's position. If a selected layer is
+ * under the pointer, returns the positions of all selected layers, otherwise nothing.
  */
 function layersUnder({ x, y }: ToolEvent): RecordedProperty[] {
   const movable = App.getSelectedLayers().filter(isFree);

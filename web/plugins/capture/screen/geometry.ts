@@ -45,11 +45,11 @@ export const toLocalDip = <T extends Partial<Rect>>(
 });
 
 /**
- * Converts a selection on a display into a region (fractions of the display), and into the matching pixels of a video
- * that shows this display.
+ * Converts a selection on a display from device-independent pixels (DIP) into fractions of the display, and into
+ * pixels of a video that shows this display.
  *
- * `global` means that the selection is in coordinates of the whole desktop. `even` makes the sides of the pixel
- * rectangle even numbers.
+ * `global`: the selection is in coordinates of the whole desktop. `even`: position and size in the video are rounded
+ * to even numbers.
  */
 export function dipToVideoRect(
   selection: Partial<Rect>,

@@ -19,8 +19,8 @@ tick();`;
 type Draw = (source: FrameSource) => void;
 
 /**
- * Passes every frame of the video track to `draw`. Returns a function that stops this. If the track ends earlier,
- * calls `ended`.
+ * Passes every frame of the video track to `draw`, until the returned function is called. If the track ends before
+ * this call, calls `ended`.
  */
 function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void): () => void {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();

@@ -109,7 +109,7 @@ export class Grid {
       label: `Áp dụng cho ${kind() === "eraser" ? "Tẩy" : "Cọ"}`,
       run: () => this.#use(preset),
     };
-    // The default brush isn't part of the library, so it can only be used.
+    // The default brush isn't part of the library, so the user can't rename, duplicate or delete it.
     if (id === "default") return [use];
     const duplicate = () => {
       select(lib.duplicate(id));

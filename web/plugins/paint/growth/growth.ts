@@ -91,8 +91,8 @@ const isInside = (box: Box, { x0, y0, x1, y1 }: Box): boolean =>
   box.x0 >= x0 && box.y0 >= y0 && box.x1 <= x1 && box.y1 <= y1;
 
 /**
- * Enlarges the layer's bitmap if the stroke extends beyond it. Returns a function that creates the undo step, or null
- * if nothing changed.
+ * Enlarges the layer's bitmap if the stroke extends beyond it; otherwise returns null. The returned function receives
+ * the stroke's undo step and returns one that also restores the old bitmap.
  */
 export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => HistoryEntry) | null {
   const { layer, canvas, room } = edit;
@@ -176,7 +176,7 @@ export class Growth {
     const back = frameMove({ w, h }, sizeOf(this.#old), -x, -y);
     Draw.moveFrame(layer, back, true);
     spares.giveBack(this.wide);
-    // Panels may have shown the temporary size of the layer, so they must be updated.
+    // During the edit, panels may have shown the size of the temporary bitmap, so they must be updated.
     History.announce({ source: "draw-grow" });
   }
 

@@ -7,7 +7,10 @@ import { Draw, type PaintOptions, paintHooks } from "../../../layers/drawing/api
 import type { HistoryEntry } from "../../../model/history/api";
 import { Growth, paintableBox, widen } from "./growth";
 
-/** Drawings whose bitmap is enlarged during the current brush stroke, by the layer's runtime data. */
+/**
+ * For each drawing that has a larger, temporary bitmap during the current brush stroke: the data that are needed to
+ * remove this bitmap. The keys are the runtime data (`rt`) of the drawings.
+ */
 const enlargedDrawings = new WeakMap<object, Growth>();
 /**
  * Set if the current brush stroke has enlarged the bitmap of its drawing, otherwise null. Replaces the stroke's undo
@@ -22,8 +25,9 @@ function removeGrowth(layer: { rt: object }): Growth | undefined {
 }
 
 /**
- * Whether the drawing can be enlarged after the stroke instead of before it. A deformed drawing can't show strokes
- * beyond its bitmap, so it must be enlarged first.
+ * Whether the drawing can be enlarged after the stroke instead of before it. `late` means that the tool changes the
+ * bitmap only at the end of the stroke. `isHooked` means that the layer is deformed, for example by puppet pins, and
+ * can't show an unfinished stroke outside its bitmap.
  */
 const canWait = (layer: Layer, { late }: PaintOptions) => late && !Renderer.isHooked(layer);
 

@@ -77,7 +77,8 @@ function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
 }
 
 /**
- * Changes the brush's size and hardness while the user drags. The edge of the shown circle stays under the pointer.
+ * Changes the brush's size and hardness while the user drags. The brush is shown as a circle, whose edge stays under
+ * the pointer.
  */
 function resize(sizing: Sizing, { sx, sy }: ToolEvent): void {
   const { clamp } = util;

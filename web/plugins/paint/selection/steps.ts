@@ -48,8 +48,9 @@ function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean
 const newest = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
 
 /**
- * Creates an undo step for the change of the selection since `before`. The step doesn't count as a change of the
- * project. If a project edit was recorded after `top`, the selection becomes part of that edit's step.
+ * Creates an undo step for a change of the selection, which doesn't count as a change of the project. `before`: the
+ * selection before the change. `top`: the newest undo step before the change. If a newer step exists now, the change
+ * of the selection is added to this newer step.
  */
 export function record(
   label: string,

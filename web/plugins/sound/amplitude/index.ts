@@ -21,8 +21,9 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-// The loudness of a sound can move a layer. `handOn` copies this movement to a layer that replaces another one.
-// `holds` returns false, because the movement isn't lost when a layer is copied to another composition.
+// A layer can contain links, through which the loudness of a sound moves the layer. `handOn` copies the links to a
+// layer that replaces this one. `holds` returns false, because links also work after the layer was copied to another
+// composition.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({

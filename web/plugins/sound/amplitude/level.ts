@@ -92,9 +92,8 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * The layer `follower` changes with the loudness of a sound. If it shows a nested composition that contains the
- * composition `to`, returns the nested layers that lead there. Otherwise, or if `follower` is only a composition's
- * id, returns null.
+ * Returns the composition layers through which the composition `to` is nested in the layer `follower`, beginning with
+ * `follower` itself. Returns null if `follower` doesn't contain this composition, or is only the id of a composition.
  */
 function pathThroughFollower(follower: Layer | string, to: string): Layer[] | null {
   const shown = typeof follower === "string" ? null : hostedComp(follower);
@@ -103,9 +102,8 @@ function pathThroughFollower(follower: Layer | string, to: string): Layer[] | nu
 }
 
 /**
- * Converts a time for a layer that changes with the loudness of a sound. `follower`: this layer, or the id of its
- * composition. `t`: a time of the follower's composition. Returns the time in the composition `to`, which contains
- * the sound.
+ * Converts a time of one composition to a time of another one. `follower`: a layer of the first composition, or the
+ * composition's id. `t`: time in the first composition. `to`: id of the second composition.
  */
 export function timeFor(follower: Layer | string, to: string, t: number): number {
   const path = pathThroughFollower(follower, to);
@@ -118,8 +116,9 @@ interface LayerAtTime {
 }
 
 /**
- * If a nested composition's clip is cut, the second clip gets its own copy of the composition, with the second part
- * of a sound. Finds this part. `follower`: the layer that the sound's loudness changes, or the id of its composition.
+ * A sound can be inside a nested composition. If the clip that shows this composition is cut, its second part shows a
+ * copy of the composition, with a copy of the sound. Returns the copy that is heard at time `t`. `follower`: the
+ * layer that moves with the sound's loudness, or the id of its composition.
  */
 function secondPartOfCutSound(sound: Found, follower: Layer | string, t: number): LayerAtTime | null {
   const from = compOf(follower);
@@ -150,8 +149,8 @@ function nestedClipsThatWereCut(): Layer[] {
 }
 
 /**
- * Finds the second part of a sound that was cut in two. Used if the sound and the layer that its loudness changes are
- * in compositions of which neither contains the other. `time` is used as a time of both.
+ * Like `secondPartOfCutSound`, but for a layer that moves with a sound of an unrelated composition: neither
+ * composition contains the other. Times can't be converted between them, so `time` is used for both compositions.
  */
 function secondPartInUnrelatedComp({ layer, home }: Found, time: number): LayerAtTime | null {
   const cutClips = nestedClipsThatWereCut();
@@ -192,7 +191,8 @@ export const levels = {
     // time.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
     if (isActiveAt(layer, time)) return levelIn(layer, time);
-    // If the clip was cut, the sound may continue in another composition.
+    // The sound's clip has ended. If it is inside a nested composition that was cut in two, the second part of the
+    // sound is in a copy of this composition.
     const secondPart = follower ? secondPartOfCutSound(found, follower, t) : null;
     return secondPart && isActiveAt(secondPart.layer, secondPart.time)
       ? levelIn(secondPart.layer, secondPart.time)

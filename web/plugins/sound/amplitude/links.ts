@@ -38,8 +38,8 @@ export function applyLinks(layer: Layer, t: number, state: LayerState): void {
 }
 
 /**
- * The loudness of sounds can change properties of a layer. Makes the same sounds change the same properties of the
- * layer `to` as of the layer `from`. Links of puppet pins aren't copied, because they belong to the pins.
+ * Links make properties of a layer, such as its position, follow the loudness of a sound. Copies the links of the
+ * layer `from` to the layer `to`. Links of puppet pins aren't copied, because they belong to the pins.
  */
 export function copyLinks(from: Readonly<Layer>, to: Layer): void {
   const links = targetsOf(from);
@@ -50,9 +50,9 @@ const MAX_SKEW = 1e-6;
 const ROUNDING_FACTOR = 1e6;
 
 /**
- * The loudness of sounds can change properties of a layer, such as its position. When the layer gets another parent,
- * converts the ranges of these changes, so that they look the same. This is possible only if the new parent isn't
- * rotated.
+ * Links make properties of a layer, such as its position, follow the loudness of a sound. When the layer gets another
+ * parent, converts the links' values, so that the layer moves as before. This is possible only if the new parent
+ * isn't rotated.
  */
 export function reframeLinks(layer: Layer, [a, b, c, d]: Matrix): void {
   if (Math.abs(b) + Math.abs(c) > MAX_SKEW) return;

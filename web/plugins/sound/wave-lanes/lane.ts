@@ -79,7 +79,7 @@ export function lane(context: LaneContext): Lane {
   };
 }
 
-/** Creates a waveform lane with the pictures of all its clips, even of those that aren't visible now. */
+/** Creates a row's waveform lane with the waveforms of all clips, even of those that aren't visible now. */
 export function wholeLane(row: Row, trackWidth: number, pps: number): HTMLElement {
   const el = emptyLane(row);
   const clips = row.clips.filter((clip) => clip.dur > 0 && WaveX.kindOf(clip));

@@ -182,8 +182,9 @@ export function partAt(width: number, ratio: number, x: number): { from: number;
 }
 
 /**
- * Returns the part of a clip's waveform to draw for the position `x`, in pixels from the clip's start. `key` changes
- * whenever the waveform must be drawn again.
+ * Determines how to draw a clip's waveform around the position `x`, in pixels from the clip's start. `pps`: zoom of
+ * the timeline in pixels per second. The returned `part` is the area to draw, and `key` changes whenever the waveform
+ * must be drawn again.
  */
 export function pictureFor(layer: Layer, pps: number, x: number) {
   const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;

@@ -21,9 +21,9 @@ interface Fit {
 }
 
 /**
- * Ids of the compositions that ended together with their content before the present edit. Only in these compositions,
- * background layers become shorter when the content does. Elsewhere, the user has chosen the length of the
- * background.
+ * Ids of the compositions that ended together with their last clip before the present edit. Their duration follows
+ * the clips: if the last clip becomes shorter, so do the composition and its background layers. Other compositions
+ * with a background keep the duration that the user has chosen.
  */
 let endedWithContent: ReadonlySet<string> = new Set();
 
@@ -61,8 +61,8 @@ export function rememberFittingComps(): ReadonlySet<string> {
 }
 
 /**
- * Remembers the given compositions as the ones that ended together with their last clip before the current edit.
- * Needed after an edit that contained other edits, because each of them calls `rememberFittingComps`.
+ * Restores a list that `rememberFittingComps` has returned before an edit. Needed if the edit has called other edits,
+ * because each of them calls `rememberFittingComps` again.
  */
 export function restoreFittingComps(compIds: ReadonlySet<string>): void {
   endedWithContent = compIds;

@@ -37,6 +37,7 @@ attributes.add({
   label: "Biểu thức",
   order: 50,
   take: ({ expr }) => (Object.keys(expr ?? {}).length ? { expr } : undefined),
-  // Expressions are pasted later, after all other attributes, because they need the properties that these create.
+  // Expressions aren't pasted here but later, after all other attributes. An expression may belong to a property that
+  // only exists when another attribute has been pasted.
   put: () => false,
 });

@@ -43,12 +43,13 @@ export const edits: VideoSpeedApi = {
 
   setReverse(layer, on) {
     if (!isFilm(layer) || Boolean(layer.reverse) === on) return;
-    const media = mediaLength(layer);
-    if (media) {
-      // `srcOffset` is the length of the file's part that is skipped before the clip begins, in seconds. A reversed
-      // clip begins at the end of the file, so it skips the part after the clip's content instead of the part before.
+    const fileSeconds = mediaLength(layer);
+    if (fileSeconds) {
+      // `srcOffset`: seconds of the media file that the clip skips before it begins. A reversed clip begins with the
+      // end of the file. So it must skip the seconds after the part that the clip shows, instead of the seconds
+      // before.
       const used = layer.srcOffset + layer.dur * App.clipSpeed(layer);
-      layer.srcOffset = util.clamp(media - used, 0, media);
+      layer.srcOffset = util.clamp(fileSeconds - used, 0, fileSeconds);
     }
     if (on) layer.reverse = true;
     else delete layer.reverse;

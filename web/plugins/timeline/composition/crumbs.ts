@@ -76,8 +76,9 @@ timelineParts.add({
   order: 40,
   attach(tl) {
     const pathBar = new PathBar();
-    // Fill the path bar even if the timeline's composition isn't open. A press in the timeline opens the composition.
-    // If the bar appeared only then, the timeline would move away under the pointer.
+    // The path bar shows the names of the nested compositions that lead to the timeline's composition. Fill the bar
+    // even before the user opens this composition by clicking into the timeline. If the bar appeared only then, the
+    // timeline would move away under the pointer.
     const refresh = () => pathBar.fill(pathTo(tl.inst.compId ?? Inplace.dispComp().id));
     tl.body.querySelector(".tl-toolbar")?.prepend(pathBar.el);
     refresh();

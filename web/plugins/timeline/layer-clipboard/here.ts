@@ -27,7 +27,9 @@ type Ids = Map<string, string>;
 
 interface ProjectMapping {
   mark: symbol;
-  /** Ids in the open project, by the ids that the copied layers use. */
+  /**
+   * Each map contains ids of the copied layers' project as keys, and the matching ids of the open project as values.
+   */
   media: Ids;
   comps: Ids;
   layers: Ids;

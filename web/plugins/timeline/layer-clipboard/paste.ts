@@ -36,12 +36,12 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
   return {
     layer(id, ifUncopied) {
       if (ifUncopied === "together") return null;
-      // If the layers were copied from another project, the same layer may have a different id in the open project.
-      // Look up this id.
+      // The layers were copied from another project. If the layer `id` was pasted into the open project too, return
+      // its new id.
       if (!isOpenProject) return mappingFor(clip).layers.get(id) ?? null;
       if (!ifUncopied) return isSameComp && App.getLayer(id) ? id : null;
-      // With the rule "namesake", the pasted layer refers to a layer with the same type and name in the open
-      // composition, if there is one.
+      // With "namesake", the pasted layer refers to a layer of the open composition that has the same type and name
+      // as the layer `id`, if there is one.
       return (!isSameComp && ifUncopied === "namesake" && namesakeOf(id)) || id;
     },
     media: (id) => mediumInOpenProject(clip, id) ?? (isOpenProject ? id : null),

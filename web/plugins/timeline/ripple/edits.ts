@@ -28,8 +28,8 @@ function cutOf(layer: Layer, t: number, side: "in" | "out"): Cut | null {
 }
 
 /**
- * Shortens a clip. Its start doesn't move. If its beginning is removed, the remaining keyframes move towards the
- * start.
+ * Removes the beginning ("in") or the end ("out") of a clip's content. The clip's start on the timeline doesn't
+ * change, so without its beginning, the rest of the content and its keyframes move to the left.
  */
 function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
   if (seconds <= Tracks.EPS) return;
@@ -43,18 +43,19 @@ function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
 }
 
 /**
- * Shortens several clips at the same time. The clips behind them move to the left, so that no gaps remain.
+ * Shortens several clips at the same time. All clips that come later on the timeline move to the left, so that no
+ * gaps remain.
  *
  * Returns the id of a row whose clips couldn't move far enough, or null.
  */
 function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   const exclude = cuts.map(({ layer }) => layer.id);
-  /** Seconds by which the clips behind the shortened ones have moved to the left so far. */
+  /** Seconds by which later clips have moved to the left so far. */
   let closedSeconds = 0;
   let blockingRowId: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Total time by which the clips behind this layer should move to the left. This is the smallest time by which
-    // this layer or a later one is shortened. If the clips moved further, they would overlap a layer.
+    // All clips that come later must not move further to the left than this clip or a later one is shortened.
+    // Otherwise they would overlap the clip that is shortened least.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const context = Ripple.prepare(layer, end - closedSeconds, { exclude })!;
     const shift = Math.max(closedSeconds - wantedShift, context.minDelta);

@@ -49,7 +49,8 @@ export const levels = {
     try {
       localStorage.setItem(LEVEL_KEY, value);
     } catch {
-      // If the browser refuses to store the preview quality, the default quality applies.
+      // The browser may refuse to store the preview quality. `level` then returns "auto" or "off", depending on
+      // `Touch.st.proxy`.
     }
     const { Touch } = App;
     if (Touch?.st) {

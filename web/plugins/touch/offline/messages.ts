@@ -9,10 +9,11 @@ export interface WorkerMessage {
 /** The browser has a separate cache for each version of the app. These fields contain the names of the caches. */
 export interface CacheMeta {
   current?: string;
-  /** Cache with the version before the current one. */
+  /** Name of the cache with the app's previous version. */
   previous?: string | null;
   /**
-   * Cache with the older version to which the user has gone back. This version is used instead of the current one.
+   * Name of the cache with an older version to which the user has gone back. The app is then loaded from this cache
+   * instead of `current`.
    */
   pinned?: string | null;
 }

@@ -102,7 +102,8 @@ function ask(blob: Blob, given: string, next: HandOver): Promise<Delivery | null
       canClose: (reason) => reason !== "overlay",
       onClose: () => resolve(null),
     });
-    // Projects are saved behind a progress box, which covers dialogs. This class raises the dialog above it.
+    // While a project is being saved, a progress box covers the page and its dialogs. This class puts the dialog in
+    // front of the progress box.
     dialog.el.parentElement?.classList.add("save-over");
     typeFirst(dialog, input);
   });

@@ -37,8 +37,8 @@ interface WorkerScope {
 }
 
 const scope = self as unknown as WorkerScope;
-// This script lists the files of the app. Browsers look for changes in imported scripts too, so they notice a new
-// version even if only this list has changed.
+// `offline-files.js` lists the files of the app. Browsers check the scripts that a service worker imports for
+// changes. So they notice a new version of the app even if only the list has changed.
 scope.importScripts("./offline-files.js");
 
 const { version, build, files } = scope.offlineFiles;

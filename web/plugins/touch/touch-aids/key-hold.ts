@@ -1,6 +1,6 @@
 /**
- * Gestures of one finger on a property's row in the timeline. A finger that moves at once scrolls. A finger that
- * first rests and then moves selects keyframes. A finger that only rests opens a menu.
+ * Gestures with one finger on a property's row in the timeline. Dragging scrolls. Holding the finger still and then
+ * dragging selects keyframes. Holding the finger still without dragging opens a menu.
  */
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";

@@ -50,7 +50,8 @@ firstInput.add({
   order: -110,
   events: ["click"],
   see(event) {
-    // Clicks made by scripts are allowed, for example to open a file dialog.
+    // Ignore only the click that the browser sends shortly after a tap. Clicks made by scripts have another purpose,
+    // for example to open a file dialog.
     if (!event.isTrusted || util.inputTime() - lastTapTime >= CLICK_DELAY_MS) return;
     lastTapTime = Number.NEGATIVE_INFINITY;
     event.preventDefault();

@@ -31,8 +31,8 @@ export interface ProjectStorage {
   /** Returns the files with these media keys. Missing files are left out. */
   files(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>>;
   /**
-   * Optional preparation before `change` is called with the same text. Does the slow part of the work in advance, so
-   * that `change` takes little time.
+   * Optional: does the slow part of storing a document in advance. Call this before a `change` that stores the same
+   * document, so that the `change` takes little time.
    */
   prepare?(text: DocumentText): Promise<unknown>;
   /**
@@ -44,8 +44,9 @@ export interface ProjectStorage {
     decide: (found: LibraryProjectMeta | undefined) => StoredProjectChange | null,
   ): Promise<boolean>;
   /**
-   * Stores large files that the project's description already names. Other changes can be stored meanwhile. A file
-   * replaces an older one with the same key only when it is complete.
+   * Stores large media files after the project itself was saved. The project's description must already list their
+   * keys. Other changes can be stored meanwhile. A file replaces an older one with the same key only when it is
+   * complete.
    */
   add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
   storage(): Promise<StorageFigures>;

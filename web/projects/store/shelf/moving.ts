@@ -14,8 +14,8 @@ export function withOldStorage(
   const moves = new Map<string, Promise<void>>();
 
   /**
-   * Returns the projects that haven't been moved from the browser's storage into files yet. After a failure the next
-   * call tries again: a full disk keeps the browser from reading its own storage.
+   * Returns the projects that are still in the browser's database and not in files. Reading this database can fail,
+   * for example if the disk is full. The next call then tries again.
    */
   function notMoved(): Promise<Map<string, LibraryProjectMeta>> {
     known ??= browserStorage.list().then((all) => new Map(all.map((meta) => [meta.id, meta])));

@@ -55,8 +55,9 @@ export interface DatabaseChange {
 }
 
 /**
- * Writes the change. Returns false and changes nothing if another window has changed the project since `seen` was
- * read.
+ * Writes a change of a project to the database. `seen`: the project's description when this window last read it. If
+ * the description in the database is different, another window has changed the project: returns false and changes
+ * nothing.
  */
 export const writeChange = ({ id, seen, change, stores }: DatabaseChange): Promise<boolean> =>
   database.transact(stores, "readwrite", async (transaction) => {

@@ -17,9 +17,12 @@ export interface Dab {
 
 /** Settings that tell which values of the pen affect strokes. */
 export interface PenSwitches {
+  /** Whether the pen's pressure affects strokes at all. */
   usePressure: boolean;
+  /** Whether the pressure changes the opacity. */
   pressureOpacity: boolean;
   useTilt: boolean;
+  /** Whether the pressure changes the size. Undefined means true. */
   _sizeByPressure?: boolean;
 }
 

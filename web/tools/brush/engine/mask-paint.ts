@@ -56,24 +56,25 @@ export class MaskPaint implements Paint {
   readonly #mask: Mask;
   readonly #colour: number;
   /**
-   * Set while `#mask` contains a preview of the stroke's next dabs. `at`: area of the preview. `box`: bounding box of
-   * the dabs without the preview.
+   * Set while `#mask`, which contains the painted stroke, also contains a preview of the stroke's next dabs. `at`:
+   * area of the preview. `box`: bounding box of the stroke without the preview.
    */
   #under: { at: Box; box: Box | null } | null = null;
   /**
-   * Pixels of `#mask` in the preview's area, as they were before the preview was painted. The arrays are reused,
-   * since a new preview is painted in each frame.
+   * What `#mask` contained in the preview's area before the preview was painted: the opacity of each pixel
+   * (`#savedCover`) and, for glowing brushes, how white each pixel is (`#savedWhite`). The arrays are reused, since a
+   * new preview is painted in each frame.
    */
   #savedCover = new Uint16Array(0);
   #savedWhite = new Uint8Array(0);
-  /** The brush colour mixed with white, indexed by the amount of white (0 to 255). */
+  /**
+   * Glowing brushes paint lines that are whiter in the middle. This table contains the brush colour mixed with white,
+   * indexed by the amount of white (0 to 255).
+   */
   readonly #shades = new Int32Array(256);
 
   constructor(
-    /**
-     * The part of the bitmap that can be painted, in whole pixels. The mask's first pixel is the top left corner of
-     * this part.
-     */
+    /** The part of the bitmap that can be painted, in whole pixels. `#mask` covers exactly this part. */
     readonly room: Box,
     tip: MaskTip,
     color: string,

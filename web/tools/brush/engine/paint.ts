@@ -46,10 +46,10 @@ export interface Paint {
    */
   ink(tile: Box): ImageData | null;
   /**
-   * Draws the pixels that the stroke has painted inside a tile of the bitmap on the empty canvas of the drawing
-   * context `pen`. Returns false if there are no such pixels.
+   * `tile` is a part of the bitmap, and `pen` draws on an empty canvas of the same size. Draws on this canvas what
+   * the stroke has painted inside the tile. Returns false if the stroke hasn't painted there.
    *
-   * Optional: only exists if drawing is faster than getting the pixels from `ink`.
+   * Optional: only exists if drawing is faster than reading the pixels with `ink`.
    */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;

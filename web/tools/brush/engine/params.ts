@@ -49,13 +49,13 @@ export interface BrushParams {
 
 export type NumericParam = Exclude<keyof BrushParams, "tip" | "followDir" | "blend">;
 
-/**
- * Pen settings in percent: how quickly pressure leads to the full size, the smallest size, and the smoothing of the
- * pressure.
- */
+/** How the pen's pressure changes the width of a stroke. All values are in percent. */
 export interface PressureCurve {
+  /** Sensitivity. The higher it is, the less pressure is needed for the full width. */
   sens: number;
+  /** Width of the stroke at the lightest pressure. */
   min: number;
+  /** How strongly sudden changes of the pressure are smoothed. */
   smooth: number;
 }
 
@@ -155,7 +155,8 @@ export function mapPressure(raw: number, { sens, min }: PressureCurve): number {
 }
 
 /**
- * Converts the smoothing level that the user sets for the Shift key into the strength that is applied, both in
- * percent. The curve is steeper for low levels, where users notice differences most.
+ * Freehand strokes are smoothed more while the Shift key is held, and the user can set how much. Converts this
+ * setting into the strength that is applied, both in percent. The curve is steeper for low settings, where users
+ * notice differences most.
  */
 export const shiftEff = (level: number): number => 85 * percent(level) ** 0.62;

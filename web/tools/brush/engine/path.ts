@@ -52,21 +52,21 @@ function spline(a: number, b: number, c: number, d: number, t: number): number {
 
 /** Walks along the path of a stroke and places dabs at equal distances. A dab is one imprint of the brush tip. */
 export class PathWalker {
-  /** Length of the path from its start to the walker's present position, in pixels of the bitmap. */
+  /** Length of the path that was already followed, in pixels of the bitmap. */
   arc = 0;
-  /** Direction of the path at the walker's present position, in radians. */
+  /** Direction of the path at the point that was reached, in radians. */
   dir = 0;
   #last: { x: number; y: number } | null = null;
   /**
-   * The stroke's first dab. It is placed later than the others, when the direction of the stroke is known. `pr`: pen
-   * pressure as a size factor.
+   * The stroke's first point. The brush tip may rotate with the stroke, so the first dab (imprint of the brush tip)
+   * is painted only when the stroke's direction is known. `pr`: pen pressure as a size factor.
    */
   #first: { x: number; y: number; speed: number; pr: number } | null = null;
   #sinceLastDab = 0;
 
   constructor(
     readonly spacing: number,
-    /** The walker stops wherever a dab must be painted. This function is called at each stop and paints the dab. */
+    /** Called for each position at which a dab (imprint of the brush tip) must be painted. */
     readonly stop: (dab: DabPosition) => void,
   ) {}
 

@@ -14,8 +14,8 @@ const PROFILE_ENTRIES = 1024;
 export const CORE_RADIUS = 0.6;
 
 /**
- * Returns a table with the whiteness (0 to 255) of a brush tip's bright core, indexed by the squared distance from
- * the centre. `core` is the whiteness of the centre in percent.
+ * Glowing brushes paint lines that are whiter in the middle. Returns a table that tells how white a dab is (0 to
+ * 255), indexed by the squared distance from its centre. `core`: whiteness at the centre, in percent.
  */
 export const coreOf = (core: number): Uint8Array =>
   Uint8Array.from(

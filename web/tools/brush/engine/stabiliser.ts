@@ -47,8 +47,8 @@ export class Stabiliser {
   }
 
   /**
-   * Moves the tip towards a resting pointer by the fraction `k`. When it is close, the tip jumps to the pointer.
-   * Returns false when it has arrived.
+   * Moves the lagging brush tip towards the pointer while the pointer rests. `k`: share of the distance to move at
+   * once. The last bit is moved in one step. Returns false if the tip had already reached the pointer.
    */
   settle(pointer: Point, k: number): boolean {
     const distance = Math.hypot(pointer.x - this.tip.x, pointer.y - this.tip.y);

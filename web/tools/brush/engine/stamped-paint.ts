@@ -9,10 +9,11 @@ import { tipFor } from "./tips";
 
 /** Paints dabs of brush tips that are pictures. Each dab is a rotated and scaled copy of the picture. */
 export class StampedPaint implements Paint {
+  /** How far a dab extends from its centre, as a fraction of the dab's size. */
   readonly reach = CORNERED_REACH;
   readonly #tiles = new TiledPicture();
-  #tail: { at: Box; drop(): void } | null = null;
-  readonly #res: number;
+  #preview: { at: Box; drop(): void } | null = null;
+  readonly #tipSidePx: number;
   readonly #colour: number;
   readonly #fill: string;
   #tip: Bitmap | null = null;
@@ -22,7 +23,7 @@ export class StampedPaint implements Paint {
     sizePx: number,
     readonly color: string,
   ) {
-    this.#res = clamp(Math.ceil(sizePx), 8, 512);
+    this.#tipSidePx = clamp(Math.ceil(sizePx), 8, 512);
     const [r, g, b] = util.toRGBA(color);
     this.#colour = (b << 16) | (g << 8) | r;
     this.#fill = `rgb(${r} ${g} ${b})`;
@@ -34,11 +35,11 @@ export class StampedPaint implements Paint {
 
   /** Paints a dab. Nothing is painted while the picture of the brush tip is still loading. */
   stamp(dab: Dab): void {
-    this.#tip ??= tipFor(this.p.tip.data ?? "", this.#res, this.color);
+    this.#tip ??= tipFor(this.p.tip.data ?? "", this.#tipSidePx, this.color);
     const tip = this.#tip;
     if (!tip) return;
     const { x, y, size, flat, angle, alpha } = dab;
-    const k = size / this.#res;
+    const k = size / this.#tipSidePx;
     const [cos, sin] = [Math.cos(angle) * k, Math.sin(angle) * k];
     this.#tiles.draw(boxAround(dab, this.reach), (pen, left, top) => {
       pen.setTransform(cos, sin, -sin * flat, cos * flat, x - left, y - top);
@@ -51,19 +52,19 @@ export class StampedPaint implements Paint {
   addTail(dabs: readonly Dab[]): void {
     const at = boxOfAll(dabs, this.reach);
     if (!at) return;
-    this.#tail = { at, drop: this.#tiles.keep(at) };
+    this.#preview = { at, drop: this.#tiles.keep(at) };
     for (const dab of dabs) this.stamp(dab);
   }
 
   dropTail(): Box | null {
-    const tail = this.#tail;
-    this.#tail = null;
+    const tail = this.#preview;
+    this.#preview = null;
     tail?.drop();
     return tail?.at ?? null;
   }
 
   clear(): void {
-    this.#tail = null;
+    this.#preview = null;
     this.#tiles.release();
   }
 

@@ -220,8 +220,9 @@ export class BrushStroke implements Stroke {
   }
 
   /**
-   * Repaints the whole stroke with the same random numbers as before. Set `finished` if all points are known. The end
-   * of the stroke is then tapered, which requires the total length.
+   * Repaints the whole stroke with the same random numbers as before. `finished`: all points are known, so the end of
+   * the stroke can be tapered, which requires the total length. `roughly`: paint at low resolution, for a preview
+   * that is visible only for a moment.
    */
   #redraw(points: PathPoint[], finished: boolean, roughly = false): void {
     this.pts = points;

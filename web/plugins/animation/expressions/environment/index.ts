@@ -20,8 +20,8 @@ const called =
     new ScriptFunction("", (args) => run(property, args));
 
 /**
- * Wraps a function that scripts can call and whose result doesn't depend on the animated property. All scripts then
- * share one function object.
+ * Makes a function available to the expressions of all properties. Its result must not depend on the property to
+ * which an expression belongs, so all expressions share one function object.
  */
 const sameForAllProperties = (run: Run): Names[string] => {
   const func = new ScriptFunction("", run);
@@ -42,8 +42,9 @@ function wiggle(property: EvaluatedProperty, args: Value[]): Value {
 }
 
 /**
- * Finds an amplitude layer, which contains the loudness of a sound as an animated value. Searches this composition by
- * index, object or name, and then all other compositions by name.
+ * Finds an amplitude layer: a layer that stores the loudness of a sound as an animated value. `sought` is the layer's
+ * index, object or name in the expression's composition (`home`), or its name in any other composition. Without
+ * `sought`, returns the first amplitude layer in `home`.
  */
 function amplitudeLayer({ home }: EvaluatedProperty, sought: Value): Layer | undefined {
   const own = () => home.layers.find((layer) => App.Amplitude?.isAmplitude(layer));

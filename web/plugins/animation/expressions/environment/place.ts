@@ -22,7 +22,10 @@ export interface EvaluatedProperty {
   time: number;
   /** Value of the property at the time `t` according to its keyframes, without the expression. */
   keyed: PropValue;
-  /** Copy of `keyed` for the script, which reads it as `value` and may change it. */
+  /**
+   * The property's value at the time `t` without the expression. The script reads this copy as `value` and may change
+   * it.
+   */
   value: Value;
   random: Random;
 }

@@ -7,8 +7,8 @@ type Primitive = undefined | null | boolean | number | string;
 const METHODS = { number: ["valueOf", "toString"], string: ["toString", "valueOf"] };
 
 /**
- * Joins an array into a string. The browser's own `join` would run almost forever on arrays that contain the same
- * arrays many times.
+ * Joins an array into a string. An array may contain the same array many times, and joining could then take almost
+ * forever. Unlike the browser's own `join`, this function counts its steps and stops the script at a limit.
  */
 export function join(list: readonly Value[], between = ",", inside: readonly unknown[] = []): string {
   if (inside.includes(list)) return "";

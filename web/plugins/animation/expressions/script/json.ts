@@ -24,8 +24,8 @@ export function parseJson(text: Value, change: Value): Value {
 }
 
 /**
- * Converts a value to JSON. The browser's own function would run almost forever on objects that contain the same
- * objects many times.
+ * Converts a value to JSON. An object may contain the same object many times, and the conversion could then take
+ * almost forever. Unlike the browser's own function, this one counts its steps and stops the script at a limit.
  */
 function toJsonText(value: Value, gap: string, inside: readonly Value[]): string | undefined {
   if (value instanceof ScriptFunction || value === undefined) return undefined;

@@ -87,7 +87,10 @@ function setInList(list: Value[], key: Value, value: Value): void {
   } else failType(`Không đặt được "${textOf(key)}" cho mảng`);
 }
 
-/** Sets a member of a value. Objects of the environment are read-only, and setting their members has no effect. */
+/**
+ * Sets a member of a value. Objects that the editor provides, such as layers and `Math`, are read-only: setting their
+ * members has no effect.
+ */
 export function set(of: Value, key: Value, value: Value): void {
   if (of === undefined || of === null) failType(`Không đặt được "${textOf(key)}" của ${of}`);
   if (Array.isArray(of)) setInList(of, key, value);

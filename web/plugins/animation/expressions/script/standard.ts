@@ -31,13 +31,21 @@ function shared(table: Members): ReadOnlyObject {
   return new ReadOnlyObject((name) => memberFunctions.get(name));
 }
 
-interface Maker {
+/** Properties of a constructor such as `Array`. */
+interface ConstructorOptions {
+  /** Creates an object when a script uses `new`. */
   make?: ScriptFunction["make"];
+  /** Implements `instanceof`. */
   made?: ScriptFunction["made"];
+  /** Members of the constructor itself, such as `Array.isArray`. */
   members?: Members;
 }
 
-function maker(name: string, run: Run, { make, made, members: table }: Maker = {}): ScriptFunction {
+function constructorFunction(
+  name: string,
+  run: Run,
+  { make, made, members: table }: ConstructorOptions = {},
+): ScriptFunction {
   const func = new ScriptFunction(name, run, 1);
   return Object.assign(func, { make, made, fields: table && members(table) });
 }
@@ -116,7 +124,7 @@ const toFloat: Run = ([text]) => Number.parseFloat(digitsOf(text));
 const toWhole: Run = ([text, base]) =>
   Number.parseInt(digitsOf(text), base === undefined ? undefined : wholeOf(base));
 
-const NUMBER = maker("Number", (args) => (args.length ? numberOf(args[0]) : 0), {
+const NUMBER = constructorFunction("Number", (args) => (args.length ? numberOf(args[0]) : 0), {
   members: {
     EPSILON: Number.EPSILON,
     MAX_SAFE_INTEGER: Number.MAX_SAFE_INTEGER,
@@ -147,7 +155,7 @@ function letterOf(code: number): string {
   return String.fromCodePoint(code);
 }
 
-const STRING = maker("String", (args) => (args.length ? textOf(args[0]) : ""), {
+const STRING = constructorFunction("String", (args) => (args.length ? textOf(args[0]) : ""), {
   members: {
     fromCharCode: fromCodes((code) => String.fromCharCode(code)),
     fromCodePoint: fromCodes(letterOf),
@@ -168,7 +176,7 @@ const listFrom: Run = ([source, change]) => {
   return change === undefined ? list : (get(list, "map") as ScriptFunction).run([change], list);
 };
 
-const LIST = maker("Array", newList, {
+const LIST = constructorFunction("Array", newList, {
   make: (args) => newList(args, undefined),
   made: Array.isArray,
   members: { isArray: ([value]) => Array.isArray(value), from: listFrom, of: (args) => args.slice() },
@@ -189,7 +197,7 @@ function assign([target, ...sources]: Value[]): Value {
 
 const toObject = ([value]: Value[]): Value => (isObject(value) ? value : new ScriptObject());
 
-const OBJECT = maker("Object", toObject, {
+const OBJECT = constructorFunction("Object", toObject, {
   make: toObject,
   made: isObject,
   members: {
@@ -216,7 +224,7 @@ export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
   ["Math", MATH],
   ["Number", NUMBER],
   ["String", STRING],
-  ["Boolean", maker("Boolean", ([value]) => truthOf(value))],
+  ["Boolean", constructorFunction("Boolean", ([value]) => truthOf(value))],
   ["Array", LIST],
   ["Object", OBJECT],
   [
@@ -235,14 +243,17 @@ export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
   ["undefined", undefined],
   [
     "Error",
-    maker("Error", newError, {
+    constructorFunction("Error", newError, {
       make: newError,
       made: (value) => value instanceof ScriptObject && value.kind !== "Object",
     }),
   ],
   [
     "RegExp",
-    maker("RegExp", newPattern, { make: newPattern, made: (value) => value instanceof ScriptRegExp }),
+    constructorFunction("RegExp", newPattern, {
+      make: newPattern,
+      made: (value) => value instanceof ScriptRegExp,
+    }),
   ],
 ]);
 

@@ -19,8 +19,9 @@ export const isCarried = (layer: Layer): boolean =>
     Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
 /**
- * Returns the movement that a layer gets from a bone or a former parent, but not that of its present parent, which
- * After Effects applies itself. If there is no present parent, `parentMatrix` contains only the wanted movement.
+ * Returns how a bone or a former parent moves the layer. The movement of the present parent isn't included, because
+ * After Effects applies it itself. `Renderer.parentMatrix` would include it, and is used only for layers without a
+ * present parent.
  */
 export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);

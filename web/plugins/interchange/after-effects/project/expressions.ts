@@ -50,7 +50,8 @@ export function exprPlan(layer: Layer, prop: string): ExpressionPlan | null {
   if (text === null) return null;
   // Comments and strings are removed in a single pass, because each may contain the beginning of the other.
   const code = text.replace(COMMENTS_AND_STRINGS, (found) => (found.startsWith("/") ? " " : '""'));
-  const free = ["rotation", "opacity", "scale"].includes(prop) || (prop === "pos" && !layer.parent);
-  if (!free || !isKnown(code)) return { bake: true };
+  // Only expressions of these properties can be exported as text. All others are exported as keyframes.
+  const canStayText = ["rotation", "opacity", "scale"].includes(prop) || (prop === "pos" && !layer.parent);
+  if (!canStayText || !isKnown(code)) return { bake: true };
   return { bake: false, text, wiggle: /wiggle\s*\(/.test(code) };
 }

@@ -19,7 +19,9 @@ const SEEK_TIMEOUT_MS = 10_000;
  * would otherwise delay every frame for long.
  */
 const SHORT_SEEK_TIMEOUT_MS = 1500;
+/** Maximum margin in pixels around the picture of a deformed layer. */
 const MAX_BORDER_PX = 600;
+/** A deformed layer is exported as one picture per frame. Above this number, the user is warned about the size. */
 const WARN_ABOVE_FRAMES = 900;
 /**
  * Progress of the whole export (0 to 1) at which drawing the deformed layers begins, and the share of the progress

@@ -94,8 +94,8 @@ function trimOf(layer: Layer, shape: ShapeApi): AETrim | null {
 }
 
 /**
- * Converts one shape layer. The names of groups and paths must be unique in the whole layer, because the import
- * script finds groups and paths by their names.
+ * Converts a shape layer for After Effects. The names of its groups and paths must be unique, because the script that
+ * creates the layer in After Effects finds groups and paths by their names.
  */
 class Shapes {
   readonly #groupName = uniqueNames();

@@ -24,8 +24,8 @@ const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh t
 export type Step = () => void;
 
 /**
- * `step` draws a picture of the exported PSD document, but runs later. Returns a function that then runs `step` in
- * the nested composition that the renderer is working on now.
+ * `step` draws a picture of the exported PSD document, but not now. Returns a function that draws the picture later,
+ * as if the renderer were still in the nested composition that is open now.
  */
 function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;

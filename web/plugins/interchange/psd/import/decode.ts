@@ -7,6 +7,7 @@ import type { Cut, MaskedLayer } from "./read";
 /** Maximum number of workers that decode pictures. Each worker holds several copies of its picture in memory. */
 const MAX_WORKERS = 4;
 
+/** Ids of the channels in a PSD file that contain a layer's opacity (`ALPHA`) and its mask (`MASK`). */
 const ALPHA = -1;
 const MASK = -2;
 

@@ -66,7 +66,10 @@ export function placeLayers(items: readonly MediaItem[], options: Placing): void
   });
 }
 
-/** Gives the imported character bones, and returns a report. A failure here must not make the import fail. */
+/**
+ * Creates a skeleton for the imported character, and returns a report for the user. A failure here must not make the
+ * import fail.
+ */
 function rig(compId: string): string {
   try {
     const report = App.CharRig?.autoRigComp(compId);

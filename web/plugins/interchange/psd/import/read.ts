@@ -90,8 +90,8 @@ function clipTo(base: Node, basePictures: readonly Picture[], inherited: Inherit
   const shapes = (visibleBelow.length ? visibleBelow : basePictures).map(
     ({ node, cuts, opacity, strength }) => ({
       node,
-      // `cuts` contains masks. Leave out those of the surrounding groups: they are applied to the clipped layers
-      // anyway.
+      // Use only the masks of the picture itself. The masks of the groups around it come first in `cuts` and are left
+      // out, because the clipped layers are in the same groups and have these masks already.
       cuts: cuts.slice(inherited.cuts.length),
       strength: inherited.opacity && (strength * opacity) / inherited.opacity,
     }),

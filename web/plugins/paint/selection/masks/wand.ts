@@ -3,8 +3,9 @@ import { refineMask } from "./refine";
 
 /** Options for cleaning up a selection. */
 export interface Refinement {
-  /** Maximum size in pixels of the islands and holes that are removed from the selection. */
+  /** Islands and holes are removed from the selection if neither side is longer than this many pixels. */
   min: number;
+  /** How strongly gaps in the selection are closed and its edge is rounded: about the size of the gaps in pixels. */
   smooth: number;
 }
 

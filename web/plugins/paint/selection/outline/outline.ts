@@ -42,7 +42,8 @@ function traceLoop({ cells, across: cellsPerRow, step }: Grid, start: number): n
   // A corner of a grid cell has the index of the cell to its lower right. Each list contains one offset for each
   // direction: right, down, left, up. `steps` leads from a corner to the next one.
   const steps = [1, cellsPerRow, -1, -cellsPerRow];
-  // These offsets lead from a corner to the next cell on the right or left side of the outline.
+  // When the outline is followed in one of these four directions, one grid cell lies on its right side and one on its
+  // left side. These are the offsets from the present corner to both cells.
   const onRight = [0, -1, -cellsPerRow - 1, -cellsPerRow];
   const onLeft = [-cellsPerRow, 0, -1, -cellsPerRow - 1];
   const points: number[] = [];
@@ -51,7 +52,8 @@ function traceLoop({ cells, across: cellsPerRow, step }: Grid, start: number): n
   do {
     const x = corner % cellsPerRow;
     points.push((x - 1) * step, ((corner - x) / cellsPerRow - 1) * step);
-    // Go straight on as long as the grid cell on the right is selected and the cell on the left isn't.
+    // Follow the outline in the same direction as long as the grid cell on the right is selected and the cell on the
+    // left isn't. Then turn.
     for (;;) {
       if (direction === 0) cells[corner]! |= VISITED;
       corner += steps[direction]!;

@@ -56,8 +56,10 @@ function keepPart(
   }
 }
 
-/** Returns the area of the layer's bitmap from which selected pixels are copied or removed. */
-const changedBox = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
+/**
+ * Returns the part of the layer's bitmap that may contain selected pixels. The empty border of a drawing is left out.
+ */
+const boxWithSelection = (pixels: Bitmap, { layer, bx, by, bw, bh }: SelectedPart) =>
   wholeWithin(
     layer.type === "drawing" ? paintWithin(pixels) : { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
     { x0: bx, y0: by, x1: bx + bw, y1: by + bh },
@@ -73,7 +75,7 @@ export function* dividedPieces(
   extraction: SelectedPart,
   selected: boolean,
 ): Generator<PaintPiece> {
-  const box = changedBox(pixels, extraction);
+  const box = boxWithSelection(pixels, extraction);
   if (!box) return;
   for (const { x, y, image } of stripsOf(pixels, box)) {
     keepPart(image, x, y, extraction, selected);
@@ -114,7 +116,7 @@ export function extract(): PixelExtraction | null {
   for (const { x, y, after } of dividedPieces(pixels, part, true)) {
     penOf(canvas).putImageData(after, x - bx, y - by);
   }
-  const inside = changedBox(pixels, part);
+  const inside = boxWithSelection(pixels, part);
   paintedOnlyIn(
     canvas,
     inside && { x0: inside.x0 - bx, y0: inside.y0 - by, x1: inside.x1 - bx, y1: inside.y1 - by },

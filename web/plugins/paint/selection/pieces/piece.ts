@@ -32,9 +32,9 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 }
 
 /**
- * Selected pixels of `layer` are copied into a new layer. Returns when the new layer is visible: at the same
- * time as `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new layer begins
- * at the playhead.
+ * Returns the start, duration and fades for a new layer that is created from selected pixels of `layer`. They are the
+ * same as those of `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new
+ * layer begins at the playhead.
  */
 function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut"> {
   const { start, dur, fadeIn, fadeOut } = layer;
@@ -45,8 +45,9 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fa
 }
 
 /**
- * Gives the new layer a bitmap of the same size as its source. Masks, deformations and expressions of the anchor
- * point then need no conversion.
+ * `piece` is a new layer that is created from selected pixels of another layer. Gives `piece` a bitmap with the size
+ * of the other layer. Masks and deformations can then be copied without conversion. (`bx`, `by`): place of the
+ * pixels.
  */
 function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
@@ -108,8 +109,8 @@ export const isFromOpenComp = ({ compId, mark }: PixelClipboard): boolean =>
   mark === App.project.mark && compId === App.project.comp.id;
 
 /**
- * Creates a layer from pixels on the clipboard. The copied layer may refer to other layers, for example its parent.
- * `idInOpenComp` returns the id of such a layer, or null if this layer isn't in the open composition.
+ * Creates a layer from pixels on the clipboard. The pixels' original layer may refer to other layers, for example its
+ * parent. `idInOpenComp` receives the id of such a layer, and returns null if the new layer can't refer to it.
  */
 function layerFrom(copied: PixelClipboard, idInOpenComp: (id: string) => string | null): Layer {
   const { piece } = copied;

@@ -124,7 +124,7 @@ const drawerLeft = (drawer: Element) =>
   window.innerWidth - Number.parseFloat(getComputedStyle(drawer).right) - (drawer as HTMLElement).offsetWidth;
 
 /**
- * Returns the maximum width of the touch bar. The bar must end inside the picture. If the user hasn't moved the bar,
+ * Returns the maximum width of the touch bar. The bar must end inside the viewer. If the user hasn't moved the bar,
  * it must not cover an open drawer either (a panel that slides in from the right).
  */
 function maxBarWidth(panel: HTMLElement): number {

@@ -23,7 +23,9 @@ export interface ButtonState {
 }
 
 export interface BarButton {
+  /** Name of the button's action, such as "undo". */
   act: string;
+  /** Content of the button: names of icons, or texts. */
   shows: readonly string[];
   title: string;
   run(): void;

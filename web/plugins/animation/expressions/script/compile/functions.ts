@@ -16,7 +16,10 @@ function bodyOf(body: AnyNode, scope: Scope): Action {
   return (frame) => ({ type: "return", value: code(frame) });
 }
 
-/** Compiles a function. The result creates a new function object each time the script reaches it. */
+/**
+ * Compiles a function that a script defines. Each time the script executes the definition, the compiled code creates
+ * a new function object.
+ */
 export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => ScriptFunction {
   const scope = new Scope(outer, outer.free);
   const bindsThis = node.type !== "ArrowFunctionExpression";

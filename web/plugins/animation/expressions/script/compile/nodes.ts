@@ -3,7 +3,7 @@ import { fail } from "../failure";
 import type { Frame, Scope } from "../scope";
 import type { Value } from "../things";
 
-/** A compiled expression. */
+/** A compiled expression. `frame` contains the variables of the script function that is running. */
 export type Code = (frame: Frame) => Value;
 
 /** Tells that a statement ended early, and how. */

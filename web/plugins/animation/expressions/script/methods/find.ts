@@ -108,7 +108,11 @@ function groupsOf({ groups, names }: Match): Value {
     : undefined;
 }
 
-/** Returns the result of `exec` and `match`: the groups, and where they were found. */
+/**
+ * Creates the array that the script functions `exec` and `match` return for a regular expression. The array contains
+ * the found text, followed by the text of each group. Its member `index` is the position of the found text in
+ * `input`.
+ */
 function matchResult(input: string, match: Match): Value[] {
   const members: Record<string, Value> = { index: match.index, input, groups: groupsOf(match) };
   return withMembers(
