@@ -142,7 +142,7 @@ export function loadAtOnce(element: HTMLMediaElement, url: string): void {
 function closeFile(element: HTMLMediaElement): boolean {
   open.delete(element);
   const { src } = element;
-  // The element was released together with its layer.
+  // An element without `src` has no open file: it was released together with its layer.
   if (!element.hasAttribute("src")) return false;
   element.pause();
   element.removeAttribute("src");

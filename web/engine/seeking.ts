@@ -61,7 +61,7 @@ export function seekInTurn(element: HTMLMediaElement, time: number): void {
   if (!seekingInTurn.has(element)) runSeeks(element);
 }
 
-/** Whether the element has not yet reached the last time that it was told to seek to. */
+/** Whether the element is still seeking, or is going to seek as soon as the running seek has finished. */
 export const hasPendingSeek = (element: HTMLMediaElement): boolean =>
   element.seeking || nextSeeks.has(element);
 

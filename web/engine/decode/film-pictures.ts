@@ -77,10 +77,10 @@ class PictureVersion {
 }
 
 /**
- * A picture that was requested from the decoder. `position`: time in the film, in microseconds, that the decoder has
- * reached after it.
+ * A picture that was requested from the decoder. `copy`: the picture's pixels in main memory. `position`: the time in
+ * the film, in microseconds, at which the decoder stands after decoding this picture.
  */
-interface Reading {
+interface RequestedPicture {
   time: number;
   result: Promise<{ frame: VideoFrame | null; position: number | undefined; copy: Promise<Pixels | null> }>;
 }
@@ -104,10 +104,10 @@ class PictureReader {
   position: number | undefined;
   /** Resolves when the picture requested last is decoded. Only then is another one decoded. */
   #lastRead: Promise<unknown> = Promise.resolve();
-  #readAhead: Reading[] = [];
+  #readAhead: RequestedPicture[] = [];
   /**
-   * Whether workers copy the film's pictures to main memory. Only then can pictures be decoded in advance: `source`
-   * closes a picture when it decodes the next one, but the copy remains.
+   * Whether workers copy the film's pictures to main memory. Only then can the next pictures be decoded in advance:
+   * the decoder closes each picture as soon as it decodes the next one, but the copies remain.
    */
   #areCopied = false;
   /** How often pictures were decoded in advance but not requested afterwards. */
@@ -147,7 +147,7 @@ class PictureReader {
     return frame && this.#finished(frame, pixels);
   }
 
-  #read(time: number): Reading {
+  #read(time: number): RequestedPicture {
     const result = this.#lastRead.then(async () => {
       const frame = await this.source.frameAt(time);
       return { frame, position: this.source._lastUs, copy: this.#copyOf(frame) };

@@ -6,13 +6,17 @@ export interface Pixels {
   data: ArrayBuffer;
   width: number;
   height: number;
-  /** How often the width and height of the smaller version were halved; 0 if there is no smaller version. */
+  /**
+   * `data` also contains a smaller version of the picture. This number tells how often the picture's width and height
+   * were halved to make it; 0 if there is no smaller version.
+   */
   halved: number;
 }
 
 /**
- * Returns the length of `Pixels.data` in bytes. The full size needs 4 bytes for each pixel. The smaller version has
- * at most a quarter of the pixels, so it needs at most 1 more byte for each pixel of the full size.
+ * Returns the number of bytes that `Pixels.data` needs for a picture in full size and a smaller version of it. The
+ * full size takes 4 bytes for each pixel. The smaller version has at most a quarter of the pixels, so it adds at most
+ * 1 byte for each pixel of the full size.
  */
 export const bytesFor = (width: number, height: number): number => width * height * 4 + width * height;
 
@@ -21,9 +25,9 @@ type Size = readonly [width: number, height: number];
 /** Differences below this many pixels come from rounding. */
 const ROUNDING_PIXELS = 0.001;
 /**
- * Before a picture is drawn at a small size, its width and height are halved several times. The exact number is a
- * fraction, such as 2.3. This value is subtracted before the number is rounded down, because a picture that is a bit
- * too large looks sharper.
+ * Before a picture is drawn small, its width and height are halved several times. The number of halvings is computed
+ * as a fraction and then rounded down. Subtracting this constant before rounding keeps some pictures larger, which
+ * looks sharper.
  */
 const SHARPENING_HALVINGS = 0.5;
 

@@ -11,7 +11,7 @@ export const WITHOUT_DATA = { metadataOnly: true } as const;
  */
 export const toSeconds = (time: number): number => (time + 1) / 1e6;
 
-/** Returns when the next pictures after `time` start, in microseconds. The list ends before the next keyframe. */
+/** Returns the start times of the pictures after `time`, in microseconds. The list ends before the next keyframe. */
 async function timesAfter(packets: EncodedPacketSink, time: number): Promise<number[]> {
   const times: number[] = [];
   let packet =

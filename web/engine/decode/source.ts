@@ -33,8 +33,8 @@ export class Source implements FrameSource {
   #upcoming: AsyncGenerator<VideoSample | null, void> | null = null;
   #startTime: number;
   /**
-   * Continues decoding after `#upcoming` has delivered its last picture. This is only needed in damaged films, where
-   * `#upcoming` contains just the pictures before the damage. Otherwise null.
+   * In damaged films, `#upcoming`, the series of decoded pictures, ends before the damage. This function then
+   * continues decoding after the damage. Null in all other cases.
    */
   #afterUpcoming: (() => Promise<void>) | null = null;
   /** The frame that `frameAt` returns. It is closed when a later frame is requested. */

@@ -9,10 +9,11 @@ import type { RenderOptions } from "../renderer/api";
 export interface PooledDecoder {
   /** Whether a clip uses the decoder for the frame that is being prepared. */
   busy: boolean;
-  /** Null while the decoder is opening, and after a failure. */
+  /** The opened decoder. Null while the decoder is opening, and after a failure. */
   src: FrameSource | null;
   /** Whether the decoder was removed from the pool and is never lent again. */
   dropped: boolean;
+  /** Resolves to the decoder as soon as it is open, or to null if it can't be opened. */
   p: Promise<FrameSource | null>;
 }
 
@@ -28,20 +29,24 @@ export interface DecoderPool {
    */
   noWc: Set<string>;
   /**
-   * Media files for which no decoder could be opened, by the same keys as in `pool`. Their pictures come from media
-   * elements.
+   * Media files for which no decoder could be opened, so their pictures come from media elements. A file is
+   * identified by the id of its media item, or by "layer:" and the layer's id if there is no item.
    */
   refused: Set<string>;
 }
 
 export interface DecodeStats {
-  /** Number of pictures that came from decoders, and number of seeks of media elements. */
+  /** Number of pictures that came from decoders. */
   dec: number;
+  /** Number of pictures for which a media element had to seek. */
   seek: number;
   /** Whether the first decoder was opened with hardware acceleration; null before that. */
   hw: boolean | null;
+  /** Number of decoders that were opened. */
   opens?: number;
+  /** How often an open decoder was used again instead of opening another one. */
   reuse?: number;
+  /** How often decoders had to jump to another place in their file. */
   resets?: number;
 }
 

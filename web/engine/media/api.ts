@@ -90,8 +90,8 @@ export interface MediaApi {
   rebind(id: string, blob: Blob, type?: string | null): void;
   relinkWith(id: string, file: File): Promise<boolean>;
   /**
-   * Returns the medium or composition that is being dragged. `id`: the id in the drag data, which is "comp:" and the
-   * composition's id for a composition.
+   * Returns the medium or composition that the user is dragging. `id` comes from the browser's drag data: the id of a
+   * medium, or "comp:" followed by the id of a composition.
    */
   dragItem(id: string): MediaItem | CompItem | undefined;
   /** Returns the id of the composition that was imported together with this group of media, if there is one. */

@@ -40,7 +40,10 @@ async function extractSound(file: Blob, name: string): Promise<File> {
   }
 }
 
-/** Offers to import the sound of the films that were refused since the last call. */
+/**
+ * Some films can't be imported because their pictures can't be decoded, only their sound. Asks the user whether to
+ * import the sound of these films. Each film is offered only once.
+ */
 export async function offerSounds(): Promise<void> {
   const films = filmsWithSoundOnly.splice(0);
   if (!films.length) return;

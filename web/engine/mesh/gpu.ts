@@ -54,7 +54,8 @@ const painter = gpuPainter("Lưới ảnh", {
     gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA);
     stored = { places: gl.createBuffer()!, meshes: new WeakMap() };
     textures.clear();
-    // Deleting textures after the card was reset causes an error, which is cleared here.
+    // After a reset of the graphics card, `textures.clear()` tries to delete textures that no longer exist. WebGL
+    // reports this as an error. Reading the error with `getError` clears it.
     gl.getError();
   },
 });

@@ -28,8 +28,8 @@ interface Strip {
   inner: number;
   foot: number;
   /**
-   * Width of the transparent strip, as a fraction of the distance between the picture's edge and the triangle's
-   * corner `inner`.
+   * Width of the transparent strip. The unit is the height of the triangle beside the edge: the distance between the
+   * edge and the triangle's third corner, `inner`.
    */
   width: number;
 }
@@ -79,17 +79,19 @@ export class Mesh {
   }
 
   /**
-   * Computes the outer corners of the transparent strips around the picture, and writes them to the end of `corners`.
+   * Computes the outer corners of the transparent strips that make the edges of a deformed picture smooth. Writes
+   * them to the end of `corners`.
    *
-   * Each strip lies beside a triangle and continues it in a straight line beyond the picture's edge. The strip and
-   * the triangle are therefore deformed in the same way.
+   * Each strip continues a triangle of the mesh beyond the picture's edge, so the strip is deformed like this
+   * triangle.
    */
   #widen(corners: Float32Array): void {
     let index = corners.length - 4 * this.#strips.length;
     for (const { from, to, inner, foot, width } of this.#strips) {
       for (const axis of [0, 1]) {
         const [fromPlace, toPlace] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
-        // Distance on this axis between the triangle's inner corner and the edge, reduced to the width of the strip.
+        // The strip begins at the picture's edge (`from`, `to`) and points away from the corner `inner`, which lies
+        // inside the picture. `foot` is the point of the edge opposite `inner`: 0 at `from`, 1 at `to`.
         const offset = (fromPlace + foot * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
         corners[index + axis] = fromPlace + offset;
         corners[index + 2 + axis] = toPlace + offset;

@@ -62,7 +62,8 @@ export class Pictures<T> {
   /**
    * Returns the picture in its converted form, such as a texture, from the cache if possible.
    *
-   * `pixelsPerUnit`: how many canvas pixels one unit of the picture covers where it is enlarged most. 1 is full size.
+   * `pixelsPerUnit`: the scale at which the picture is drawn; 1 is full size. If the mesh stretches parts of the
+   * picture differently, this is the largest scale.
    */
   of(picture: MeshPicture, pixelsPerUnit: number): ConvertedPicture<T> {
     const { width, height, longest, still } = picture;

@@ -6,8 +6,9 @@ import type { Box } from "./mesh";
  */
 const EVEN_BYTES = 0x00ff00ff;
 /**
- * Added in `dividePairBy255`, so that both results are rounded instead of cut off. Contains 128, which is half of
- * 256, once in each half of its bits.
+ * `dividePairBy255` divides two numbers at once: one in the upper 16 bits of an integer, one in the lower 16 bits.
+ * This constant adds 128, about half of the divisor, to both numbers, so that the quotients are rounded and not cut
+ * off.
  */
 const ROUNDING_HALVES = 0x00800080;
 

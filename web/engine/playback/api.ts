@@ -8,7 +8,10 @@ import type { FrameChange } from "../renderer/api";
 export interface MediaWalkContext {
   /** Time in the layer's own composition, in seconds. */
   t: number;
-  /** Whether the layer and all compositions that contain it have started and not yet ended at this time. */
+  /**
+   * Whether the layer is running at time `t`: it has started and not yet ended. If the layer lies in a nested
+   * composition, the layers that show this composition must be running, too.
+   */
   active: boolean;
   /** Whether a composition that contains this layer is muted. The layer's own `muted` isn't included. */
   muted: boolean;
@@ -113,7 +116,10 @@ declare module "../../core/events" {
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** Whether the clip is reversed and its prepared frames cover all of it. */
+    /**
+     * Only for reversed video clips. Returns true once all frames of the clip have been captured as pictures. These
+     * pictures are shown from then on, because media elements can't play backwards.
+     */
     revReady?(): boolean;
   }
 }

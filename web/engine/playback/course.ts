@@ -17,8 +17,8 @@ interface FollowState {
   seekTarget: number | null;
   tries: number;
   /**
-   * Whether the element was told to play before its media file had loaded. Its sound and picture then begin late, so
-   * the delay isn't used to estimate `seekDelay`.
+   * Whether the element was told to play before its media file had loaded, so it starts late. This delay isn't caused
+   * by a seek. So it must not change `seekDelay`, the estimated duration of a seek.
    */
   isOpening?: boolean;
 }
@@ -43,15 +43,14 @@ let seekDelay = 0.1;
 const MAX_SEEK_DELAY = 0.4;
 
 /**
- * Returns the difference between a clip's time in its media file and the computer's clock, in seconds. While the clip
- * plays, this difference stays the same.
- *
- * `target`: the clip's current time in the file. `_t0`, `_wall0`: composition time and clock time at which playback
- * started.
+ * Returns a number of seconds that stays the same while a clip plays, and changes when the playhead jumps. `target`:
+ * the clip's current time in its media file. `speed`: the clip's playback speed.
  */
 function originOf(target: number, speed: number): number {
-  const passed = App.state.time - Engine._t0 + (Engine._wall0 / 1000) * Engine.rate;
-  return target - speed * passed;
+  // This sum is the clock's present time in seconds, multiplied by the playback rate. `_t0` and `_wall0` are the
+  // composition time and the clock time at which playback started.
+  const clockSeconds = App.state.time - Engine._t0 + (Engine._wall0 / 1000) * Engine.rate;
+  return target - speed * clockSeconds;
 }
 
 /**

@@ -18,7 +18,10 @@ function gainChanges(layer: Layer, above: NestingStep | null): boolean {
   return !hasSteadyGain(layer) || (above !== null && gainChanges(above.layer, above.above));
 }
 
-/** Returns the gain with which a clip will be heard in `seconds` from now. */
+/**
+ * Returns the gain that a clip will have after the given number of seconds. If the clip lies in nested compositions,
+ * the gains of the layers that show these compositions are included.
+ */
 function gainAfter(layer: Layer, { context, above }: ClipOccurrence, seconds: number): number {
   if (isSilent(layer, context)) return 0;
   let gain = layerGain(layer, context.t + seconds);

@@ -47,8 +47,8 @@ const PRELOAD_EMPTY_SECONDS = 5;
 const AWAITED_SECONDS = 0.5;
 
 /**
- * Elements that were paused while they played. Such an element may already show the picture after the one at its
- * current time.
+ * Media elements that were paused during playback. Such an element may show a picture that is one frame later than
+ * its `currentTime`. So it must seek, even if its `currentTime` is already right.
  */
 const pausedWhilePlaying = new WeakSet<HTMLMediaElement>();
 
@@ -83,7 +83,10 @@ function showPaused(element: HTMLMediaElement, target: number, tolerance = PAUSE
   );
 }
 
-/** Seeks the element of a reversed clip. Its picture is shown only until the clip's prepared frames exist. */
+/**
+ * Pauses the media element of a reversed clip and seeks to the picture at `target`. Once all frames of the clip have
+ * been captured (`revReady`), the captured frames are shown instead, so no seek is needed.
+ */
 function showReversed(layer: Layer, element: HTMLMediaElement, target: number, playing: boolean): void {
   pauseElement(element);
   if (layer.rt.revReady?.() || (playing && element.seeking)) return;

@@ -140,8 +140,8 @@ export const canPreview = (url: string): boolean =>
 /**
  * Returns the time for which to request a clip's preview picture, in seconds from the start of the media file.
  *
- * This is `fileTime` plus `SEEK_OFFSET_SECONDS`, which keeps rounding from selecting the previous picture. After the
- * end of the file, it is the end, where the last picture is shown.
+ * Adds `SEEK_OFFSET_SECONDS` to `fileTime`, so that rounding doesn't select the previous picture. A time after the
+ * end of the file is replaced by the end, so that the last picture is shown.
  */
 export function previewTime(layer: Layer, fileTime: number): number {
   const length = App.layerType(layer)?.mediaDuration?.(layer) || Number.POSITIVE_INFINITY;

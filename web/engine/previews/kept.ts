@@ -11,8 +11,9 @@ export interface Preview {
 /** Stored preview pictures of each film, by URL. */
 const films = new Map<string, Set<Preview>>();
 /**
- * Limits the memory of all preview pictures. Each preview is stored with the set of its film's previews, which is
- * also in `films`. When the preview is freed, it is removed from this set.
+ * Limits the memory of all preview pictures. If the limit is exceeded, the cache calls `free` for the pictures that
+ * haven't been used for longest. `free` also removes a picture from `picturesOfFilm`, the list of its film in
+ * `films`.
  */
 const previewCache = new MemoryCache<Preview, Set<Preview>>({
   id: "glimpses",

@@ -20,7 +20,7 @@ export interface PreviewRequest {
 
 export type Order =
   | { wish: PreviewRequest }
-  /** Cancels the request of the clip with the number `away`. */
+  /** Cancels a clip's request. `away` is the number of the clip, as in `PreviewRequest.who`. */
   | { away: number }
   /** Registers a film's file. Later requests name the film by its URL. */
   | { url: string; file: Blob };
@@ -33,8 +33,8 @@ export type Answer =
   | { refused: string };
 
 /**
- * When the nearest picture to a requested time is searched, a picture that starts after this time counts as farther
- * away by this many seconds. So the picture before it is preferred. The value is longer than a picture lasts.
+ * At a requested time, a film shows the picture that started before this time. When the nearest stored picture is
+ * searched, pictures that start later therefore count as farther away, by this many seconds.
  */
 const LATER_PENALTY_SECONDS = 0.1;
 

@@ -53,7 +53,7 @@ export interface NestEntry {
  *
  * - `light`: the viewer with a light preview. Moving parts may be drawn at a lower quality.
  *
- * - `whole`: thumbnails, files and other single pictures, drawn from the media that are loaded.
+ * - `whole`: complete single pictures, such as thumbnails. They are drawn from the media that are loaded.
  *
  * - `film`: exports, drawn from media pictures that were decoded exactly for each frame.
  */
@@ -85,13 +85,19 @@ export interface DrawScope {
   plan: CompPlan | null;
 }
 
-/** Draws a layer, or something in its place, onto the layers below it. `draw` draws the layer with its matte. */
+/**
+ * A function that is called in place of a layer's normal drawing. `draw` is the normal drawing, including the layer's
+ * matte. The function may call `draw` and change the picture, or draw something else.
+ */
 export type LayerPass = (
   ctx: CanvasRenderingContext2D,
   draw: (ctx: CanvasRenderingContext2D) => void,
 ) => void;
 
-/** Tells how the layers of a composition are drawn at one time. Created for each drawing. */
+/**
+ * Tells how the layers of a composition are drawn at the time `t`. A new plan is made each time the composition is
+ * drawn.
+ */
 export interface CompPlan {
   readonly comp: Composition;
   /** All layers, the top one first. */
@@ -210,9 +216,10 @@ export interface RendererApi extends DrawScope {
   layerOff(layer: Layer): [number, number];
   drawLayer(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /**
-   * Whether none of the drawing steps with an `order` above `after` changes the layer.
+   * Whether the layer's picture is drawn without changes such as masks and deformation.
    *
-   * If `after` is omitted, these are all steps that draw in layer coordinates, such as masks and deformation.
+   * A layer is drawn in several steps. `after`: only steps with a higher `order` than this number are checked. By
+   * default, all steps that draw in layer coordinates are checked.
    */
   isPlain(layer: Layer, t: number, after?: number): boolean;
   /**

@@ -60,8 +60,8 @@ export class PictureCache<Drawn> extends MemoryCache<object, Drawn> {
   }
 
   /**
-   * Stores the cached pictures of a composition. Call this again when they change. Pictures that lack fine details
-   * are marked with "detail": they are good enough for the viewer, but not for exports.
+   * Adds what was drawn for a composition to the cache, or updates the existing entry. An entry whose pictures lack
+   * fine details is marked with "detail": the viewer may show these pictures, but exports may not use them.
    */
   hold(key: object, drawn: Drawn): void {
     const isRough = this.picturesOf(drawn).some(({ missing }) => missing !== "nothing");

@@ -127,8 +127,8 @@ export const geometry = {
     const draw = new Draw(layer, t);
     const { a, b, c, d, e, f } = ctx.getTransform();
     const matrix = mulMat([a, b, c, d, e, f], draw.world);
-    // `filled` is the area of the layer's real picture. During an edit, this picture may be larger than the frame
-    // that the user sees around the layer.
+    // `filled` is the area that the layer's picture covers. Don't use the frame that the user sees around the layer:
+    // during an edit, the picture may be larger than this frame.
     const { filled } = draw;
     let box = filled.w && filled.h ? areaOnCanvas(ctx.canvas, matrix, filled) : null;
     for (const stage of drawStages.sorted()) {

@@ -11,8 +11,8 @@ import { Draw, hasEffects } from "./stages";
 type Ctx = CanvasRenderingContext2D;
 
 /**
- * A composition whose layers can be drawn one by one. `hasPass`: whether another module changes how a layer is drawn,
- * by calling `CompPlan.around` for it.
+ * A composition whose layers can be drawn one by one. `hasPass`: whether a feature replaces the normal drawing of the
+ * layer by its own.
  */
 export interface LayerSource extends CompPlan {
   hasPass(layer: Layer): boolean;
@@ -63,7 +63,10 @@ function contentOf(layer: Layer, t: number): object | null {
   return Renderer.isMoving && isIndependentOfOthers(layer) ? layer.rt : null;
 }
 
-/** Returns all values on which the layer's look depends; null if it may look different in the next frame anyway. */
+/**
+ * Returns all values on which the layer's look depends. Returns null if they can't be determined, for example because
+ * a feature draws the layer in its own way. The layer must then be drawn anew in each frame.
+ */
 function valuesOfLook(plan: LayerSource, layer: Layer, matteDepth = 0): unknown[] | null {
   const { t, comp, layers } = plan;
   if (plan.hasPass(layer) || Renderer.isHooked(layer)) return null;

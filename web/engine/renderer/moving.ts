@@ -29,7 +29,10 @@ interface MovingLayer extends CachedPicture {
 
 /** What is remembered from the last time a composition was drawn. */
 interface DrawnComp {
-  /** Describes the canvas, its transform and the time, as a text to compare. */
+  /**
+   * Describes the canvas, its transform and the time as one text. If this text changes from one frame to the next,
+   * the cached pictures can't be used.
+   */
   target: string;
   /** The look of each layer; null if the layer may look different in each frame. */
   stills: ReadonlyMap<Layer, UnchangedLayer | null>;
@@ -86,8 +89,9 @@ class MovedFrame {
     const { ctx, shown, drawnComp } = this;
     const lastFrame = this.#before;
     const isMoved = (layer: Layer) => this.drawnComp.stills.get(layer) && !this.#isUnmoved(layer);
-    // Without usable pictures from the last frame, a nested composition is probably being moved as a whole. All its
-    // layers then move with each frame, so it would be useless to cache them.
+    // `lastFrame` is missing if the canvas, its transform or the time has changed since the last frame. In a nested
+    // composition, this usually means that the whole composition is being moved. All its layers then look different
+    // in each frame, so caching them would be useless.
     const movesAsWhole = !lastFrame && Renderer.compStack.length > 0;
     if (movesAsWhole || !shown.some(isMoved)) {
       if (lastFrame) Object.assign(drawnComp, { runs: lastFrame.runs, own: lastFrame.own });
@@ -188,11 +192,10 @@ class MovedFrame {
   }
 
   /**
-   * Draws a layer that was only shifted since the last frame, by shifting its cached picture. The shift is rounded to
-   * whole pixels, because blending between pixels would take ten times longer. Returns false if the layer must be
-   * drawn normally.
+   * Draws a layer that was only shifted since the last frame, by shifting its cached picture by whole pixels. Parts
+   * of pixels would take ten times longer. Returns false if the layer must be drawn normally.
    *
-   * `shape` describes everything about the layer's look except its position.
+   * `shape` describes the layer's look without its position. `effort` tells how long drawing the layer takes.
    */
   #drawShifted(layer: Layer): boolean {
     const { shape, effort } = this.drawnComp.stills.get(layer) ?? {};

@@ -13,7 +13,8 @@ type Ctx = CanvasRenderingContext2D;
 const EDGE_TOLERANCE = 0.01;
 
 /**
- * Returns the area of its composition in which a layer may paint; null if nowhere.
+ * Returns the area in which a layer may paint, in coordinates of the composition that contains the layer. Returns
+ * null if the layer paints nothing.
  *
  * Returns undefined if the area is unknown, because another module draws the layer (`isHooked`), or because effects
  * such as a deformation may paint beyond the layer's own picture.
@@ -75,8 +76,9 @@ const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
 /**
- * If the still layers of a composition cover this many times the area of its frame, they are first drawn into one
- * picture. This picture is then moved as a whole.
+ * When a nested composition is shifted, scaled or rotated, its layers are usually drawn one by one. If its still
+ * layers cover at least this many times the area of its frame, all layers are first drawn into one picture, because
+ * only this picture must then be scaled or rotated.
  */
 const MIN_SCENE_AREA = 1.5;
 

@@ -4,8 +4,8 @@ import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
 
 /**
- * Describes the drawing that is running now, for example its purpose and how deeply its composition is nested. The
- * values listed here apply while nothing is being drawn.
+ * Describes what is being drawn at the moment, and for what purpose. These are the values while nothing is being
+ * drawn. `DrawScope` explains each field.
  */
 export const scope = {
   _depth: 0,

@@ -14,7 +14,10 @@ export interface ReverseFrameCache {
   bmp: Map<number, ImageBitmap>;
   /** Numbers of the frames that are being decoded. */
   pending: Set<number>;
-  /** The running capture; null if there is none. */
+  /**
+   * Resolves when the program has finished capturing frames from the video file. Null while no frames are being
+   * captured.
+   */
   busy: Promise<boolean> | null;
   /** Total size of `blobs`. */
   bytes: number;
@@ -48,8 +51,8 @@ export interface VideoReverseApi {
    */
   frame(layer: Layer, fileTime: number): ImageBitmap | null;
   /**
-   * Decodes exactly the frame that the film shows `fileTime` seconds after the start of the file. Exports use this.
-   * Afterwards, `frame` returns this frame as well.
+   * Decodes exactly the frame that the film shows `fileTime` seconds after the start of the file. Exports call this
+   * before they draw the clip, because `frame` only returns frames that are already decoded.
    */
   frameExact(layer: Layer, fileTime: number): Promise<ImageBitmap | null>;
   /** Captures the frames of all reversed clips in the project. Resolves to the number of these clips. */

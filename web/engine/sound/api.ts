@@ -11,8 +11,7 @@ export interface MediaSoundApi {
    * Decodes the sound of a medium part by part, so that an hour of sound needs no more memory than a minute. Resolves
    * to false if the medium has no readable sound.
    *
-   * `use` gets each part of the sound once. If the first decoder fails halfway, the second one continues after the last
-   * part.
+   * `use` gets each part of the sound once, even if one decoder fails halfway and another one continues.
    */
   read(item: MediaItem, use: (part: SoundPart) => void, signal?: AbortSignal): Promise<boolean>;
   /**

@@ -1,8 +1,8 @@
 import { App } from "../../core/app";
 
 /**
- * An entry to write. Its content is the first one given of `blob`, `bytes` and `text`; without any, the entry is
- * empty.
+ * An entry to write to a ZIP file. The content comes from one of the fields `blob`, `bytes` and `text`; the first one
+ * that is set is used. If none is set, the entry is empty.
  */
 export interface ZipItem {
   name: string;
