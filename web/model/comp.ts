@@ -28,8 +28,8 @@ export interface RowMeta {
 export interface LayerAside {
   layer: Omit<Layer, "rt">;
   /**
-   * When the project is saved, the unknown layer is put directly below the layer with this id, where it was in the
-   * opened file. Null if it was the top layer.
+   * When the project is saved, `layer` is put directly below the layer with this id, where it was in the opened file.
+   * Null if it was the top layer.
    */
   below: string | null;
 }

@@ -4,8 +4,8 @@ import { Inplace } from "./inplace/api";
 import type { ProjectRecord } from "./project/api";
 
 /**
- * The open document. All compositions are in one table whose order never changes by itself, so opening a composition
- * changes neither saved files nor undo steps. The open composition is only referred to by its id.
+ * The open document with all its compositions. When the user opens another composition, only `openId` changes. The
+ * order of `comps` stays the same, because saved files and undo steps contain the compositions in this order.
  */
 class DocumentRecord implements ProjectRecord {
   readonly comps = new Map<string, CompData>();

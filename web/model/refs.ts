@@ -27,7 +27,10 @@ export type RefVisitor = (kind: RefKind, id: string, ifUncopied?: UncopiedRefRul
  * importing can replace these ids.
  */
 export interface RefDef extends Ordered {
-  /** Calls `ref` for every id that the layer refers to, and stores the result. */
+  /**
+   * Calls `ref` for every id with which the layer refers to something else, such as its parent, and stores the
+   * returned id instead.
+   */
   visit(layer: Layer, ref: RefVisitor): void;
   /**
    * True if the layer only remembers the ids of some media, but neither shows nor plays them. The layer then needn't
@@ -135,7 +138,8 @@ export interface CopiedLayers {
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
-  // Older files may contain the same layer id in two compositions, so the layer's own composition is searched first.
+  // Older files may contain the same layer id in two compositions. So a reference is first searched in the
+  // composition that contains it, and only then in all others (`anywhere`).
   const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
   renewIds(everyone);
   for (const { layers, ids, comp } of groups) {

@@ -58,7 +58,10 @@ export interface EffectNote {
   side?: "in" | "out";
   /** Whether the effect was applied at the start or end of the clip, not at the playhead. */
   edge?: boolean;
-  /** True if the quick effect leaves the layer's value unchanged at this keyframe, as a fade-in does at its end. */
+  /**
+   * True if the quick effect (a ready-made animation, such as a fade) doesn't change the layer's value at this
+   * keyframe. Example: the last keyframe of a fade-in, where the layer is as opaque as without the effect.
+   */
   rest?: boolean;
   /**
    * Set if the quick effect has changed the value of a keyframe that the user had set. `by` is the difference between

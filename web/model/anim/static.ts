@@ -45,7 +45,10 @@ function tableRows(layer: Layer, all: boolean): PropRow[] {
     .map(([prop, def]) => ({ prop, label: def.label }));
 }
 
-/** Part of `Anim` that lists the properties of layers, with their names and static values. */
+/**
+ * Part of `Anim` that lists the properties of layers and their names. Also reads and writes the value that a property
+ * has while it isn't animated ("static" value).
+ */
 export const statics = {
   PROPS,
 

@@ -100,7 +100,10 @@ export interface StepActions {
 }
 
 export interface HistoryApi {
-  /** Undo steps, the oldest first. Both lists may be replaced, so always access them through `History`. */
+  /**
+   * Undo steps, the oldest first. Don't keep a reference to `undoStack` or `redoStack`, because the program may
+   * replace these arrays by new ones.
+   */
   undoStack: HistoryEntry[];
   redoStack: HistoryEntry[];
   /** Maximum number of steps and maximum total size in bytes. The oldest steps are deleted first. */

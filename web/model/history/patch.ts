@@ -42,8 +42,9 @@ function changedIn(one: ImageData, other: ImageData): Set<number> {
 }
 
 /**
- * One changed rectangle of a drawing's bitmap, for undo and redo. It is compressed while the user is idle: only
- * changed tiles are kept, and only the version that the bitmap doesn't show (for undo, the old pixels).
+ * One changed rectangle of a drawing's bitmap, for undo and redo. While the user is idle, the change is compressed.
+ * Only the pixels for the next step are kept then: the old pixels for an undo or, after this undo, the new pixels for
+ * a redo.
  */
 class Change {
   readonly #x: number;
@@ -91,9 +92,9 @@ class Change {
   play(pen: Pen, isRedo: boolean, left: number, top: number): void {
     this.#isDone = isRedo;
     if (this.#whole) {
-      // The complete pictures (`#whole`) are still being compressed into tiles. The tiles made so far contain the
-      // pixels that this undo or redo is about to show. Only the pixels that are not shown must be kept, so start
-      // compressing again.
+      // The change isn't completely compressed yet. The tiles made so far contain the pixels for this step, which
+      // `#whole` contains too. The next step goes the other way and needs the other pixels, so start compressing
+      // again.
       this.#tiles = [];
       this.#row = 0;
       put(pen, isRedo ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);

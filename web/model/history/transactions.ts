@@ -60,27 +60,27 @@ function withSingleEvent<T>(work: () => T): T {
 let isWhole = false;
 
 /**
- * Calls the `begin` function of every feature that takes part in all undo steps (`commitWorks`). Returns the results
- * by feature id.
+ * Features can run functions at the beginning and end of every edit that can be undone (`commitWorks`). Calls the
+ * functions for the beginning. Returns their results by feature id, because the functions for the end need them.
  */
 function startCommitWorks(): ReadonlyMap<string, unknown> {
-  const noted = new Map<string, unknown>();
-  commitWorks.each((work) => noted.set(work.id, work.begin?.()));
-  return noted;
+  const beginResults = new Map<string, unknown>();
+  commitWorks.each((work) => beginResults.set(work.id, work.begin?.()));
+  return beginResults;
 }
 
-const finishCommitWorks = (noted: ReadonlyMap<string, unknown>) =>
-  commitWorks.each((work) => work.run?.(noted.get(work.id)));
+const finishCommitWorks = (beginResults: ReadonlyMap<string, unknown>) =>
+  commitWorks.each((work) => work.run?.(beginResults.get(work.id)));
 
 /**
- * Runs an edit that is part of a larger edit. Only the larger one becomes an undo step, so no snapshot of the
- * document is needed here. Snapshots often take longer than the edit itself.
+ * Runs `fn`, an edit that is part of a larger edit. Only the larger edit becomes an undo step, so no snapshot of the
+ * document is taken here. Snapshots often take longer than the edit itself.
  */
 function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   commitWorks.each((work) => work.finish?.());
-  const noted = startCommitWorks();
+  const beginResults = startCommitWorks();
   const result = fn();
-  finishCommitWorks(noted);
+  finishCommitWorks(beginResults);
   History.announce(change);
   return result;
 }

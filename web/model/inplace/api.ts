@@ -29,7 +29,7 @@ export interface InplaceLink {
 export interface InplaceChain {
   /** The layers in which a composition is nested, the outermost first. */
   links: InplaceLink[];
-  /** Id of the nested composition, which the innermost of these layers shows. */
+  /** Id of the nested composition. The last layer in `links` shows it. */
   childId: string;
 }
 

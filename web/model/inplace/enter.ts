@@ -75,7 +75,8 @@ export const entering = {
     const time = ceilToFrame(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
     openAt(st.hostId, time, App.state.selection);
-    // `bump` deletes the cached transform between both compositions. `_emit` also sends the events.
+    // `bump` clears the cached transform between the nested composition and the outer one. `_emit` does this too, and
+    // also emits events, so that the rest of the program notices the change.
     if (silent) Inplace.bump();
     else Inplace._emit();
     return true;

@@ -25,7 +25,8 @@ export interface ProjectRecord {
   /** All compositions by id, in the order in which they were added. */
   readonly comps: Map<string, CompData>;
   /**
-   * Id of the edited composition. `Inplace` tells which one is displayed. Change this with `openComp` or `withComp`.
+   * Id of the composition that the user is editing. The viewer may show another composition in which this one is
+   * nested. Change `openId` with `openComp` or `withComp`.
    */
   openId: string;
   /**
@@ -100,8 +101,8 @@ export interface DocumentSection<T = unknown> extends Ordered {
   /** Returns the feature's data, which are then stored in the document; undefined if there is nothing to store. */
   save(): T | undefined;
   /**
-   * Called with the saved value for each created or opened project. The value is undefined if the document doesn't
-   * contain the section.
+   * Called after a project was created or opened. `value` contains the data of this feature that were saved with the
+   * project; undefined if there are none.
    */
   load(value: T | undefined): void;
   /**
@@ -360,8 +361,8 @@ export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp d�
 /** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
   /**
-   * Whether the path, bone or other source moves the layer at the moment. Returns false, for example, if the layer
-   * was copied to a composition that doesn't contain its path.
+   * Whether an object of this kind, for example a path, moves the layer at the moment. Returns false, for example, if
+   * the layer was copied to a composition that doesn't contain its path.
    */
   holds(layer: Layer): boolean;
   /**
@@ -379,8 +380,9 @@ export interface PlaceSource extends Ordered {
 export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");
 
 /**
- * A kind of thing, besides parent layers, to which a layer can be attached, such as the bone of a skeleton. While a
- * layer has a parent, it follows only the parent.
+ * Describes objects other than parent layers to which a layer can be attached, for example the bones of a skeleton.
+ * The position of an attached layer is relative to such an object, its "frame" of reference. While a layer has a
+ * parent, it follows only the parent.
  */
 export interface FrameSource extends PlaceSource {
   /**
@@ -446,7 +448,10 @@ export interface Reframed extends Ordered {
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }
 
-/** Functions of features that are called when layers get another parent or bone, or lose it. */
+/**
+ * Features register functions here to update their own data when a layer is attached to another parent or bone, or is
+ * detached from its parent or bone.
+ */
 export const reframed = new OrderedList<Reframed>("Khung mới");
 
 declare module "../../core/app" {

@@ -57,8 +57,11 @@ function startComp({ comp, layers }: CompData): void {
 }
 
 /**
- * Imports compositions, and layers for the open composition. Everything gets new ids. `media` contains the new ids of
- * media; `outside` returns the new ids of things that aren't imported.
+ * Copies compositions into the project, and layers into the open composition. The copies get new ids, and references
+ * between them are updated.
+ *
+ * `media`: new ids of media files by their old ids. `outside`: functions that return new ids for references to
+ * anything that isn't copied.
  */
 export const importing = {
   bringIn({ comps = [], layers: forOpenComp = [], media = new Map(), outside = {} }) {

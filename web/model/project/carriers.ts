@@ -28,7 +28,8 @@ export function attachAlike(from: Readonly<Layer>, to: Layer): void {
   copyInherited(from, to);
   frameSources.each((source) => source.handOn(from, to));
   if (isCharacterOpen()) to.figurePart = true;
-  // The matte may have gone into another composition together with the replaced layer.
+  // Keep the matte only if it is in the open composition. An edit may have moved the matte to another composition,
+  // together with the layer `from`.
   if (from.matte && App.getLayer(from.matte.src)) to.matte = util.clone(from.matte);
 }
 

@@ -40,7 +40,10 @@ function freshName(base: string): string {
   return `${stem} ${next}`;
 }
 
-/** Gives new ids to the layers of unknown types in a copied composition. */
+/**
+ * A composition can contain layers of types that this program doesn't know (`comp.aside`). Gives new ids to these
+ * layers in a copied composition. `below` is the id of the layer under which such a layer is saved.
+ */
 function renumberAside({ comp }: CompData, ids: Map<string, string>): void {
   for (const layer of unknownLayersIn(comp)) {
     const id = Project.allocLayerId();

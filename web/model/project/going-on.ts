@@ -40,8 +40,8 @@ function movedProperties(layers: readonly Layer[], keys: ReadonlySet<Keyframe>):
 }
 
 /**
- * Adapts a value of a movement to another layer. The difference between the values that both layers have without the
- * movement is added.
+ * Converts a value of a movement, so that another layer can repeat the movement from its own place. `sourceRest` and
+ * `targetRest` are the values that the original layer and the other layer have without the movement.
  */
 function adaptedValue(
   value: PropValue,
@@ -62,16 +62,16 @@ interface Span {
   /** Seconds by which the copied keyframes are shifted. */
   by: number;
   /**
-   * Time in seconds in the original movement. The copied values are adapted so that the layer that receives them
-   * keeps its own value at this time.
+   * Start or end of the copied movement, in seconds. The layer that receives the movement keeps its own value at this
+   * time, and all copied values are shifted accordingly.
    */
   rest: number;
   fps: number;
   /** If true, the copied values are not adapted to the layer that receives them: it gets exactly the same values. */
   fixed?: boolean;
   /**
-   * If the layer that receives the keyframes is in the middle of another movement at time `t`, returns the value that
-   * its property has without this movement. Otherwise returns undefined.
+   * Returns the value that a property has without any movement. `keys`: the keyframes of this property. Returns
+   * undefined if no movement is running at time `t`.
    */
   restOf?: GoOnOptions["restOf"];
 }
@@ -116,27 +116,29 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
 /** Options for copying a movement to the later parts of a cut clip. */
 interface GoOnOptions {
   /**
-   * Time in seconds at which the movement is going to end, if that is later than its last keyframe, for example
-   * because the user slows it down. Without this option, nested compositions that are too short are lengthened.
+   * New end of the movement in seconds, if the user is slowing the movement down. Otherwise the movement ends at its
+   * last keyframe.
    */
   end?: number;
-  /** Returns true for those later parts of the cut clip that must not get the movement. */
+  /** Called for each later part of the cut clip. Returns true if the movement must not be copied to this part. */
   without?(clip: Layer): boolean;
   /**
-   * Returns true if all parts of a cut clip must get exactly the same values for this property. Otherwise the values
-   * are shifted, so that each part starts to move from its own value.
+   * Whether the keyframes of this property are copied with exactly the same values. Otherwise their values are
+   * shifted, so that the movement begins at the value that the property has in the later part of the clip.
    */
   fixed?(prop: string): boolean;
   /**
-   * Returns the value that the property has at rest, if the layer is in the middle of a movement at time `t`;
-   * otherwise undefined.
+   * Returns the value that a property has without any movement. `keys`: the keyframes of this property. Returns
+   * undefined if no movement is running at time `t`.
    */
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
 
 /**
- * Copies a movement to `clip`, a later part of a cut clip. Each part of a cut clip shows its own copy of the nested
- * composition; `layers` are the layers in the copy that `clip` shows.
+ * Copies a movement to `clip`, a later part of a clip that was cut.
+ *
+ * The clip shows a nested composition. After the cut, each part shows its own copy of this composition. `layers` are
+ * the layers of the copy that `clip` shows.
  */
 function copyToLaterPart(
   clip: Layer,
@@ -175,9 +177,9 @@ export function continueMovement(
     if (!there || there.comp === home.comp || without?.(clip)) continue;
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
-    // The copied values are shifted so that the layers in `clip` keep their present values at the time `rest`. This
-    // is the end of the movement if it ends before `clip` begins, because the picture in `clip` must not change then.
-    // Otherwise it is the start of the movement.
+    // The copied values are shifted so that the layers keep their present values at the time `rest`. If the movement
+    // ends before `clip` begins, the picture in `clip` must not change, so `rest` is the end of the movement.
+    // Otherwise `rest` is the start of the movement.
     const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
     made.push(
       ...copyToLaterPart(clip, there.layers, movements, (prop) => ({ ...span, fixed: fixed?.(prop) })),
@@ -191,9 +193,9 @@ export function continueMovement(
 }
 
 /**
- * `keys` are the keyframes of a motion that the user slows down, so that it is going to last until `end`. If a moved
- * layer was cut after the last keyframe, the motion will reach its later parts, so copies the keyframes to them.
- * Returns the copies.
+ * Called when the user slows down a motion, so that it lasts until `end`. `keys` are the motion's keyframes. If a
+ * moved layer was cut, the motion may now reach later parts of this layer. Copies the keyframes to these parts, and
+ * returns the copies.
  */
 export function continueOnPieces(
   layers: readonly Layer[],
@@ -208,8 +210,8 @@ export function continueOnPieces(
       clip && clip.start < end - TOLERANCE;
       clip = successorOf(clip)
     ) {
-      // If `clip`, a later part of the cut layer, already contains keyframes of the movement, neither this part nor
-      // those after it need copies.
+      // If `clip` has keyframes of the motion itself, stop here: neither `clip` nor the parts after it need a copy of
+      // the earlier keyframes.
       if (clip.keys[movement.prop]?.some((key) => keys.has(key))) break;
       if (clip.start < to - TOLERANCE) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);

@@ -55,8 +55,9 @@ export function keepInPlace(
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
     withAutoKey(target, t, () => {
-      // `inherited` contains movements that the layer keeps from former parents. If it was replaced since
-      // `keepInPlace` was called, the movements are already relative to the new parent. Otherwise convert them.
+      // `inherited` contains movements that the layer keeps from former parents. They must be relative to the layer's
+      // present parent. If `inherited` was replaced after the call of `keepInPlace`, this is already the case.
+      // Otherwise convert the movements here.
       if (target !== layer || inherited === layer.inherited) reframeInherited(target, frame, t);
       convertValues(target, frame, place, t);
       moved?.(target);

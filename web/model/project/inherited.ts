@@ -16,13 +16,13 @@ type Value = (typeof VALUES)[number];
  */
 export interface InheritedMove extends Pick<Layer, Value> {
   id: string;
-  /** Name of the layer that was the parent. The user sees it beside the keyframes of this movement. */
+  /** Name of the former parent from which the movement was copied. The user sees this name beside the keyframes. */
   name: string;
   flipH?: boolean;
   flipV?: boolean;
   /**
-   * Constant transform that is applied before this movement. It comes, for example, from an outer parent that had no
-   * keyframes.
+   * Transform of further former parents that had no keyframes, so it doesn't change over time. The layer keeps this
+   * transform in addition to the movement.
    */
   before: Matrix;
 }
@@ -126,8 +126,8 @@ function matrixOf(layer: Layer, move: InheritedMove, t: number): Matrix {
 }
 
 /**
- * Returns the transform of all movements that the layer has kept from former parents at time `t`; null if there are
- * none.
+ * A layer that was detached from its parents can keep their movement (`inherited`). Returns the transform of this
+ * movement at time `t`; null if the layer keeps no such movement.
  */
 export function inheritedAt(layer: Layer, t: number): Matrix | null {
   const { inherited } = layer;

@@ -17,7 +17,10 @@ class MovementChain {
 
   constructor(public end: Matrix) {}
 
-  /** Adds a constant transform after the last movement. */
+  /**
+   * Adds a transform that doesn't change over time, such as that of a parent without keyframes, to the end of the
+   * chain.
+   */
   go(by: Matrix): void {
     this.end = mulMat(this.end, by);
   }

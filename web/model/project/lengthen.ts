@@ -59,15 +59,12 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
 }
 
 /**
- * Lengthens a composition so that it lasts until `end`, and all its layers that lasted until the old end. Also
- * lengthens `host`, the clip that shows the composition. If `host` is a part of a cut clip, it can't reach beyond the
- * start of the next part; the time of that start is then returned instead of `end`.
+ * Lengthens a composition so that it lasts until `end`, and all its layers that lasted until the old end.
+ *
+ * `host`: the clip that shows the composition. It is lengthened too, but a part of a cut clip can't reach beyond the
+ * start of the next part. In this case, the time of that start is returned instead of `end`.
  */
-export function lengthen(
-  compId: string | null,
-  end: number,
-  { host, parts: roundingRate }: LengthenOptions = {},
-): number {
+export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {
   const data = Project.getCompData(compId);
   if (!data) return end;
   const { comp, layers } = data;
@@ -75,7 +72,7 @@ export function lengthen(
   const next = outer && successorOf(host);
   const until = next ? Math.min(end, timeInside([host], next.start)) : end;
   const before = comp.duration;
-  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, roundingRate ?? comp.fps));
+  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, parts ?? comp.fps));
   if (!host) return until;
   lengthenLayers(
     layers,

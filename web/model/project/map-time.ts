@@ -25,16 +25,17 @@ function links(): Link[] {
 }
 
 /**
- * Returns the compositions in which `comp` is nested, and those that are nested in `comp`, each with its time at the
- * same moment. Nested compositions whose clip isn't visible at the time `t` come last.
+ * Returns the compositions that contain `comp` and those that are nested in it, at the moment when the time in `comp`
+ * is `t`. Each one is returned with its own time at this moment. Nested compositions that aren't visible then come
+ * last.
  */
 function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
   const connected: Place[] = [];
   const hidden: Place[] = [];
   for (const { parent, fps, child, layer } of all) {
     if (parent === comp) {
-      const playing = layer.start <= t && t < Project.layerEnd(layer);
-      (playing ? connected : hidden).push({ comp: child, t: timeInside([layer], t) });
+      const isVisible = layer.start <= t && t < Project.layerEnd(layer);
+      (isVisible ? connected : hidden).push({ comp: child, t: timeInside([layer], t) });
     } else if (child === comp) connected.push({ comp: parent, t: timeAround([layer], t, fps) });
   }
   return [...connected, ...hidden];

@@ -49,8 +49,8 @@ export const parenting = {
     if (child === parent || !layers.includes(child) || !layers.includes(parent)) return false;
     let ancestor: Layer | null = parent;
     for (let step = 0; ancestor && step < MAX_CHAIN; step++) {
-      // The new parent is moved by `ancestor`. If this is the child itself, or another part of the same cut clip as
-      // the child, both layers would move each other in a loop.
+      // `ancestor` moves the new parent. If `ancestor` is the child itself, or another part of the same cut clip,
+      // parent and child would move each other in a loop.
       if (isPiece(ancestor, child)) return false;
       ancestor = nextCarrier(ancestor);
     }

@@ -23,7 +23,10 @@ import {
   shownPlace,
 } from "./standing";
 
-/** Differences that nobody can see: pixels, percent of scale, degrees. */
+/**
+ * If a layer's position, scale or rotation is wrong by less than this, nobody can see the error. In pixels, percent
+ * and degrees.
+ */
 const TOLERANCE: Record<PlaceProp, number> = { pos: 0.1, scale: 0.05, rotation: 0.05 };
 
 /** The properties that move a layer and everything attached to it. */
@@ -186,8 +189,9 @@ export function movedTimes(layer: Layer, t: number, maxFrames: number): number[]
 }
 
 /**
- * The places where a layer is shown at certain `times`, and the `goals` where it should be shown. Small errors are
- * allowed, except at the time `exact`.
+ * After a layer got another parent, it may be shown in wrong places. `places` are the places where it is shown at the
+ * `times`, and `goals` are the right places. Keyframes correct the errors: exactly at the time `exact`, nearly at all
+ * other times.
  */
 interface Course {
   times: readonly number[];
@@ -333,8 +337,8 @@ export function recordMotion(
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (target) => {
-    // If no former parent was animated, there is no movement that the layer must repeat. An expression or a sound may
-    // still move the layer itself. Keyframes can't replace such a movement, so add none.
+    // If no former parent was animated, the layer has no movement to repeat. If an expression or a sound also moves
+    // the layer, stop here: `repeatMovement` would wrongly add keyframes for this movement.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
     // The layer can keep the movements of its former parents as separate data, which `inherit` stores. A copy of the
     // layer gets normal keyframes instead.
@@ -351,9 +355,10 @@ export function recordMotion(
 }
 
 /**
- * Call this before the layers `others` become the layer's parents, and the returned function afterwards. If the layer
- * has keyframes, they are changed so that it moves as before, and not twice as far. A layer without keyframes follows
- * its new parents, unless `still` is set.
+ * Call this before the layers `others` become the layer's parents, and the returned function afterwards.
+ *
+ * If the layer has keyframes, the movement of the new parents would be added to its own. So the keyframes are changed
+ * to keep the layer's movement as it was. A layer without keyframes follows its new parents, unless `still` is set.
  */
 export function withoutParentsMovement(
   layer: Layer,

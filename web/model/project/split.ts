@@ -11,7 +11,10 @@ import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
-/** Layers that overlap the cut by less than this many seconds count as completely on one side. */
+/**
+ * When a composition is cut at a time, a layer that reaches across this time by less than this many seconds isn't
+ * cut.
+ */
 const EPS = 1e-6;
 
 /**
@@ -27,9 +30,11 @@ function setFrames(layer: Layer, from: number, to: number): void {
 }
 
 /**
- * Puts the second part of a cut clip on the timeline row of the first part, and shows the same animated properties
- * there (`rt.show`). `lastRow` is the row on which a clip was before. If the second part is later moved to another
- * row, the program notices this and can give it a new name.
+ * Called after a clip was cut. Puts the second part on the timeline row of the first part, and shows the same
+ * animated properties there (`rt.show`).
+ *
+ * `lastRow` remembers the clip's row. If the user moves the clip to another row later, the program notices the
+ * difference and can give the clip a new name.
  */
 function shareRow(first: Layer, second: Layer): void {
   second.row = first.row;
@@ -56,8 +61,9 @@ function ownComp(layer: Layer): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
   if (isShared(layer, id)) {
-    // The layer's own data may refer to layers inside the nested composition `id`. `copyLayers` copies both, and
-    // makes the copied data refer to the copied layers. Then these data replace those of the original layer.
+    // The layer's data may refer to layers inside the nested composition. So let `copyLayers` copy both the layer and
+    // the composition: the data of the copied layer then refer to the copied composition. These data replace the data
+    // of the original layer.
     const [copy] = Project.copyLayers([layer], { comps: [id] });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
     if (layer.origin) copy!.origin = layer.origin;

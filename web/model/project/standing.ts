@@ -3,7 +3,7 @@ import type { LayerState } from "../../core/defs";
 import { angle, areaFactor, at, isMirror, type Pair, transformDirection } from "../../core/geometry";
 import type { Layer, Matrix, PropValue } from "../../core/records";
 
-/** Differences between values that are smaller than this are rounding errors. */
+/** If two values differ by less than this, the difference comes from rounding. */
 export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;

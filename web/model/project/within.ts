@@ -26,7 +26,7 @@ export interface NestingStep {
 export interface Place {
   layers: readonly Layer[];
   t: number;
-  /** The layer that shows this composition, with its outer layers; null for the outermost composition. */
+  /** The layer that shows this composition; null for the outermost composition. */
   above: NestingStep | null;
   depth: number;
 }

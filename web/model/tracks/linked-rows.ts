@@ -1,7 +1,9 @@
 /**
- * A timeline row can have another row as its parent or matte. If that row contains several clips, they take turns. A
- * clip that gets a row of its own, or the copy of a clip, keeps them all with the functions of this file. Otherwise it
- * would only keep the one that was active at its start.
+ * A timeline row can have another row as its parent or matte. If this other row contains several clips one after
+ * another, each clip is the parent or matte while it is visible.
+ *
+ * When a clip is copied or gets a row of its own, the functions of this file link its new row to the same parent and
+ * matte rows. Otherwise the clip would only keep the parent and matte that were visible at its start.
  */
 
 import { App } from "../../core/app";
@@ -12,7 +14,10 @@ import { Tracks } from "./api";
 
 type Links = Pick<RowMeta, "parent" | "matte">;
 
-/** Whether different clips of the row take turns. A single clip, even if it was cut, is known by its own id. */
+/**
+ * Whether the row contains several clips that take turns as the parent or matte of another row. The parts of a cut
+ * clip count as one clip.
+ */
 function takesTurns(row: string, layers: Layer[]): boolean {
   const [first, ...others] = Tracks.clipsOf(row, layers);
   return others.some((clip) => !isPiece(clip, first!));
@@ -40,10 +45,13 @@ export function newRowLike(
 }
 
 /**
- * Returns the row that is parent or matte of copies if `row` was that of the originals. `before` contains the clips that
- * `row` had, and `copies` the copies of them, which are put on one row.
+ * Called after clips were copied whose timeline row has a parent or matte: the row `row`. Returns the row that
+ * becomes the parent or matte of the copies; undefined if there is none.
+ *
+ * `before`: the clips that `row` contained. `copies`: the copies of these clips. If all of them were copied, the row
+ * of the copies is returned.
  */
-function successorOf(
+function linkedRowForCopies(
   row: string,
   before: readonly Layer[],
   copies: readonly Layer[],
@@ -84,12 +92,16 @@ export interface CopiedRowsOptions {
 }
 
 /**
- * Gives the rows of copied layers the same parents and mattes. `copies` has the order of the original layers, with gaps
- * for layers that weren't copied.
+ * Call this after layers were copied. Links the timeline rows of the copies to the same parents and mattes as the
+ * rows of the original layers. `copies` has the order of the original layers, with undefined for layers that weren't
+ * copied.
  */
 export type RowLinker = (copies: readonly (Layer | undefined)[], options: CopiedRowsOptions) => void;
 
-/** Remembers the parents and mattes of the layers' rows, until the layers have been copied. */
+/**
+ * Call this before `layers` are copied, and the returned function afterwards. The returned function gives the
+ * timeline rows of the copies the same parents and mattes as the rows of the original layers.
+ */
 export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
   const { comp, layers: all } = App.project;
   const from = layers.map(({ row }) => row);
@@ -102,7 +114,10 @@ export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
     const copiesFrom = (row: string) =>
       copies.filter((copy, i): copy is Layer => from[i] === row && copy !== undefined);
     const rows = new Map(
-      Array.from(clipsBefore, ([row, before]) => [row, successorOf(row, before, copiesFrom(row), isHome)]),
+      Array.from(clipsBefore, ([row, before]) => [
+        row,
+        linkedRowForCopies(row, before, copiesFrom(row), isHome),
+      ]),
     );
     for (const [i, copy] of copies.entries()) {
       const { parent, matte } = links[i]!;
@@ -110,7 +125,8 @@ export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
       const parentRow = parent && rows.get(parent);
       if (!copy?.row) continue;
       if (matteRow) Tracks._setMeta(copy.row, "matte", { ...matte, row: matteRow });
-      // At another time, another clip of the parent's row would move the copy away from its place.
+      // The copy may begin at a time when the parent's row shows another clip. Following this clip would move the
+      // copy away from its place, so a copy at another time isn't linked to the original parent row.
       if (parentRow && !(isShifted && parentRow === parent)) Tracks._setMeta(copy.row, "parent", parentRow);
     }
   };

@@ -19,9 +19,11 @@ function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean):
 }
 
 /**
- * Attaches a clip to the parent of its timeline row, for example after the clip was moved to this row. The picture
- * stays in place at the clip's start. To compute this place, the row's parent (`meta.parent`) is removed for a
- * moment, because it already moves all clips of the row.
+ * Attaches a clip to the parent of its timeline row, for example after the clip was moved to this row. The clip's
+ * picture stays in place at the clip's start.
+ *
+ * The row's parent already moves all clips of the row. To find out where the clip was before, `meta.parent` is
+ * removed for a moment.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;

@@ -18,7 +18,8 @@ export type RippleMode = 0 | 1 | 2;
  */
 export interface RippleApi {
   /**
-   * Finds the clips that follow when an edit removes or inserts time at `t`. Returns null if ripple editing is off.
+   * Finds the clips that must move to an earlier or later time when an edit removes or inserts time at `t`. Returns
+   * null if ripple editing is off.
    */
   prepare(
     layer: Layer | null,

@@ -40,20 +40,23 @@ export interface ShiftOptions {
   withLocked?: boolean;
 }
 
-/** Stands for "no limit" in place of a number of seconds. Used for timeline rows in which nothing is shifted. */
-const NO_LIMIT = -1e9;
+/**
+ * Result of `minShiftOf` for a timeline row in which no clip moves. Shifts to the left are negative, so this very low
+ * number means that the row doesn't limit the shift of other rows.
+ */
+const UNLIMITED_SHIFT_SECONDS = -1e9;
 
 /**
  * A clip that contains the place where an edit removes or inserts time. The clip stays, but its keyframes after this
  * place are shifted.
  */
-type LongerClip = Shift["spanners"][number];
+type ClipWithMovedKeys = Shift["spanners"][number];
 
 /**
- * An edit removes or inserts time at `at`, in the middle of the clip `layer`. Divides the clip's keyframes into those
- * before `at`, which stay, and the later ones, which are shifted. Returns null if there are none to shift.
+ * Called when an edit removes or inserts time at `at`, in the middle of the clip `layer`. Returns the clip's
+ * keyframes in two lists: earlier ones, which stay, and later ones, which move. Returns null if no keyframe moves.
  */
-function longerClipOf(layer: Layer, at: number): LongerClip | null {
+function dividedKeysOf(layer: Layer, at: number): ClipWithMovedKeys | null {
   const props = Object.keys(layer.keys).flatMap((prop) => {
     const keys = Anim.sorted(layer, prop);
     const stays = keys.filter(({ t }) => t < at - Tracks.EPS);
@@ -65,11 +68,15 @@ function longerClipOf(layer: Layer, at: number): LongerClip | null {
 }
 
 /**
- * Returns the keyframes before the time `at` that remain after the edit. If `delta` is negative, the edit removes the
- * time between `at + delta` and `at`. Keyframes in this time, and those that would coincide with a shifted keyframe,
- * are left out.
+ * An edit shifts all keyframes after the time `at` by `delta` seconds. Returns the earlier keyframes that remain. If
+ * `delta` is negative, the edit removes the time between `at + delta` and `at`, with all keyframes in it. An earlier
+ * keyframe is also removed if a shifted one lands on it.
  */
-function keptKeys({ stays, moves }: LongerClip["props"][number], at: number, delta: number): Keyframe[] {
+function keptKeys(
+  { stays, moves }: ClipWithMovedKeys["props"][number],
+  at: number,
+  delta: number,
+): Keyframe[] {
   if (delta >= 0) return stays;
   const { EPS } = Tracks;
   const end = at + delta;
@@ -85,7 +92,7 @@ function keptKeys({ stays, moves }: LongerClip["props"][number], at: number, del
 function minShiftOf(clips: readonly Layer[], moving: ReadonlySet<Layer>): number {
   const ends = clips.filter((clip) => !moving.has(clip)).map(({ start, dur }) => start + dur);
   const starts = clips.filter((clip) => moving.has(clip)).map(({ start }) => start);
-  return starts.length ? Math.min(0, Math.max(0, ...ends) - Math.min(...starts)) : NO_LIMIT;
+  return starts.length ? Math.min(0, Math.max(0, ...ends) - Math.min(...starts)) : UNLIMITED_SHIFT_SECONDS;
 }
 
 function moverOf(layer: Layer): Shift["movers"][number] {
@@ -93,7 +100,7 @@ function moverOf(layer: Layer): Shift["movers"][number] {
 }
 
 /** Shifts the keyframes of a clip that are after the time `at` by `delta` seconds. The clip itself stays. */
-function shiftKeysAfter({ layer, props }: LongerClip, at: number, delta: number): void {
+function shiftKeysAfter({ layer, props }: ClipWithMovedKeys, at: number, delta: number): void {
   for (const prop of props) {
     moveKeys(prop.moves, delta);
     const keys = [...keptKeys(prop, at, delta), ...prop.moves.map(({ key }) => key)];
@@ -118,12 +125,12 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const lastsLonger = (clip: Layer) => !moving.has(clip) && clip.start + clip.dur > at + Tracks.EPS;
 
   const movers = Array.from(moving, moverOf);
-  const across = allRows ? clips.filter(lastsLonger).map((clip) => longerClipOf(clip, at)) : [];
+  const across = allRows ? clips.filter(lastsLonger).map((clip) => dividedKeysOf(clip, at)) : [];
   const spanners = across.filter((one) => one !== null);
   const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving) }));
   const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {
     id: null as string | null,
-    least: NO_LIMIT,
+    least: UNLIMITED_SHIFT_SECONDS,
   });
   return {
     movers,

@@ -58,8 +58,8 @@ function separateCompIds(all: readonly CompData[]): void {
 }
 
 /**
- * Gives a new id to every layer that has no id, or the same id as a layer before it. References to an id that exists
- * twice lead to the first of the two layers.
+ * Makes sure that every layer has an id, and that no two layers have the same id. If two layers have the same id, the
+ * second one gets a new id, and references to the old id lead to the first one.
  */
 function separateLayerIds(layers: readonly Layer[]): void {
   const usedIds = new Set<string>();

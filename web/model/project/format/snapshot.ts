@@ -13,7 +13,10 @@ import { copyShared, equalsCopy, type FieldNames, sameRecord } from "./kept";
 interface DocumentCopy {
   openId: string;
   rootId: string;
-  /** Ids of the compositions from the root to the open one, as the user has entered them. */
+  /**
+   * Ids of the compositions that the user has opened one inside the other, from the root composition to the one that
+   * is open now.
+   */
   nav: string[];
   nextLayerId: number;
   nextCompId: number;
@@ -27,8 +30,8 @@ interface DocumentCopy {
 let lastParts = new Map<string, object>();
 
 /**
- * Display settings of the timeline, such as unfolded layers, by layer or composition id. Undo doesn't change these
- * settings. Only if undo restores a deleted layer, the layer gets its old settings again.
+ * Display settings of the timeline, such as unfolded layers, by layer or composition id. Undo leaves these settings
+ * as they are, with one exception: a deleted layer that undo restores gets its old settings back.
  */
 type DisplaySettings = ReadonlyMap<string, object>;
 
