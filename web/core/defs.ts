@@ -257,9 +257,9 @@ export interface LayerTypeDef {
    */
   picture?(layer: Layer, time: number): CanvasImageSource | null;
   /**
-   * Whether the layer paints no pixel more than once. Such a layer can be drawn semi-transparent directly. If shapes
-   * overlap, as letters and their outlines do, the layer must first be drawn opaque and then faded as a whole. Not
-   * needed for types with a `picture`.
+   * Whether the layer paints no pixel twice, so that it can be drawn semi-transparent directly. Overlapping shapes,
+   * such as letters and their outlines, must first be drawn opaque and then faded together. Layer types that have the
+   * function `picture` don't need this function.
    */
   paintsOnce?(layer: Layer, time: number): boolean;
   /**
@@ -388,8 +388,8 @@ export interface MenuItemDef extends Ordered {
   menu: string;
   order: number;
   /**
-   * Id of the command that this entry runs. Only outside plugins need this; the program's own commands name their
-   * places in `menu`.
+   * Id of the command that this menu entry runs. Only outside plugins need this field. The program's own commands are
+   * added to menus by the field `menu` of the command.
    */
   command?: string;
   label?: string;
@@ -447,6 +447,7 @@ export interface ExporterDef {
   extFor?(options: Record<string, unknown>): string;
   /** Suggested file name without extension. By default the name of the composition. */
   baseName?(): string;
+  /** Whether the export starts as soon as the user chooses it in the menu, without a dialog for its options. */
   instant?: boolean;
   /** Asks or warns the user before a file is chosen. Returning false cancels the export. */
   agree?(options: Record<string, unknown>): boolean | Promise<boolean>;

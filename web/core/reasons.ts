@@ -19,8 +19,8 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
 const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
 
 /**
- * Errors whose message is already Vietnamese are only compared with this many entries at the beginning of `REASONS`.
- * The other entries translate English messages of the browser.
+ * This many entries at the beginning of `REASONS`, the list of translated error messages, also replace messages that
+ * are already Vietnamese. The user then always reads the same text for these failures.
  */
 const ALWAYS_TRANSLATED = 4;
 

@@ -31,8 +31,8 @@ export interface LayerRuntime {
   /** Whether these runtime data are complete: the function `init` of the layer's type has been called for them. */
   _ok?: boolean;
   /**
-   * URLs of the media files that are loaded into these runtime data. If the layer gets other files, new runtime data
-   * are created.
+   * URLs of the media files that the layer has loaded, joined to one text. If the layer gets other files, this text
+   * no longer matches, and all runtime data of the layer are created anew.
    */
   _source?: string;
 }

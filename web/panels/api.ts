@@ -22,7 +22,7 @@ export interface DropPlace {
 
 /** A kind of item that can be dragged onto the picture and the timelines. */
 export interface DropKind extends Ordered {
-  /** Data type that identifies this kind in a browser drag. */
+  /** Type of the browser's drag data. A dragged item belongs to this kind if its drag data have this type. */
   type: string;
   /** Describes the item that the user is dragging now; null if timelines can't mark a place for it. */
   shape(): DropShape | null;

@@ -56,8 +56,9 @@ export interface CollapseStore {
   all(): Record<string, boolean>;
   /**
    * Makes a click on a section's title (`head`) fold and unfold the section's content (`body`). The state is stored
-   * under `key`; `def` is the state before the first click. If `only` is given, just clicks on elements that match
-   * this selector count.
+   * under `key`; `def` is the state before the first click.
+   *
+   * `only`: CSS selector. If it is given, the section reacts only to clicks on matching elements.
    *
    * The returned function folds or unfolds the section without storing the new state.
    */

@@ -11,12 +11,15 @@ import type { DropItem, DropShape } from "../api";
 /** Snapping mode: 0 off, 1 clip edges snap, 2 magnetic (clip edges snap, and gaps left by cuts and deletes close). */
 export type SnapState = 0 | 1 | 2;
 
-/** Snapping mode of all timelines. */
+/** Reads and changes the snapping mode of all timelines. */
 export interface SnapApi {
+  /** Names of the modes 0, 1 and 2, as the user sees them. */
   NAMES: readonly string[];
   state(): SnapState;
   set(value: boolean | number): void;
+  /** Selects the next mode, and returns it. */
   cycle(): SnapState;
+  /** Whether mode 2 is selected. */
   magnetic(): boolean;
 }
 
@@ -41,7 +44,12 @@ export interface SnapTarget {
 /** Place in the timeline where dropped media would be inserted. */
 export interface MediaDropTarget {
   t: number;
+  /** Time to which the start or end of the media snaps, in seconds; null if they don't snap. */
   snap: number | null;
+  /**
+   * "join": the media are added to the row `row`. "new": they get a new row above the row `above`, or below all rows
+   * if `above` is "__bottom".
+   */
   kind: "join" | "new";
   row?: string;
   above?: string;

@@ -62,8 +62,8 @@ timelineParts.add({
       opened = false;
     };
     /**
-     * Waits until the rows were drawn, then makes new clips visible. Runs only once if several changes follow each
-     * other.
+     * Waits until the timeline has drawn its rows, then scrolls or zooms out to show new clips. If several changes
+     * follow each other, this happens only once.
      */
     const schedule = () => {
       if (!due) requestAnimationFrame(() => setTimeout(check));

@@ -16,9 +16,11 @@ export function headW(tl: TimelineView): number {
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
 /**
- * If the user edits a nested composition (`st`) in this timeline, returns the time in seconds at which it starts in
- * the outer composition; otherwise 0. `off` computes this time. `temp` means that the composition is not edited, but
- * only open for a moment while its rows are drawn.
+ * Returns when the composition that the user is editing starts in the composition that this timeline shows, in
+ * seconds. Returns 0 if both are the same.
+ *
+ * `st` describes the edited nested composition. `st.temp` means that the program has only opened it for a moment, so
+ * the user isn't editing it.
  */
 function nestedStart(tl: TimelineView): number {
   const { st } = Inplace;

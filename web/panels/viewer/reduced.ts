@@ -39,7 +39,10 @@ function showCopy(isReduced: boolean): void {
   Engine.canvas.style.visibility = isReduced ? "hidden" : "";
 }
 
-/** Resizes the reduced copy of the picture so that each of its pixels is one device pixel. */
+/**
+ * When the user zooms out far, the viewer shows a smaller copy of its picture. Resizes this copy so that each of its
+ * pixels covers one pixel of the screen.
+ */
 function resizeCopy(width: number, height: number, scale: number): void {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
   Object.assign(canvas.style, { width: `${w / scale}px`, height: `${h / scale}px` });

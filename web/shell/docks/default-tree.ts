@@ -78,8 +78,8 @@ export function fitDefault(root: DockNode | null, innerWidth: number, innerHeigh
     leftColumn.w + SIDE_WIDTH_PX,
     (rightColumn.kids[0]?.w ?? 0) + TIMELINE_HEIGHT_PX + BARS_HEIGHT_PX,
   );
-  // In a column, `w` is the height of a panel. In older versions, both columns of the default layout were divided at
-  // the same height. Such a layout also counts as unchanged.
+  // Check whether the user has changed the default layout. In older versions, the default layout divided both columns
+  // at the same height, so these heights count as unchanged, too. In a column, `w` is the height of a panel.
   const isOlder = (node: DockNode) => isNear(node.w, rightColumn.kids[leftColumn.kids.indexOf(node)]?.w);
   const isStandard = pairNodes(root, defaultLayout)?.every(
     ([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a),

@@ -91,7 +91,10 @@ function show(record: PanelRecord, active: boolean): void {
   record.wrap.hidden = !active;
 }
 
-/** Scrolls the tab of a panel that came to the front into view, and restores the panel's scroll position. */
+/**
+ * Called when the user switches to another tab. Makes sure that this tab is visible in the tab bar, and restores the
+ * scroll position of its panel.
+ */
 function reveal(front: PanelRecord): void {
   const bar = front.tab?.parentElement;
   if (front.tab && bar) {

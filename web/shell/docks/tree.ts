@@ -127,7 +127,8 @@ export class DockTree {
     const kid = split.kids[0]!;
     const above = this.parentOf(split);
     if (above && kid.t === "s" && kid.dir === above.dir) {
-      // A child's weight is relative to its siblings. Scaling the weights keeps the sizes on the screen.
+      // The panels in `kid` move one level up, where they get other neighbours. Their sizes (`w`) are relative to
+      // their neighbours, so scale them to keep the panels as large on the screen as before.
       const scale = split.w / kid.kids.reduce((sum, one) => sum + one.w, 0);
       for (const one of kid.kids) one.w *= scale;
       above.kids.splice(above.kids.indexOf(split), 1, ...kid.kids);

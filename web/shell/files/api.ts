@@ -74,7 +74,8 @@ export interface FolderTargetApi {
   /**
    * Asks for a folder. Call this directly in the click or key handler.
    *
-   * The dialog opens in the folder that was last chosen for this `kind`, or else for `fallbackKind`.
+   * `kind` names the purpose of the folder, for example "export-png". The dialog opens in the folder that was last
+   * chosen for this purpose, or else in the one last chosen for `fallbackKind`.
    */
   pick(kind: string, fallbackKind?: string): Promise<FolderChoice | "cancel">;
   /** Returns a `FolderChoice` for a path on disk. Only for the desktop program, since browsers can't open paths. */
@@ -127,7 +128,10 @@ export interface PickRequest {
    * browser opens the folder that was last used in dialogs with a similar id.
    */
   id?: string;
-  /** Kind of file, by default "import". The dialog opens in the folder that was last used for this kind. */
+  /**
+   * Purpose of the dialog: "import" (default), "export" or "project". The dialog opens in the folder that was last
+   * used for this purpose.
+   */
   kind?: string;
   /** Extensions such as ".png" and media types such as "image/*", separated by commas. */
   accept?: string;

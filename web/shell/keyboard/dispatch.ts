@@ -168,8 +168,8 @@ export const dispatch = {
       return;
     }
     if (isReplacement(event)) return event.preventDefault();
-    const mayErase = ERASING.includes(combo);
-    if (!mayErase) finishWaiting();
+    const isErasingKey = ERASING.includes(combo);
+    if (!isErasingKey) finishWaiting();
     if (combo === "Esc" && Keyboard.runEscape()) {
       event.preventDefault();
       return;
@@ -186,7 +186,9 @@ export const dispatch = {
     // A held tool key selects the tool only once. Other held keys, such as arrows, repeat their command.
     if (event.repeat && id.startsWith("tool.")) return;
     leaveButton();
-    if (mayErase) unlessReplaced(() => App.runCommand(id));
+    // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the
+    // command if no new letter follows.
+    if (isErasingKey) unlessReplaced(() => App.runCommand(id));
     else App.runCommand(id);
   },
 

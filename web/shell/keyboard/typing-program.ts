@@ -1,10 +1,9 @@
 /**
- * Handles input method programs for Vietnamese on Windows. Most of them send no composition events. They replace a
- * key press by Backspaces and new letters, even if no text is being edited: typing A and S arrives as A, Backspace,
- * "á".
+ * Milliseconds to wait after a Backspace until its command runs. If a letter arrives meanwhile, the Backspace came
+ * from an input method program, and the command is cancelled.
  *
- * So a Backspace may come from the user or from such a program. Only the next key shows which. This is the number of
- * milliseconds to wait for it.
+ * On Windows, most such programs for Vietnamese replace letters by sending Backspaces and new letters, even if no
+ * text is being edited: typing A and S arrives as A, Backspace, "á".
  */
 const REPLACEMENT_DELAY_MS = 30;
 /**
@@ -28,7 +27,7 @@ let delayedCommands: DelayedCommand[] = [];
  * Time at which an input method program last sent a letter while no text field had the focus. In milliseconds, as in
  * `event.timeStamp`.
  */
-let lastSentAt = Number.NEGATIVE_INFINITY;
+let lastProgramLetterAt = Number.NEGATIVE_INFINITY;
 const pressedKeys = new Set<string>();
 
 const isNonAscii = (key: string): boolean => key.length === 1 && key > "\x7f";
@@ -75,25 +74,25 @@ export function finishWaiting(): void {
 export function isReplacement(event: KeyboardEvent): boolean {
   const { key, timeStamp, ctrlKey, altKey, metaKey } = event;
   if (ctrlKey || altKey || metaKey || !isSentByProgram(event)) return false;
-  const isReplacing = delayedCommands.length > 0 || timeStamp - lastSentAt < REPLACEMENT_DELAY_MS;
+  const isReplacing = delayedCommands.length > 0 || timeStamp - lastProgramLetterAt < REPLACEMENT_DELAY_MS;
   if (!isReplacing && key.length === 1 && !isNonAscii(key)) return false;
   cancelDelayed();
-  lastSentAt = timeStamp;
+  lastProgramLetterAt = timeStamp;
   return isReplacing;
 }
 
 /**
- * Keeps track of pressed keys. Returns true if a key is released whose press was swallowed by an input method
- * program.
+ * Keeps track of pressed keys. An input method program can replace a key press by a letter, so that only the release
+ * of the key arrives. Returns true for such a release.
  */
 export function wasTakenAway({ type, code, timeStamp }: KeyboardEvent): boolean {
   if (type === "keydown") pressedKeys.add(code);
   else if (
     !pressedKeys.delete(code) &&
     /^(Key|Digit|Bracket)/.test(code) &&
-    timeStamp - lastSentAt < MAX_RELEASE_DELAY_MS
+    timeStamp - lastProgramLetterAt < MAX_RELEASE_DELAY_MS
   ) {
-    lastSentAt = Number.NEGATIVE_INFINITY;
+    lastProgramLetterAt = Number.NEGATIVE_INFINITY;
     return true;
   }
   return false;

@@ -45,7 +45,8 @@ Gestures.startBarDrag = (tl, press, layerId, mode, isolateId, click) => {
     click() {
       if (isolateId) {
         tl.anchor = isolateId;
-        // Delete and copy act on selected keyframes first, so clear them: the user means the clip now.
+        // The user has clicked a clip. Deselect all keyframes, because "delete" and "copy" would otherwise act on
+        // them and not on the clip.
         App.state.selectedKeys = [];
         App.setSelection([isolateId]);
       }

@@ -17,11 +17,9 @@ export interface ClipBefore {
   fadeIn: number;
   fadeOut: number;
   speed: number;
-  /**
-   * Length of the clip's medium in seconds; 0 if the clip can be of any length. `longest` is the maximum length of
-   * the clip itself.
-   */
+  /** Length of the media file that the clip plays, in seconds; 0 if the clip can be of any length. */
   length: number;
+  /** Maximum duration of the clip in seconds, which depends on its speed. Infinite if `length` is 0. */
   longest: number;
   keys: KeyBefore[];
 }

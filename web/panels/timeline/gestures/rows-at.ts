@@ -41,12 +41,16 @@ export function rowBoxes(elements: readonly HTMLElement[]): RowBox[] {
 }
 
 /**
- * Returns the client y where the last row of the edited composition ends. Measures the row itself, because the
- * element around the rows always fills the whole panel.
+ * Returns the client y where the last row of the edited composition ends, including the rows of compositions nested
+ * in it.
+ *
+ * Each row's element stores in `data-ipctx` the ids of the layers in which its composition is nested. `ctxKey`
+ * returns these ids for the edited composition.
  */
 export function rowsEnd(tl: TimelineView): number {
-  const chain = Inplace.ctxKey();
-  const isInside = ({ dataset }: HTMLElement) => !chain || `${dataset["ipctx"]},`.startsWith(`${chain},`);
+  const editedChain = Inplace.ctxKey();
+  const isInEditedComp = ({ dataset }: HTMLElement) =>
+    !editedChain || `${dataset["ipctx"]},`.startsWith(`${editedChain},`);
   const lines = [...tl.rows.querySelectorAll<HTMLElement>(".tl-row")];
-  return lines.findLast(isInside)?.getBoundingClientRect().bottom ?? 0;
+  return lines.findLast(isInEditedComp)?.getBoundingClientRect().bottom ?? 0;
 }

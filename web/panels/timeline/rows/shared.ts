@@ -7,8 +7,8 @@ import type { Timeline } from "../timeline";
 export interface RowValues {
   tl: Timeline;
   /**
-   * The timeline can also show the rows of a nested composition. For these rows, contains the ids of the layers in
-   * which their composition is nested, the outermost first. Empty for the rows of the outer composition.
+   * Ids of the layers in which the rows' composition is nested, the outermost first. Empty for the rows of the
+   * composition `host`, which isn't nested.
    */
   chain: readonly string[];
   /**
@@ -34,9 +34,10 @@ export interface RowValues {
 }
 
 /**
- * Collects the values that all rows of one composition need during a render. `host` is the outer composition of the
- * timeline. If the rows belong to a composition that is nested in it, `chain` contains the ids of the layers in which
- * it is nested.
+ * Collects the values that all timeline rows of one composition need while they are drawn.
+ *
+ * `host`: the composition that the timeline shows. `chain`: if the rows belong to a composition nested in `host`, the
+ * ids of the layers that lead to it, the outermost first.
  */
 export function rowValuesOf(tl: Timeline, host: RowValues["host"], chain: readonly string[]): RowValues {
   const { comp, layers } = App.project;
@@ -56,8 +57,8 @@ export function rowValuesOf(tl: Timeline, host: RowValues["host"], chain: readon
 }
 
 /**
- * Runs `work` while the composition to which these rows belong is the open one. The timeline may show the rows of a
- * nested composition below those of the outer one (`host`).
+ * Runs `work` as if the user had opened the composition to which the timeline rows belong. `shared` are the values of
+ * these rows. Only needed for rows of a nested composition, because the outer one (`host`) is already open.
  */
 export function withCompOfRows(shared: RowValues, work: () => void): void {
   const { chain, host } = shared;
