@@ -322,7 +322,7 @@ export interface CharRigApi {
   UP_PARTS?: readonly string[];
   /** Names of the ready-made motions that only one arm makes, such as "wave". */
   ARM_GESTURE?: readonly string[];
-  /** Writes the motion as keyframes and groups them into a motion block, as one undo step. */
+  /** Writes the motion as keyframes and combines them into one bar on the timeline. Creates one undo step. */
   applyMotion?(character: CharHandle, options: MotionOptions): MotionResult | null;
   motionDialog?(): void;
   resolveFacing?(character: CharHandle, options?: MotionOptions): Facing;

@@ -149,7 +149,10 @@ export interface FileSection extends Ordered {
   load(value: unknown): Promise<string | null>;
 }
 
-/** A kind of file that contains no library items but can also be dropped on the panel, such as a motion pack. */
+/**
+ * A kind of file that contains no library items but can also be dropped on the library panel, such as a file with
+ * motions.
+ */
 export interface LibraryFileKind extends Ordered {
   test(file: File): boolean;
   take(file: File): Promise<unknown>;
@@ -167,7 +170,7 @@ export interface CharLibApi {
    * sound preview of an item starts or stops.
    */
   repaint(): void;
-  /** Shows the panel and scrolls to the item's card. */
+  /** Shows the library panel and scrolls to the item with this id. */
   reveal(id: string): void;
 
   readonly CATS: Readonly<Record<CharCategory, string>>;

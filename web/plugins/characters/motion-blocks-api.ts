@@ -10,7 +10,7 @@ export interface StrengthTrack {
   c?: string;
   l?: string;
   p?: string;
-  /** `b`: value of the property while the layer is at rest, before the motion begins. */
+  /** `b`: value that the property has without the motion. */
   b?: PropValue;
   /** Times of the first and the last keyframe that the motion has set on this property, in seconds. */
   t0?: number;
@@ -26,9 +26,11 @@ export interface StrengthTrack {
   held?: boolean;
 }
 
+/** A motion, such as walking, whose keyframes the timeline shows as one bar. */
 export interface MotionBlock {
   id: string;
   name?: string;
+  /** Start time in seconds of the composition that contains the keyframes. */
   t0?: number;
   /** Duration of the motion in seconds at speed 1. */
   d1?: number;
@@ -38,8 +40,8 @@ export interface MotionBlock {
   /** True if the timeline shows the motion's keyframes, not only the motion's bar. */
   open?: boolean;
   /**
-   * Set if the motion's clip was cut and the motion continues in another clip. The motion blocks of both clips share
-   * this id.
+   * Set if the motion's clip was cut and the motion continues in another clip. Each clip has its own record of the
+   * motion, and all these records share this id.
    */
   run?: string;
   /**
@@ -54,8 +56,8 @@ declare module "../../core/records" {
     /** Id of the motion that has set the keyframe, such as walking. */
     mb?: string;
     /**
-     * `md`: difference between the keyframe's value and the value at rest, caused by a motion such as walking. If the
-     * user changes the strength of the motion, the original difference stays stored here.
+     * `md`: only set for keyframes of a motion, such as walking. Difference between the keyframe's value and the
+     * value without the motion, for a strength of 1.
      */
     md?: PropValue;
   }

@@ -136,7 +136,8 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
 async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Promise<Layer | null> {
   const { mark } = App.project;
   const media = await addMediaToProject(item);
-  // If another project was opened meanwhile, the media were added to the previous one.
+  // If `mark` has changed, the user has opened another project while the media were being added. The character must
+  // not be inserted into this other project.
   if (App.project.mark !== mark) return null;
   const place = point && pairOf(point);
   const layer = App.edit(`Chèn “${item.name}” từ thư viện`, () =>

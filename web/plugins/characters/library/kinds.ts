@@ -59,7 +59,7 @@ function adoptPayload(payload: Partial<Record<string, unknown>>): CharPayload | 
  * Converts an item from storage or from a file, and adds the fields that older versions and other programs leave out.
  * Returns null if the item has no usable content.
  *
- * Thumbnails must be data URLs. A link to another server would be loaded as soon as the card is shown.
+ * Thumbnails must be data URLs. With any other address, showing the item would load a picture from a foreign server.
  */
 export function adoptItem(raw: unknown): LibraryItem | null {
   if (!util.isRecord(raw) || typeof raw["id"] !== "string" || !util.isRecord(raw["payload"])) return null;

@@ -108,7 +108,10 @@ function sortKeys(keys: readonly { l: Layer; p: string }[]): void {
   Renderer.request();
 }
 
-/** Assigns motion blocks that overlap in time to different lanes (`tier`). */
+/**
+ * The timeline shows each motion, such as walking, as a bar in the row of a layer. Assigns bars that overlap in time
+ * to different lanes of the row (`tier`).
+ */
 function withLanes(items: BlockRowItem[]): BlockRowItem[] {
   const ends: number[] = [];
   for (const item of items.sort((a, b) => a.t0 - b.t0)) {
@@ -120,8 +123,8 @@ function withLanes(items: BlockRowItem[]): BlockRowItem[] {
 }
 
 /**
- * Removes motion blocks from a layer, together with the tracks that store the strength of these motions. Empty fields
- * are deleted.
+ * Removes motions, such as walking, from the layer that stores them, together with the settings for their strength.
+ * `gone` tells which motions to remove.
  */
 export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   const blocks = owner.mblk?.filter(({ id }) => !gone(id));

@@ -47,8 +47,8 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
 }
 
 /**
- * Adds a motion block to the clip that follows a cut. The block continues the motion of the clip before the cut; a
- * shared `run` id connects both blocks.
+ * Continues a motion, such as walking, in the clip that follows a cut. Both clips store their own record of the
+ * motion. The shared id `run` connects the two records.
  */
 function addBlockTo(clip: Layer, found: BlockRef, made: readonly CopiedKeyframe[]): void {
   const { owner, blk } = found;

@@ -131,8 +131,8 @@ sections.add({
 });
 
 /**
- * Rebuilds the section for motion blocks in the properties panel when another motion block is selected while the
- * layer stays selected.
+ * The properties panel has a section for the selected motion, such as walking. Rebuilds this section when the user
+ * selects another motion of the same layer.
  */
 App.on("selection:changed", () => {
   if (!App.state.selBlock) revealed = null;

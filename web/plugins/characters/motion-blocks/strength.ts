@@ -27,8 +27,8 @@ const number = (value: unknown): number => Number(value) || 0;
 export const factorOf = (percent: unknown): number => util.clamp(number(percent) / 100, 0, 2);
 
 /**
- * Returns the difference between a property's value and its value at rest, such as the angle by which an arm is
- * raised. Returns undefined if the values aren't numbers or lists of the same length.
+ * Returns the difference between a property's value in a motion and its value without the motion (`rest`), such as
+ * the angle by which an arm is raised. Returns undefined if the values aren't numbers or lists of the same length.
  */
 function difference(value: PropValue | undefined, rest: PropValue | undefined): PropValue | undefined {
   if (Array.isArray(value) && Array.isArray(rest)) {
@@ -88,8 +88,8 @@ function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
  * Makes a motion stronger or weaker on one property of a layer. `wanted` is the new strength as a factor; 1 is the
  * original movement. Returns the number of keyframes.
  *
- * The user may have changed keyframes. So each keyframe's difference from the value at rest (`b`) is stored again
- * (`md`) before it is scaled.
+ * Before a keyframe is scaled, its difference from the value without the motion (`b`) is stored again in `md`,
+ * because the user may have changed the keyframe.
  */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;

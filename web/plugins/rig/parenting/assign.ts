@@ -97,7 +97,8 @@ export const assigning = {
     }
     edit(`${titleOf(parent)} cho ${work.length} lớp`, () => {
       for (const layer of work) {
-        // Another layer of this step may have become a parent meanwhile, so that a circular reference would arise.
+        // Check again whether `parent` can be the layer's parent. This loop has already changed the parents of other
+        // layers, so that two layers could become each other's parents.
         if (
           Project.canParent(layer, parent) &&
           (isLinked(layer, parent) || assign(layer, parent, compensate))

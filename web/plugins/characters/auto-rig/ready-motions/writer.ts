@@ -44,10 +44,11 @@ const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
 /**
- * Returns the value that an animated property has while the character is at rest, if a motion such as walking moves
- * it at the time `t`; else undefined.
+ * Returns the value that an animated property would have without the motion, such as walking, that moves it at the
+ * time `t`. Returns undefined if no motion moves the property at this time.
  *
- * `mb` is the id of the motion that has set a keyframe, and `md` the keyframe's difference from the value at rest.
+ * `mb` is the id of the motion that has set a keyframe, and `md` the keyframe's difference from the value without the
+ * motion.
  */
 export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
   const next = keys.findIndex((key) => key.t > t);
@@ -101,8 +102,8 @@ export class MotionWriter {
     const layer = target as unknown as Layer;
     const list = Anim.sorted(layer, prop);
     const staticValue = target[prop as "pos" | "scale" | "rotation"];
-    // At `t0`, the character may be in the middle of another motion, such as a step. The value at this moment must
-    // not become the value at rest, or the character would stay in the middle of the step after the new motion.
+    // At `t0`, the character may be in the middle of another motion, such as a step. The new motion must not return
+    // to the value of this moment, or the character would stay in the middle of the step.
     const base = Anim._copy(
       list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : staticValue,
     );

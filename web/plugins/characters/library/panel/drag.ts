@@ -17,7 +17,10 @@ function shapeOf(item: LibraryItem | null): DropShape | null {
   return { kind: item.category as MediaKind, duration: media?.duration ?? 0 };
 }
 
-/** Makes the card draggable to the viewer and the timeline. */
+/**
+ * Lets the user drag a library item from the library panel to the viewer or the timeline. `card` is the element that
+ * shows the item.
+ */
 export function dragAs(card: HTMLElement, item: LibraryItem): void {
   card.draggable = true;
   card.addEventListener("dragstart", ({ dataTransfer }) => {

@@ -4,8 +4,8 @@ import { orSay } from "../store";
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes("Files") === true;
 
 /**
- * Imports files that are dropped on the panel into the library. The event must not reach the page, which would add
- * them to the project.
+ * Imports files into the library when the user drops them on the library panel. The drop event must not reach the
+ * page, which would add the files to the project.
  */
 export function takeFiles(panel: HTMLElement): void {
   const invite = (on: boolean) => panel.classList.toggle("dropping", on);

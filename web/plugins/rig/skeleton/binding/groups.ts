@@ -113,7 +113,8 @@ export const groupBindings = {
 
 /**
  * Returns the matrix that makes a shape group follow its bone, in coordinates of the group's layer. `bone` contains
- * the ids of the skeleton (`s`) and the bone (`b`), and the group's place on the bone (`k`).
+ * the ids of the skeleton (`s`) and the bone (`b`), and the matrix from the group's coordinates to those of the bone
+ * (`k`).
  */
 export function groupMatrixOnBone(
   layer: Layer,
