@@ -14,13 +14,23 @@ App.icon = (name, size) => {
   return name.startsWith("<") ? name : iconMarkup(name, size || undefined);
 };
 
+/** Icons as nodes, by their markup. Copying a node is much faster than reading its markup again. */
+const readyIcons = new Map<string, Node | null>();
+
+function parsed(markup: string): Node | null {
+  const template = document.createElement("template");
+  template.innerHTML = markup;
+  return template.content.firstChild;
+}
+
 /** Creates an icon as a node that can stand beside text. Returns null if no name is given. */
 export function iconEl(name: string, size?: number): Node;
 export function iconEl(name: string | null | undefined, size?: number): Node | null;
 export function iconEl(name: string | null | undefined, size?: number): Node | null {
-  const template = document.createElement("template");
-  template.innerHTML = App.icon(name, size);
-  return template.content.firstChild;
+  const markup = App.icon(name, size);
+  let icon = readyIcons.get(markup);
+  if (icon === undefined) readyIcons.set(markup, (icon = parsed(markup)));
+  return icon?.cloneNode(true) ?? null;
 }
 
 /** Creates a button that shows only an icon. The tooltip and the accessible name say what the button does. */

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { LayerRuntime } from "../../core/records";
 import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { commitWorks, History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
@@ -16,10 +17,11 @@ export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(ste
  * in memory.
  */
 function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
+  const removed = new Set<LayerRuntime["canvas"]>();
+  for (const { canvas } of before.runtimes()) if (canvas) removed.add(canvas);
+  if (removed.size) for (const { canvas } of after.runtimes()) removed.delete(canvas);
   let bytes = 0;
-  for (const [id, { canvas }] of before.rts) {
-    if (canvas && !after.rts.has(id)) bytes += canvas.width * canvas.height * 4;
-  }
+  for (const canvas of removed) bytes += canvas!.width * canvas!.height * 4;
   return bytes;
 }
 

@@ -61,9 +61,9 @@ export interface ProjectSnapshot {
    * `equals`.
    */
   readonly str: string;
-  /** Runtime data (`rt`) of every layer, by layer id. */
-  readonly rts: ReadonlyMap<string, LayerRuntime>;
   readonly sel: readonly string[];
+  /** Returns the runtime data (`rt`) of every layer. */
+  runtimes(): Iterable<LayerRuntime>;
   /** Returns the objects that the snapshot may share with others, so that their memory can be counted once. */
   parts(): Iterable<object>;
   /** Whether both snapshots contain the same document. */

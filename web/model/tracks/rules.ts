@@ -69,10 +69,26 @@ function noOverlap(layers: Layer[], comp: Composition): boolean {
   return true;
 }
 
+/** Whether the clips of each row follow each other, sorted by their start. */
+function areRowsTogether(layers: readonly Layer[]): boolean {
+  const seen = new Set<string | undefined>();
+  let last: Layer | undefined;
+  for (const layer of layers) {
+    if (last?.row !== layer.row) {
+      if (seen.has(layer.row)) return false;
+      seen.add(layer.row);
+    } else if (last && layer.start < last.start) return false;
+    last = layer;
+  }
+  return true;
+}
+
 function rowsTogether(layers: Layer[]): boolean {
-  const order = Tracks.rows(layers).flatMap((row) => row.clips);
-  if (order.every((layer, index) => layer === layers[index])) return false;
-  replaceItems(layers, order);
+  if (areRowsTogether(layers)) return false;
+  replaceItems(
+    layers,
+    Tracks.rows(layers).flatMap((row) => row.clips),
+  );
   return true;
 }
 
@@ -94,7 +110,7 @@ export const rules = {
       changed = noOverlap(layers, comp) || changed;
       changed = rowsTogether(layers) || changed;
     }
-    changed = deleteUnusedMeta(comp, rowsInUse(layers, comp)) || changed;
+    if (comp.rows) changed = deleteUnusedMeta(comp, rowsInUse(layers, comp)) || changed;
     changed = Tracks.applyRowLinks(layers, comp) || changed;
     return Tracks._autoName(layers) || changed;
   },

@@ -15,14 +15,17 @@ export function equalsCopy(value: unknown, kept: unknown): boolean {
 /** Tells which fields of a record to ignore: `has` returns true for their names. Usually a `Set` of names. */
 export type FieldNames = Pick<ReadonlySet<string>, "has">;
 
-/** Whether two records have equal fields. Fields named in `omitted` are ignored. */
+/** Whether two records have equal fields. Fields named in `omitted` are ignored; `kept` must not have them. */
 export function sameRecord(value: object, kept: object, omitted?: FieldNames): boolean {
   let more = 0;
   for (const name in value) {
     const field = (value as Record<string, unknown>)[name];
-    if (field === undefined || omitted?.has(name)) continue;
+    if (field === undefined) continue;
     const other = (kept as Record<string, unknown>)[name];
-    if (field !== other && !equalsCopy(field, other)) return false;
+    if (field !== other) {
+      if (omitted?.has(name)) continue;
+      if (!equalsCopy(field, other)) return false;
+    }
     more++;
   }
   for (const _ in kept) more--;

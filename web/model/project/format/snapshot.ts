@@ -6,6 +6,12 @@ import { displaySwitches } from "../../layer";
 import { Project, type ProjectApi, type ProjectSnapshot, type SavedLayer } from "../api";
 import { copyShared, equalsCopy, type FieldNames, sameRecord } from "./kept";
 
+/** A composition as plain values. An unchanged one is the same object in earlier and later snapshots. */
+interface KeptComp {
+  comp: Composition;
+  layers: readonly SavedLayer[];
+}
+
 /**
  * A copy of the document for undo, without any data that exist only while the program runs. Unchanged parts are
  * shared with earlier and later copies.
@@ -20,14 +26,14 @@ interface DocumentCopy {
   nav: string[];
   nextLayerId: number;
   nextCompId: number;
-  comps: readonly { comp: Composition; layers: readonly SavedLayer[] }[];
+  comps: readonly KeptComp[];
 }
 
 /**
- * Layers and compositions of the last snapshot by id. Unchanged ones are reused, so a hundred undo steps of a large
- * project need little more memory than the changes.
+ * The compositions of the last snapshot. Unchanged ones and their unchanged layers are used again, so a hundred undo
+ * steps of a large project need little more memory than the changes.
  */
-let lastParts = new Map<string, object>();
+let lastComps: readonly KeptComp[] = [];
 
 /**
  * Display settings of the timeline, such as unfolded layers, by layer or composition id. Undo leaves these settings
@@ -46,29 +52,39 @@ function displaySettingsOf(layer: Layer): Partial<Layer> {
   return settings;
 }
 
+/** Returns the settings of every composition and layer in the document, also of those without any. */
 function currentDisplaySettings(): DisplaySettings {
-  const all = [...App.project.comps.values()];
   const settings = new Map<string, object>();
-  for (const { comp, layers } of all) {
+  for (const { comp, layers } of App.project.comps.values()) {
     settings.set(compKey(comp), comp.shyHide ? { shyHide: true } : {});
     for (const layer of layers) settings.set(layer.id, displaySettingsOf(layer));
   }
   return settings;
 }
 
+/** Returns the settings of the compositions and layers that have any. */
+function changedDisplaySettings(): DisplaySettings {
+  const settings = new Map<string, object>();
+  for (const { comp, layers } of App.project.comps.values()) {
+    if (comp.shyHide) settings.set(compKey(comp), { shyHide: true });
+    for (const layer of layers) {
+      const own = displaySettingsOf(layer);
+      if (own !== NO_DISPLAY_SETTINGS) settings.set(layer.id, own);
+    }
+  }
+  return settings;
+}
+
 class Snapshot implements ProjectSnapshot {
+  /**
+   * `rts`: runtime data of the layers, as one list for each composition in `kept`.
+   */
   constructor(
     readonly kept: DocumentCopy,
-    readonly rts: ReadonlyMap<string, LayerRuntime>,
+    readonly rts: readonly (readonly LayerRuntime[])[],
     readonly sel: readonly string[],
     readonly looks: DisplaySettings,
-    readonly hasTwins: boolean,
   ) {}
-
-  rtOf(comp: Composition, layer: { id: string }): LayerRuntime {
-    const own = this.hasTwins && this.rts.get(layerKey(comp, layer));
-    return own || (this.rts.get(layer.id) ?? {});
-  }
 
   get str(): string {
     return JSON.stringify(this.kept);
@@ -81,16 +97,14 @@ class Snapshot implements ProjectSnapshot {
     }
   }
 
+  runtimes(): Iterable<LayerRuntime> {
+    return this.rts.flat();
+  }
+
   equals(other: ProjectSnapshot): boolean {
     return other instanceof Snapshot && equalsCopy(this.kept, other.kept);
   }
 }
-
-/**
- * Returns a key that identifies a layer in the whole document. The layer's id isn't enough, because two compositions
- * may contain layers with the same id.
- */
-const layerKey = (comp: Composition, layer: { id: string }): string => `${comp.id}/${layer.id}`;
 
 /**
  * Creates the data that layers need only while the editor runs, such as media players. If one layer fails, the others
@@ -118,6 +132,38 @@ const OMITTED_LAYER_FIELDS: FieldNames = {
 const without = (record: object, omitted: FieldNames): object =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !omitted.has(name)));
 
+/** Returns `before`, the record in the last snapshot, if the record hasn't changed since, otherwise a new copy. */
+const copyOf = <T extends object>(record: T, before: object | undefined, omitted: FieldNames): T =>
+  (before && sameRecord(record, before, omitted)
+    ? before
+    : copyShared(without(record, omitted), before)) as T;
+
+/** Copies compositions for a new snapshot. */
+class CompCopier {
+  readonly #comps = new Map(lastComps.map((kept) => [kept.comp.id, kept]));
+  #layers: ReadonlyMap<string, SavedLayer> | undefined;
+
+  /** Finds a layer of the last snapshot. The map is only needed if layers were added, deleted or moved. */
+  #lastLayer(id: string): SavedLayer | undefined {
+    this.#layers ??= new Map(lastComps.flatMap(({ layers }) => layers).map((layer) => [layer.id, layer]));
+    return this.#layers.get(id);
+  }
+
+  copy({ comp, layers }: CompData): KeptComp {
+    const last = this.#comps.get(comp.id);
+    const kept = copyOf(comp, last?.comp, OMITTED_COMP_FIELDS);
+    let isSame = kept === last?.comp && layers.length === last.layers.length;
+    const keptLayers = layers.map((layer, i) => {
+      const there = last?.layers[i];
+      const before = there?.id === layer.id ? there : this.#lastLayer(layer.id);
+      const copy = copyOf<SavedLayer>(layer, before, OMITTED_LAYER_FIELDS);
+      isSame &&= copy === there;
+      return copy;
+    });
+    return isSame ? last! : { comp: kept, layers: keptLayers };
+  }
+}
+
 /**
  * Restores the document of a snapshot. Unchanged compositions and layers of the present document are kept; all others
  * become new objects.
@@ -141,14 +187,13 @@ class SnapshotRestorer {
     return layer;
   }
 
-  comp({ comp: saved, layers: all }: DocumentCopy["comps"][number]): CompData {
+  comp({ comp: saved, layers: all }: KeptComp, rts: readonly LayerRuntime[]): CompData {
     const present = App.project.comps.get(saved.id);
     const known = new Map(present?.layers.map((layer) => [layer.id, layer]));
-    const layers = all.map((layer) => {
-      const rt = this.snapshot.rtOf(saved, layer);
+    const layers = all.map((layer, i) => {
       const now = known.get(layer.id);
       known.delete(layer.id);
-      return this.#layer(layer, rt, now);
+      return this.#layer(layer, rts[i] ?? {}, now);
     });
     const isSame = present && sameRecord(present.comp, saved, OMITTED_COMP_FIELDS);
     const comp = isSame ? present.comp : { ...copyShared(saved), ...this.#displaySettingsOf(compKey(saved)) };
@@ -160,7 +205,7 @@ class SnapshotRestorer {
 function replaceBy(snapshot: Snapshot): void {
   const { openId, comps, ...head } = snapshot.kept;
   const exchange = new SnapshotRestorer(snapshot);
-  const back = comps.map((data) => exchange.comp(data));
+  const back = comps.map((data, i) => exchange.comp(data, snapshot.rts[i]!));
   Project._disposeAll();
   App.project.replace(back, openId);
   Object.assign(App.project, head, { nav: [...head.nav] });
@@ -178,29 +223,12 @@ export const snapshots = {
   snapshot(): ProjectSnapshot {
     const { comps, rootId, nav, nextLayerId, nextCompId } = App.project;
     const openId = Inplace.dispComp().id;
-    const rts = new Map<string, LayerRuntime>();
-    let hasTwins = false;
-    const seen = new Map<string, object>();
-    const take = <T extends object>(id: string, value: T, aside: FieldNames): T => {
-      const before = lastParts.get(id);
-      const kept =
-        before && sameRecord(value, before, aside) ? before : copyShared(without(value, aside), before);
-      seen.set(id, kept);
-      return kept as T;
-    };
-    const takeComp = ({ comp, layers }: CompData) => ({
-      comp: take(compKey(comp), comp, OMITTED_COMP_FIELDS),
-      layers: layers.map((layer) => {
-        const isTwin = rts.has(layer.id);
-        hasTwins ||= isTwin;
-        rts.set(isTwin ? layerKey(comp, layer) : layer.id, layer.rt);
-        return take(layer.id, layer, OMITTED_LAYER_FIELDS) as unknown as SavedLayer;
-      }),
-    });
-    const written = [...comps.values()].map(takeComp);
-    lastParts = seen;
-    const kept: DocumentCopy = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: written };
-    return new Snapshot(kept, rts, [...App.state.selection], currentDisplaySettings(), hasTwins);
+    const all = [...comps.values()];
+    const copier = new CompCopier();
+    lastComps = all.map((data) => copier.copy(data));
+    const kept: DocumentCopy = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: lastComps };
+    const rts = all.map(({ layers }) => layers.map(({ rt }) => rt));
+    return new Snapshot(kept, rts, [...App.state.selection], changedDisplaySettings());
   },
 
   restore(snapshot: ProjectSnapshot): void {

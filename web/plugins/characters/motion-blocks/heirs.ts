@@ -15,16 +15,18 @@ interface Motion {
   blk: MotionBlock;
   owner: Layer;
   mstr: Layer["mstr"];
-  comp: string | null;
+  comp: string;
 }
 
-const motions = (): Motion[] =>
-  MotionBlocks.all().map(({ blk, owner }) => ({
-    blk,
-    owner,
-    mstr: owner.mstr,
-    comp: Project.compIdOf(owner),
-  }));
+function motions(): Motion[] {
+  const found: Motion[] = [];
+  for (const { id, layers } of Project.allComps()) {
+    for (const owner of layers) {
+      for (const blk of owner.mblk ?? []) found.push({ blk, owner, mstr: owner.mstr, comp: id });
+    }
+  }
+  return found;
+}
 
 /** The layers that a motion moves, each with the id of its composition. */
 type CompIdsOfAnimatedLayers = ReadonlyMap<Layer, string>;
@@ -33,7 +35,8 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
   const found = new Map<string, Map<Layer, string>>();
   for (const { id, layers } of Project.allComps()) {
     for (const layer of layers) {
-      for (const list of Object.values(layer.keys)) {
+      for (const prop in layer.keys) {
+        const list = layer.keys[prop]!;
         // This code runs after every edit, so it must be fast. Neighbouring keyframes usually belong to the same
         // motion and are looked up only once.
         let last: string | undefined;
@@ -56,7 +59,7 @@ function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>
   // `waits` marks a motion whose character isn't shown by any clip, for example because the clip was deleted.
   if (blk.waits) return false;
   const shown = hostedComp(owner);
-  if (comps.has(comp ?? "") || comps.has(shown ?? "")) return true;
+  if (comps.has(comp) || comps.has(shown ?? "")) return true;
   return shown !== null && [...comps].some((id) => Project.compUses(shown, id));
 }
 
@@ -106,7 +109,7 @@ function findOwner(motion: Motion, animatedLayers: CompIdsOfAnimatedLayers, isSt
   const { blk, owner, comp } = motion;
   const comps = new Set(animatedLayers.values());
   if (isStored && isShownByOwner(motion, comps)) return;
-  const wasInSameComp = comps.has(comp ?? "") && !blk.waits;
+  const wasInSameComp = comps.has(comp) && !blk.waits;
   const clip = wasInSameComp ? undefined : clipFor(motion, comps);
   if (isStored && blk.waits && !clip) return;
   if (isStored) dropBlocks(owner, (id) => id === blk.id);

@@ -33,7 +33,7 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const near = (a: number, b: number) => Math.abs(a - b) <= halfFrame;
   const currentDuration = comp.duration || 0;
   const isBackground = (layer: Layer) =>
-    App.layerType(layer)?.followsDuration && layer.start <= halfFrame && near(end(layer), currentDuration);
+    layer.start <= halfFrame && near(end(layer), currentDuration) && !!App.layerType(layer)?.followsDuration;
   const backgrounds = layers.filter(isBackground);
   const last = layers.reduce(
     (latest, layer) => (isBackground(layer) ? latest : Math.max(latest, end(layer))),
