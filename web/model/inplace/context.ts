@@ -11,7 +11,7 @@ import { layersOf } from "./chain";
  */
 export const context = {
   isHost: (layer) => hostedComp(layer) !== null,
-  isOpen: (layer) => Inplace.isHost(layer) && layer.ipx === true,
+  isOpen: (layer) => layer.ipx === true && Inplace.isHost(layer),
 
   toggle(layer) {
     if (!Inplace.isHost(layer)) return;

@@ -29,6 +29,10 @@ function create(body: HTMLElement): void {
     return isTyping(focused) && root.contains(focused) ? (focused as HTMLElement) : null;
   };
 
+  const refreshControls = () => {
+    for (const control of controls) control.refresh();
+  };
+
   const rebuild = () => {
     // Leaving the field commits the typed value to the previous layer before another layer is shown.
     typedIn()?.blur();
@@ -38,9 +42,9 @@ function create(body: HTMLElement): void {
     root.replaceChildren();
     state.layerId = layer?.id ?? null;
     type = layer?.type;
-    if (layer) buildLayer(root, layer, port, state);
+    if (layer) buildLayer(root, layer, port, state, refreshControls);
     else buildCompSummary(root);
-    for (const control of controls) control.refresh();
+    refreshControls();
   };
 
   /**
@@ -59,7 +63,7 @@ function create(body: HTMLElement): void {
   const refresh = () => {
     if (due) return;
     if (port.getLayer()?.type !== type) rebuild();
-    else for (const control of controls) control.refresh();
+    else refreshControls();
   };
 
   body.classList.add("props-panel");

@@ -60,8 +60,17 @@ function buildTypeOptions(body: HTMLElement, layer: Layer, port: SectionPort): v
   fields.forEach(port.add);
 }
 
-/** Builds the panel for one layer: first the layer's own sections, then those of other modules. */
-export function buildLayer(root: HTMLElement, layer: Layer, port: SectionPort, state: NumState): void {
+/**
+ * Builds the panel for one layer: first the layer's own sections, then those of other modules. `refresh` updates all
+ * controls of the panel.
+ */
+export function buildLayer(
+  root: HTMLElement,
+  layer: Layer,
+  port: SectionPort,
+  state: NumState,
+  refresh: () => void,
+): void {
   const type = App.layerType(layer);
   const { length: selected } = App.getSelectedLayers();
   root.append(header(layer, port));
@@ -76,7 +85,7 @@ export function buildLayer(root: HTMLElement, layer: Layer, port: SectionPort, s
   }
   sections.each((def) => {
     if (!def.appliesTo(layer)) return;
-    const build = (body: HTMLElement) => def.build(body, layer, port);
-    section(root, def.title ?? def.id, build, def.collapsed, `plugin:${def.id}`);
+    const build = (body: HTMLElement) => def.build(body, port.getLayer() ?? layer, port);
+    section(root, def.title ?? def.id, build, def.collapsed, `plugin:${def.id}`, refresh);
   });
 }

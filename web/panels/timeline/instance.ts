@@ -28,10 +28,13 @@ function render(tl: Timeline): void {
   if (!inst.alive) return;
   const wasHidden = inst.stale;
   inst.stale = tl.hidden;
-  if (inst.stale) tl.list.clear();
-  else tl.inComp(() => drawRows(tl));
-  // Restore the scroll position after the rows were drawn, because an empty timeline can't scroll.
-  if (wasHidden && !inst.stale) tl.scroll.scrollTo(tl.place);
+  if (inst.stale) {
+    tl.list.detach();
+    return;
+  }
+  // A hidden timeline has lost its scroll position.
+  if (wasHidden) tl.goTo = { ...tl.place };
+  tl.inComp(() => drawRows(tl));
 }
 
 /**

@@ -64,10 +64,8 @@ export class Timeline implements TimelineView {
    * render, because measuring during playback would force the browser to lay out the page for each frame.
    */
   seen = { left: 0, width: 0, barHeight: 0 };
-  /**
-   * Horizontal scroll position to be set after the next render, when the content has its new width; null for none.
-   */
-  goTo: number | null = null;
+  /** Scroll position to be set during the next render, when the content has its new size; null for none. */
+  goTo: ScrollToOptions | null = null;
   /** Scroll position when the timeline was last visible. */
   place = { left: 0, top: 0 };
   /** Closes the open palette of label colours; null while no palette is open. */

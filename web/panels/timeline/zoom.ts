@@ -32,7 +32,7 @@ export function setPps(tl: Timeline, value: number, anchorX?: number | null, min
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
   tl.pps = util.clamp(value, minPps, MAX_PPS) || tl.pps;
   tl.slider.value = String(toSlider(tl.pps));
-  tl.goTo = left + headW(tl) + t * tl.pps - anchor;
+  tl.goTo = { left: left + headW(tl) + t * tl.pps - anchor };
   tl.api.render();
 }
 

@@ -19,10 +19,8 @@ export interface Line {
 interface TimelineOfRows extends TimelineView {
   /** Visible part of the tracks in pixels from their left end, and the height of clip bars. */
   seen: { left: number; width: number; barHeight: number };
-  /**
-   * Horizontal scroll position to be set after the next render, when the content has its new width; null for none.
-   */
-  goTo: number | null;
+  /** Scroll position to be set during the next render, when the content has its new size; null for none. */
+  goTo: ScrollToOptions | null;
 }
 
 /** Pixels above and below the visible part in which content is created in advance, for scrolling. */
@@ -64,13 +62,13 @@ export class RowList {
     this.#next = new Map();
     setChildren(this.tl.rows, [...[...this.#lines.values()].map((line) => line.el), ...rest]);
     const { goTo, scroll } = this.tl;
-    if (goTo !== null) scroll.scrollLeft = goTo;
+    if (goTo) scroll.scrollTo(goTo);
     this.tl.goTo = null;
     this.drawSeen();
   }
 
-  clear(): void {
-    this.#lines.clear();
+  /** Takes the rows and lanes out of the page. They are kept for the next render. */
+  detach(): void {
     this.tl.rows.replaceChildren();
   }
 
