@@ -171,6 +171,11 @@ const kernel: Kernel = {
   },
 
   getSelectedLayers(): Layer[] {
+    // Usually only one layer is selected. Looking it up is much faster than going through all layers.
+    if (state.selection.length < 2) {
+      const only = App.getLayer(state.selection[0]);
+      return only ? [only] : [];
+    }
     const selected = new Set(state.selection);
     const found = new Map<string, Layer>();
     for (const layer of App.project.layers) if (selected.has(layer.id)) found.set(layer.id, layer);

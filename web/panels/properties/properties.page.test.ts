@@ -170,6 +170,25 @@ test("sections of other modules follow by order where they apply; folds count fo
   for (const id of ["sáu", "năm", "không", "hỏng"]) App.reg.sections.remove(id);
 });
 
+test("a folded section shows the present values of its layer when it is opened, and follows later changes", () => {
+  App.registerPropertySection({
+    id: "muộn",
+    order: 3,
+    collapsed: true,
+    build: (container, _, port) => void port.numberRow(container, "opacity", "Muộn"),
+  });
+  const layer = add("solid", { opacity: 40 });
+  select(layer);
+  App.edit("", () => void (layer.opacity = 70), { change: { source: "prop" } });
+  const head = [...body.querySelectorAll<HTMLElement>(".psec-head")].at(-1)!;
+  for (let i = 0; i < 3; i++) head.click();
+  expect(head.nextElementSibling!.querySelectorAll(".prop-row")).toHaveLength(1);
+  expect(scrub("Muộn").textContent).toBe("70");
+  App.edit("", () => void (layer.opacity = 30), { change: { source: "prop" } });
+  expect(scrub("Muộn").textContent).toBe("30");
+  App.reg.sections.remove("muộn");
+});
+
 test("sound is for what is heard: no frozen pictures", () => {
   const layer = add("comp");
   select(layer);

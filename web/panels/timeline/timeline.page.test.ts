@@ -97,6 +97,27 @@ test("many changes cost one render, and a hidden tab none", async () => {
   expect([tl.renders, tl.inst.stale, tl.rows.childElementCount]).toEqual([renders + 1, true, 0]);
 });
 
+test("a tab that comes back shows what has changed meanwhile, at the place where it was", async () => {
+  const layers = Array.from({ length: 100 }, (_, i) =>
+    Object.assign(newLayer(`L${i}`, "solid", `Lớp ${i}`, [0, 0]), { row: `R${i}` }),
+  );
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0" }, layers }], "C0");
+  const body = open("C0");
+  tl.scroll.scrollTop = 1000;
+  await nextFrame();
+  body.hidden = true;
+  App.emit("project:changed", {});
+  await nextFrame();
+  App.project.layers.splice(1, 2);
+  App.project.layers[40]!.name = "Tên mới";
+  body.hidden = false;
+  App.emit("project:changed", {});
+  await nextFrame();
+  const rows = [...tl.rows.querySelectorAll<HTMLElement>(".tl-row")];
+  expect([rows.length, rows[1]!.dataset["id"], tl.scroll.scrollTop]).toEqual([98, "L3", 1000]);
+  expect(rows[40]!.querySelector(".tl-bar-label")!.textContent).toBe("Tên mới");
+});
+
 test("rows outside the view have their bars, and get the rest when they come into view", () => {
   const layers = Array.from({ length: 300 }, (_, i) =>
     Object.assign(newLayer(`L${i}`, "solid", `Lớp ${i}`, [0, 0]), { row: `R${i}` }),

@@ -22,7 +22,8 @@ firstInput.add({
 });
 
 function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]): void {
-  const numbers = new Map(Tracks.rows().map(({ id, index }) => [id, index + 1]));
+  const rows = parents.length ? Tracks.rows() : [];
+  const numbers = new Map(rows.map(({ id, index }) => [id, index + 1]));
   const option = ({ id, name, row }: Layer) =>
     h("option", { value: id, selected: id === layer.parent }, `${numbers.get(row ?? "") ?? ""}. ${name}`);
   list.replaceChildren(h("option", { value: "" }, "Không"), ...parents.map(option));

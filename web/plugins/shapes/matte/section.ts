@@ -10,7 +10,7 @@ import { affectedLayers, dragToMatte, modeOf } from "./controls";
 const { h } = util;
 
 function sourceOptions(layer: Layer | null, sources: readonly Layer[]): [string, string][] {
-  const rows = new Map(Tracks.rows().map((row) => [row.id, row.index + 1]));
+  const rows = new Map((sources.length ? Tracks.rows() : []).map((row) => [row.id, row.index + 1]));
   return [
     ["", "— Không dùng khuôn —"],
     ...sources.map((one): [string, string] => {
