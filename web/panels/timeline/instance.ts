@@ -29,7 +29,7 @@ function render(tl: Timeline): void {
   const wasHidden = inst.stale;
   inst.stale = tl.hidden;
   if (inst.stale) {
-    tl.list.detach();
+    tl.list.clear();
     return;
   }
   // A hidden timeline has lost its scroll position.

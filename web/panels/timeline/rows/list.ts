@@ -67,8 +67,12 @@ export class RowList {
     this.drawSeen();
   }
 
-  /** Takes the rows and lanes out of the page. They are kept for the next render. */
-  detach(): void {
+  /**
+   * Removes all rows and lanes. New ones are built for the next render: if the old ones came back, the browser would
+   * lay out all their content at once, also far from the visible part.
+   */
+  clear(): void {
+    this.#lines.clear();
     this.tl.rows.replaceChildren();
   }
 
