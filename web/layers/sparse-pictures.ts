@@ -70,8 +70,8 @@ function findPaintedPart(file: Blob): Promise<PaintedPart | undefined> {
   });
 }
 
-const lanes = Array.from({ length: MAX_PARALLEL }, () => takingTurns());
-let turn = 0;
+const copyQueues = Array.from({ length: MAX_PARALLEL }, () => takingTurns());
+let nextQueue = 0;
 
 /**
  * For each large picture that is mostly transparent: a copy of the rectangle that contains all painted pixels.
@@ -138,7 +138,7 @@ class SparsePicture {
 
   #copyPaintedPart(file: Blob): Promise<void> {
     this.#isCopying = true;
-    return lanes[turn++ % MAX_PARALLEL]!(async () => {
+    return copyQueues[nextQueue++ % MAX_PARALLEL]!(async () => {
       await mayRead();
       const part = this.#isForgotten ? undefined : await findPaintedPart(currentFile(file));
       this.#isCopying = false;

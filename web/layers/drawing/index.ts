@@ -117,6 +117,7 @@ layerTypes.add({
     // The renderer calls `getSize` just before it draws a layer. If the drawing's saved picture is still loading,
     // `noteNeeded` makes the viewer draw another frame when the picture is ready.
     if (loading) noteNeeded(layer.rt);
+    // Number of pixels by which an unfinished brush stroke extends beyond the layer's bitmap.
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
   },

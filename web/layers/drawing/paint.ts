@@ -111,10 +111,11 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
 }
 
 /**
- * For each bitmap, the bounding box of its painted pixels is cached. Call this after copying pixels from one bitmap
- * to another, to copy the cached box too. (x, y) is the place of the original's top left corner in the copy.
+ * For each bitmap, a box around its painted pixels is cached; `close` tells whether the box fits exactly. Call this
+ * after copying pixels from one bitmap to another, to copy the box too. (x, y) is the place of the original's top
+ * left corner in the copy.
  */
-export function paintCopied(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
+export function copyCachedPaintBox(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = paintByBitmap.get(from);
   if (!paint) return;
   const { box, close } = paint;
@@ -149,7 +150,7 @@ export function copyPaint(from: Bitmap, to: Bitmap): void {
   if (box !== null) pen.drawImage(from, 0, 0);
   pen.restore();
   settle(to);
-  paintCopied(from, to);
+  copyCachedPaintBox(from, to);
 }
 
 /**

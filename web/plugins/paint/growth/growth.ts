@@ -7,7 +7,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { frameMove } from "../../../layers/drawing/frame";
-import { paintCopied } from "../../../layers/drawing/paint";
+import { copyCachedPaintBox } from "../../../layers/drawing/paint";
 import type { HistoryEntry } from "../../../model/history/api";
 import { History } from "../../../model/history/api";
 import { documentStep } from "../../../model/history/steps";
@@ -101,7 +101,7 @@ export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => Histo
   const before = Project.snapshot();
   const { x0, y0, x1, y1 } = grownFrame(old, box, room);
   const grown = cropOf(canvas, x0, y0, x1 - x0, y1 - y0);
-  paintCopied(canvas, grown, -x0, -y0);
+  copyCachedPaintBox(canvas, grown, -x0, -y0);
   layer.rt.stroke = null;
   layer.rt = ownRuntime(layer.rt);
   setFrame(layer, canvas, grown, -x0, -y0);

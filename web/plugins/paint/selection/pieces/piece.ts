@@ -45,9 +45,9 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fa
 }
 
 /**
- * `piece` is a new layer that is created from selected pixels of another layer. Gives `piece` a bitmap with the size
- * of the other layer. Masks and deformations can then be copied without conversion. (`bx`, `by`): place of the
- * pixels.
+ * `piece` is a new layer for selected pixels of another layer. Gives `piece` a bitmap with the other layer's size, so
+ * that masks and deformations can be copied without conversion. (`bx`, `by`): place of the pixels. `_ok`: the layer's
+ * runtime data (`rt`) are complete.
  */
 function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
