@@ -90,8 +90,8 @@ layerTypes.add({
     return {
       w,
       h,
-      // A getter, because this examines every layer of the nested composition, while most callers only need the size
-      // of the frame.
+      // Calculate `bleed` only when it is read, because the calculation examines every layer of the nested
+      // composition. Most callers need only `w` and `h`.
       get bleed() {
         return extentBeyondFrame(layer, child, t);
       },

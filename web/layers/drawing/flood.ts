@@ -5,7 +5,7 @@ import { util } from "../../core/util";
 
 /** A pixel with a lower alpha counts as empty, whatever its colour. */
 const MIN_VISIBLE_ALPHA = 8;
-/** Mark of a pixel that has the colour to be filled. */
+/** Mark of a pixel whose colour resembles that of the clicked pixel. */
 const MATCHING = 255;
 /**
  * Mark of a pixel that belongs to the filled area. Pixels with the mark `FOUND_NEXT` are added to the area in the

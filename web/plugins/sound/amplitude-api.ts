@@ -152,10 +152,7 @@ export interface AmplitudeApi {
   choicesFor(layer: Layer, chosen?: string): [id: string, label: string][];
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;
   linkValue(link: AmplitudeLink, t: number, follower: Layer): number;
-  /**
-   * The loudness of sounds can change properties of a layer. Returns by how much it changes the property `prop` at
-   * time `t`.
-   */
+  /** Returns by how much the loudness of sounds changes the layer's property `prop` at time `t`. */
   linkOffset(layer: Layer, prop: string, t: number): number;
   linkPrefs: Remembered<LinkPrefs> & {
     remember(link: AmplitudeLink): LinkPrefs;

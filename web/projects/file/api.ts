@@ -97,8 +97,8 @@ declare module "../../core/ports" {
       options?: { without?: ReadonlySet<string> },
     ): Promise<BuiltPackage>;
     /**
-     * Whether media of an opened package are copied into memory: some tablets play a film without sound when it is a
-     * slice of a larger file.
+     * Whether media are copied into memory when a project package is opened. Some tablets play a film without sound
+     * if the film is read directly from the package.
      */
     materializeMedia(): boolean;
     /**

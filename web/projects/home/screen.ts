@@ -45,7 +45,8 @@ function onDrop(event: DragEvent): void {
   const files = [...(event.dataTransfer?.files ?? [])];
   if (!files.length) return;
   event.preventDefault();
-  // Otherwise the editor behind the home screen would import the dropped files into the open project.
+  // Keep the event from the editor behind the home screen, which would import the dropped files into the open
+  // project.
   event.stopPropagation();
   document.getElementById("app")?.classList.remove("dropping");
   void takeFiles(files);

@@ -58,8 +58,7 @@ async function open(id: string): Promise<boolean> {
     // was read.
     if (!(await Projects.putAway(`${UNSAVED} Vẫn mở dự án khác?`, "Mở"))) return false;
     if (!(await load(stored))) return false;
-    // Films of the project may still be on their way into the library. Until they are copied, the project counts as
-    // changed.
+    // The library may still be copying films of the project. Until it has finished, the project counts as changed.
     App.markDirty(!isStored());
     if (stored.meta.kind === "pkg") await Projects.save(true);
   }

@@ -11,8 +11,9 @@ const MAX_FULL_SIDE_PX = 1100;
 const REDUCED_SIDE_PX = 960;
 const MIN_SCALE = 0.25;
 
-/** Maximum milliseconds between two seeks that count as dragging the playhead. */
+/** The playhead counts as being dragged until this many milliseconds after the last seek. */
 const RECENT_SEEK_MS = 220;
+/** Two seeks with at most this many milliseconds between them count as dragging the playhead. */
 const SEEK_INTERVAL_MS = 260;
 
 const LEVELS: TouchPerfApi["LEVELS"] = [
