@@ -61,8 +61,8 @@ export interface LibraryChange {
    */
   note?: unknown;
   /**
-   * Names of the existing files to keep; all other existing files are deleted. If `keep` is omitted, the change only
-   * adds files to an existing project and leaves its note unchanged.
+   * Names of the existing files to keep; all other existing files are deleted. If `keep` is omitted, all existing
+   * files stay, and `note` is ignored.
    */
   keep?: string[];
   /** The new files in the order in which their contents follow one another in the sent bytes. */
@@ -76,22 +76,22 @@ export interface LibraryRoom {
 }
 
 /**
- * Entries that the host stores on disk for the page, for example projects. An entry has an id, several files and a
- * note, which is the page's own summary of the entry.
+ * The host's storage for one kind of data of the page, for example for projects. Each entry, such as one project, has
+ * an id, several files and a `note`, which is the page's own summary of the entry.
  */
 export interface HostLibrary {
-  /** Returns the notes of all entries. */
+  /** Returns the page's own summaries of all stored entries, for example the names and dates of all projects. */
   list(): Promise<unknown[]>;
   /**
-   * Returns the folders of entries whose index is damaged, so `list` can't include them. The host deletes nothing in
-   * these folders.
+   * Returns the paths of the disk folders that `list` leaves out, because their table of contents can't be read. The
+   * host deletes nothing in these folders.
    */
   damaged?(): Promise<string[]>;
-  /** Returns the note of an entry, or undefined if the entry doesn't exist. */
+  /** Returns the page's own summary of a stored entry, such as a project, or undefined if the entry doesn't exist. */
   note(id: string): Promise<unknown>;
   /**
-   * Returns the named files of an entry and leaves out names that it doesn't have. The files stay readable until the
-   * page is reloaded, even if the entry is changed.
+   * Returns the named files of a stored entry, such as a project. Names that the entry doesn't have are left out. The
+   * files stay readable until the page is reloaded, even if the entry is changed.
    */
   files(id: string, names: readonly string[]): Promise<Record<string, File>>;
   write(
@@ -166,14 +166,17 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   library?: HostLibrary;
   /** The characters, objects and media that all projects share. */
   characters?: HostLibrary;
-  /** Copies of values from `localStorage`, which browsers write to disk with a delay that a power cut may hit. */
+  /**
+   * Copies of values from the browser's `localStorage`. The browser writes `localStorage` to disk only after a delay,
+   * so a power cut could lose the latest values.
+   */
   values?: HostLibrary;
   /**
    * Backup copies that earlier versions made of projects in the browser's storage. `id` is the project's id in that
    * storage.
    */
   kept?: {
-    /** Returns the copies, newest first. */
+    /** Returns the backup copies of projects, newest first. */
     list(): Promise<KeptProject[]>;
     read(id: string): Promise<File>;
     forget(id: string): Promise<true>;
@@ -185,12 +188,17 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   pendingFiles(): Promise<string[]>;
   onOpenFile(callback: (path: string) => void): void;
   /**
-   * Registers what happens when the page wants to close with unsaved changes. `ready` saves what it can; if it
-   * resolves to true, the page closes without a question. Otherwise, or after 5 seconds, the user is asked. `rest`
-   * returns a sentence on what would be lost, or "". `reason` replaces the question's text when other work than
-   * unsaved changes would be lost.
+   * Sets the functions that the host calls when the user closes the window. `saveAll` saves the project. If `saveAll`
+   * resolves to true within 5 seconds, the window closes; otherwise the host asks the user whether to close anyway.
+   *
+   * `extraText` returns a sentence to add to this question, or "". `otherQuestion` returns a different question if
+   * something else than the project would be lost, such as a running export.
    */
-  onLeave?(ready: () => Promise<boolean>, rest?: () => string, reason?: () => LeaveReason | undefined): void;
+  onLeave?(
+    saveAll: () => Promise<boolean>,
+    extraText?: () => string,
+    otherQuestion?: () => LeaveReason | undefined,
+  ): void;
   getSettings(): Promise<HostSettings>;
   setSetting(key: string, value: unknown): Promise<HostSettings>;
   info(): Promise<HostInfo>;

@@ -98,7 +98,10 @@ export interface RecBarState {
   time: string;
   paused: boolean;
   label: string;
-  /** Short message that replaces the time for a moment; missing while `label` shows something else. */
+  /**
+   * Short message that the recording bar shows for a moment; missing or empty otherwise. `label` then holds the same
+   * text.
+   */
   flash?: string;
   /** The recorded region. The host places the bar outside the region, so that the recording doesn't show the bar. */
   region?: CaptureRegion | null;
@@ -134,8 +137,9 @@ export interface CaptureBridge extends CaptureHost {
   openRegionOverlay?(options: RegionOverlayOptions): Promise<RegionOverlayResult>;
   closeRegionOverlay?(): Promise<{ ok: true }>;
   /**
-   * Opens the recording bar and moves its window to `place`. The browser lets a page open a window only right after
-   * the user pressed a button in it. The host therefore calls `open` as if the user had done so.
+   * Opens the recording bar in a small window and moves this window to `place`. A browser lets a page open a window
+   * only right after a click or a key press. The host therefore calls `open` as if the user had just clicked in the
+   * page.
    */
   openBarWindow?(open: () => Promise<unknown>, place: ScreenRect): Promise<{ ok: true }>;
 }

@@ -15,7 +15,7 @@ export class KeptProjects {
     this.folder = join(dataFolder, "projects");
   }
 
-  /** Returns the copies, newest first. */
+  /** Returns the backup copies of projects, newest first. */
   list(): KeptProject[] {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
     return readdirSync(this.folder)

@@ -78,7 +78,7 @@ export class Library {
 
   constructor(private readonly folder: string) {}
 
-  /** Returns the notes of all readable projects. */
+  /** Returns the page's summaries of all readable projects, for example their names and dates. */
   async list(): Promise<unknown[]> {
     const all = await Promise.all((await this.ids()).map((id) => this.read(id).catch(() => undefined)));
     return all.flatMap((index) => (index ? [index.note] : []));

@@ -17,7 +17,10 @@ export class KnownPaths {
     this.known = new Set(Array.isArray(paths) ? paths.filter((path) => typeof path === "string") : []);
   }
 
-  /** Allows a path. If the path is a folder, the files directly inside it are allowed as well. */
+  /**
+   * Allows the page to read and write a file. If the path is a folder, the page may also use the files directly
+   * inside the folder.
+   */
   add(path: string): void {
     const clean = normalize(path);
     this.known.delete(clean);

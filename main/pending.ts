@@ -28,7 +28,10 @@ export class PendingFiles {
     return this.waiting.splice(0);
   }
 
-  /** Call this when a new page has been loaded. Files wait again until the new page asks for them. */
+  /**
+   * Call this when a new page has been loaded. Project files that the user opens from now on are kept in `waiting`
+   * until the new page asks for them.
+   */
   pageChanged(): void {
     this.listener = undefined;
   }

@@ -28,8 +28,8 @@ export async function saveDialog(
     const chosen = await desktop.chooseSavePath(window, { start, filters, recent: paths.folders() });
     if (!chosen) return { canceled: true, filePath: null };
     const filePath = withExtension(chosen, filters);
-    // The dialog has confirmed replacing the file name as typed. With the added extension the name may belong to
-    // another existing file, so the dialog opens again and asks about that file.
+    // The dialog has asked before replacing a file, but it only knew the name that the user typed. With the added
+    // extension, the name may belong to another existing file. The dialog then opens again and asks about this file.
     if (filePath === chosen || !existsSync(filePath)) {
       settings.rememberFolder("export", filePath);
       paths.add(filePath);

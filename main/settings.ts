@@ -24,7 +24,7 @@ export function writeRecord(file: string, record: object): void {
     writeFileSync(`${file}.new`, JSON.stringify(record, null, 2));
     renameSync(`${file}.new`, file);
   } catch {
-    // Nothing else is lost than remembered settings.
+    // If the file can't be written, the program only forgets conveniences such as the last folder.
   }
 }
 

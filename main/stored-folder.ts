@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { replaceFile, retryWhileInUse, syncFolder } from "./disk";
 
 /**
- * Content list of a folder. `note` is the page's summary of the entry; `files` maps the page's file names to the file
- * names on disk.
+ * Table of contents of a folder that holds one stored project. `note` is the page's summary of the project, such as
+ * its name. `files` maps the file names that the page uses to the file names on disk.
  */
 export interface Index {
   note: unknown;
@@ -61,8 +61,8 @@ export class StoredFolder {
   }
 
   /**
-   * Returns the index. Undefined means that the entry doesn't exist; "damaged" means that the folder contains files
-   * but no readable index.
+   * Reads the index file, which lists the files of the stored project. Returns undefined if the project doesn't
+   * exist, and "damaged" if the folder contains files but no readable index file.
    */
   async read(): Promise<Index | "damaged" | undefined> {
     const index = await readIndexFile(this.pathOf(INDEX_FILE));
@@ -79,8 +79,9 @@ export class StoredFolder {
   }
 
   /**
-   * Replaces the index, which applies the change to the entry. The new files must already be flushed to the disk.
-   * `damaged` says that the current index can't be read and is to be kept under another name.
+   * Replaces the index file, which lists the files of the stored project. All changes to the project take effect in
+   * this one step, so its new files must already be safely on the disk. `damaged` means that the old index file can't
+   * be read; it is then kept under another name.
    */
   async replaceIndex(index: Index, damaged: boolean): Promise<void> {
     if (damaged) await this.keepDamagedIndex();

@@ -42,7 +42,8 @@ export class Writer {
     const left = Array.isArray(parts)
       ? parts.filter((part) => typeof part === "string" && PART_FILE.test(part))
       : [];
-    // Temporary files on a drive that is not connected stay in the list until the next start.
+    // A temporary file can't be deleted while its drive is not connected. Its path is then kept, and the next start
+    // of the program tries again.
     const stays = await Promise.all(
       left.map((part) =>
         rm(part, { force: true }).then(

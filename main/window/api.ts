@@ -2,8 +2,8 @@ import type { Readable } from "node:stream";
 import type { DialogFilter } from "../bridge-types";
 
 /**
- * Everything that the host needs from the browser and the operating system. The rest of `main` uses only this
- * interface, so the browser window can be replaced by another kind of window.
+ * Everything that the host needs from the browser and the operating system. The code outside this folder controls the
+ * program's windows only through this interface, so the browser could be replaced by another kind of window.
  */
 export interface Desktop {
   /** Opens the editor's page in the window. */
@@ -75,12 +75,18 @@ export interface HostWindow {
   toggleDevtools(): Promise<void>;
 }
 
-/** Returned by a channel to send a file: the page receives a `File` that reads from this path. */
+/**
+ * A file on disk that the host sends to the page. When the page calls the host and the answer is a `DiskFile`, the
+ * page receives a `File` that reads from this path.
+ */
 export class DiskFile {
   constructor(readonly path: string) {}
 }
 
-/** Returned by a channel to send several files. The page receives an object of `File`s with the keys of `paths`. */
+/**
+ * Several files on disk that the host sends to the page. The page receives an object with the same keys as `paths`,
+ * and a `File` for each path.
+ */
 export class DiskFiles {
   constructor(readonly paths: Record<string, string>) {}
 }

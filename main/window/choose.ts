@@ -18,7 +18,10 @@ export interface Started {
  */
 const START_TIMEOUT_MS = 60_000;
 
-/** Script that tells whether the first page has loaded. That page may also be an error page of another proxy. */
+/**
+ * Script that tells whether the browser has loaded its first page. This may also be a wrong page, such as the error
+ * page of a company's proxy server.
+ */
 const PAGE_LOADED = `location.protocol !== "about:" && document.readyState === "complete"`;
 
 /**
@@ -73,7 +76,9 @@ async function start(
 ): Promise<Started | null> {
   const begun = Date.now();
   const startBy = (kind: Route) => tryStart(program, profile, server, kind, graphics);
-  // The second route helps only if the browser has shown a wrong page. A browser that hangs would hang again.
+  // The browser first tries to reach the editor's server as its proxy. If it shows a wrong page instead, for example
+  // because a company forbids this setting, it is started again with the server's address mapped. A browser that
+  // showed no page until the timeout would only hang again.
   const started =
     (await startBy("proxy")) ?? (Date.now() - begun < START_TIMEOUT_MS ? await startBy("map") : null);
   if (!started || (await graphics.checkSwitches(started.browser.pipe))) return started;

@@ -114,7 +114,10 @@ const mac: PathDialogs = {
 /** Without this first line PowerShell continues after an error and exits as if the user had cancelled. */
 const BEGIN_WINDOWS = `$ErrorActionPreference = "Stop"
 Add-Type -AssemblyName System.Windows.Forms`;
-/** Writes the answer as UTF-8 bytes, because without a console its encoding can't be set. */
+/**
+ * Prints the path that the user chose (`$answer`) as UTF-8 bytes. Printed as text, its Vietnamese letters could be
+ * lost, because PowerShell can't set the encoding of its output when it runs without a console window.
+ */
 const ANSWER_WINDOWS = `$bytes = [Text.Encoding]::UTF8.GetBytes($answer)
 [Console]::OpenStandardOutput().Write($bytes, 0, $bytes.Length)`;
 

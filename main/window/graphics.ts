@@ -14,7 +14,7 @@ const GRAPHICS_CARD_SWITCHES = ["--ignore-gpu-blocklist", "--enable-gpu-rasteriz
 /** Milliseconds to wait for the browser's graphics information. The browser answers once it has begun to draw. */
 const GPU_INFO_TIMEOUT_MS = 5000;
 
-/** The value that the browser reports if it has no graphics process. */
+/** The browser reports this word in place of the graphics card's name if it draws without a graphics process. */
 const NO_GRAPHICS_PROCESS = "Disabled";
 
 interface Device {
@@ -29,10 +29,17 @@ interface GpuInfo {
   auxAttributes?: { glRenderer?: string };
 }
 
-/** The stored result of earlier starts. */
+/** What earlier starts of the program found out about the machine's graphics card. Stored in a file. */
 interface Findings {
+  /**
+   * Set if the browser only emulated a graphics card, which is slow. The browser is then started without the switches
+   * for drawing on the card.
+   */
   imitated?: boolean;
-  /** The graphics hardware and drivers, as reported by a browser that doesn't draw on the card. */
+  /**
+   * Models and driver versions of the machine's graphics hardware. Only stored if `imitated` is set: when the
+   * hardware changes, the next start tries to draw on the graphics card again.
+   */
   machine?: string;
 }
 

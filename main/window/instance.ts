@@ -48,7 +48,7 @@ function sendFiles(path: string, files: readonly string[]): Promise<Answer> {
  * Receives the files that another start of the program passes on. Returns false if this instance is closing and can't
  * open them.
  */
-export type Take = (files: string[]) => boolean;
+export type FilesReceiver = (files: string[]) => boolean;
 
 /** Maximum length of a message in characters, which is more than any command line can hold. */
 const MAX_MESSAGE_LENGTH = 4 << 20;
@@ -66,7 +66,7 @@ function filesIn(text: string): string[] | null {
   }
 }
 
-function listen(path: string, take: Take): Promise<Server | null> {
+function listen(path: string, openFiles: FilesReceiver): Promise<Server | null> {
   const server = createServer((socket) => {
     let text = "";
     socket.setEncoding("utf8");
@@ -76,7 +76,7 @@ function listen(path: string, take: Take): Promise<Server | null> {
       if (text.length > MAX_MESSAGE_LENGTH) socket.destroy();
       if (!text.endsWith("\n")) return;
       const files = filesIn(text);
-      if (files && take(files)) socket.end("ok");
+      if (files && openFiles(files)) socket.end("ok");
       else socket.end();
     });
   });
@@ -106,13 +106,15 @@ function acquireLock(file: string): boolean {
 }
 
 /**
- * Makes this process the only running instance for the data folder. Returns null if another instance is running; the
- * files have then been passed to that instance.
+ * Makes this process the only running instance of the program for the data folder. `openFiles` is called when the
+ * program is started again and passes its files on to this instance.
+ *
+ * Returns null if another instance is running already. `files` have then been passed on to that instance.
  */
 export async function becomeOnlyInstance(
   folder: string,
   files: readonly string[],
-  take: Take,
+  openFiles: FilesReceiver,
 ): Promise<Server | null> {
   const path = address(folder);
   const lock = join(folder, "instance.lock");
@@ -127,7 +129,7 @@ export async function becomeOnlyInstance(
         if (second === "taken") return null;
         if (second === "nobody") {
           if (process.platform !== "win32") rmSync(path, { force: true });
-          const server = await listen(path, take);
+          const server = await listen(path, openFiles);
           if (server) return server;
         }
       } finally {

@@ -33,7 +33,10 @@ export class LeaveGuard {
     await this.session.send("Page.reload", { ignoreCache: true });
   }
 
-  /** Resets the state when a new page has been loaded, so that the user is asked again. */
+  /**
+   * Call this when a new page has been loaded. The user's permission to close the previous page without saving
+   * doesn't count for the new page.
+   */
   pageChanged(): void {
     this.reloading = false;
     this.confirmed = false;

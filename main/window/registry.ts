@@ -34,7 +34,8 @@ function readFolders(): Map<string, string> {
     execFileSync("reg.exe", ["export", FOLDERS, file, "/y"], { stdio: "ignore", windowsHide: true });
     return textsIn(readFileSync(file, "utf16le"), process.env);
   } catch {
-    // Some companies forbid access to the registry. The folders are then expected at their default places.
+    // Some companies forbid access to the registry. The user's folders, such as Documents, are then expected at their
+    // default places.
     return new Map();
   } finally {
     rmSync(file, { force: true });

@@ -49,7 +49,10 @@ export class EditorServer {
   private readonly receivers = new Map<string, BytesReceiver>();
   /** True when the browser has loaded its first page from this server. */
   booted = false;
-  /** Sets the secret cookie in the browser. The browser loses the cookie when its network process restarts. */
+  /**
+   * Sets the secret cookie in the browser. This empty function is replaced by the real one when the editor's window
+   * opens. The function is called repeatedly, because the browser loses the cookie when its network process restarts.
+   */
   giveSecret: () => Promise<unknown> = async () => {};
 
   private readonly server = createServer((request, response) => {
@@ -80,11 +83,11 @@ export class EditorServer {
     this.server.closeAllConnections();
   }
 
-  /** Returns a one-time address. `receiveBytes` receives the bytes that are sent to this address. */
-  async expect(take: BytesReceiver): Promise<string> {
+  /** Returns an address to which the page can send bytes once. `receiveBytes` is called with these bytes. */
+  async expect(receiveBytes: BytesReceiver): Promise<string> {
     await this.giveSecret();
     const ticket = randomBytes(16).toString("hex");
-    this.receivers.set(ticket, take);
+    this.receivers.set(ticket, receiveBytes);
     return `/file/${ticket}`;
   }
 
@@ -117,11 +120,11 @@ export class EditorServer {
     response: ServerResponse,
   ): Promise<void> {
     const ticket = path.replace("/file/", "");
-    const take = this.receivers.get(ticket);
-    if (!take || request.headers.origin !== ORIGIN) return refuse(response);
+    const receiveBytes = this.receivers.get(ticket);
+    if (!receiveBytes || request.headers.origin !== ORIGIN) return refuse(response);
     this.receivers.delete(ticket);
     try {
-      await take(request);
+      await receiveBytes(request);
       response.writeHead(204).end();
     } catch (error) {
       response.writeHead(500, { "Content-Type": "application/json" }).end(JSON.stringify(failure(error)));

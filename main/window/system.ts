@@ -42,8 +42,8 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
 };
 
 /**
- * Milliseconds after which the program that opens links counts as successful. If the browser wasn't running, the
- * program may become the browser and not end.
+ * Milliseconds after which a link counts as opened, even if the program that opens links is still running. If no
+ * browser was open, this program may start one and run until the user closes that browser.
  */
 const OPENER_TIMEOUT_MS = 3000;
 

@@ -119,7 +119,8 @@ export class BrowserWindow implements HostWindow {
       this.files.prepare(),
       session.pipe.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
       session.send("Inspector.enable"),
-      // The browser ignores its `--start-maximized` switch for windows like this one.
+      // The editor's window has no tabs and no address bar. The browser doesn't apply its switch `--start-maximized`
+      // to such windows.
       this.placement.set({ windowState: "maximized" }).catch(() => {}),
     ]);
   }

@@ -2,12 +2,15 @@ import type { LeaveReason } from "../../bridge-types";
 import type { Question } from "../api";
 import { ask } from "./question";
 
-/** Milliseconds that the page has for saving its work before the user is asked. */
+/**
+ * Milliseconds that the page gets to save its work when the user closes the window. If saving takes longer, the user
+ * is asked whether to close the window anyway.
+ */
 const SAVE_TIMEOUT_MS = 5000;
 
-let ready: (() => Promise<boolean>) | undefined;
-let rest: (() => string) | undefined;
-let reason: (() => LeaveReason | undefined) | undefined;
+let saveAll: (() => Promise<boolean>) | undefined;
+let extraText: (() => string) | undefined;
+let otherQuestion: (() => LeaveReason | undefined) | undefined;
 let asking: Promise<boolean> | undefined;
 
 export function onLeave(
@@ -15,13 +18,13 @@ export function onLeave(
   more?: () => string,
   why?: () => LeaveReason | undefined,
 ): void {
-  ready = callback;
-  rest = more;
-  reason = why;
+  saveAll = callback;
+  extraText = more;
+  otherQuestion = why;
 }
 
 /** Saves what can be saved. Resolves to true if no unsaved changes are left. */
-export const saveChanges = async (): Promise<boolean> => (await ready?.().catch(() => false)) ?? false;
+export const saveChanges = async (): Promise<boolean> => (await saveAll?.().catch(() => false)) ?? false;
 
 function saveWithinTimeout(): Promise<boolean> {
   const timeout = new Promise<false>((done) => setTimeout(done, SAVE_TIMEOUT_MS, false));
@@ -29,8 +32,8 @@ function saveWithinTimeout(): Promise<boolean> {
 }
 
 function questionNow(usual: Question): Question {
-  const question = { ...usual, ...reason?.() };
-  return { ...question, detail: `${question.detail} ${rest?.() ?? ""}`.trim() };
+  const question = { ...usual, ...otherQuestion?.() };
+  return { ...question, detail: `${question.detail} ${extraText?.() ?? ""}`.trim() };
 }
 
 /** Returns whether the page may close: either all changes could be saved, or the user agrees to lose them. */

@@ -16,7 +16,7 @@ button:active { background: #2a2e36; }
 button:focus-visible { outline: 2px solid #6ea8ff; outline-offset: 1px; }`;
 
 /** The open question: its answer, and a function that moves the focus to the other button. */
-let open: { answer: Promise<boolean>; other(): void } | undefined;
+let openQuestion: { answer: Promise<boolean>; other(): void } | undefined;
 
 function element(tag: string, text: string): HTMLElement {
   const made = document.createElement(tag);
@@ -47,7 +47,7 @@ function build(question: Question) {
  * returned instead.
  */
 export function ask(question: Question): Promise<boolean> {
-  if (open) return open.answer;
+  if (openQuestion) return openQuestion.answer;
   const { host, dialog, other } = build(question);
   document.documentElement.append(host);
   dialog.showModal();
@@ -55,11 +55,11 @@ export function ask(question: Question): Promise<boolean> {
     dialog.addEventListener("close", () => {
       host.remove();
       refocus();
-      open = undefined;
+      openQuestion = undefined;
       done(dialog.returnValue === "yes");
     });
   });
-  open = { answer, other };
+  openQuestion = { answer, other };
   return answer;
 }
 
@@ -68,12 +68,13 @@ export function ask(question: Question): Promise<boolean> {
  */
 export function keepKeys(): void {
   const keep = (event: KeyboardEvent) => {
-    if (!open) return;
+    if (!openQuestion) return;
     event.stopImmediatePropagation();
     if (event.type !== "keydown" || !/^(Tab|ArrowLeft|ArrowRight)$/.test(event.key)) return;
-    // The browser's own handling of Tab would move the focus out of the page, to the browser's controls.
+    // The Tab key moves the focus between the question's two buttons. The browser's own handling of Tab would move
+    // the focus out of the page, to the browser's controls.
     event.preventDefault();
-    open.other();
+    openQuestion.other();
   };
   for (const type of ["keydown", "keypress", "keyup"] as const) window.addEventListener(type, keep, true);
 }

@@ -9,15 +9,20 @@ export interface PuppetPin {
   id: string;
   /** Number of the pin as shown to the user. It is also the pin's position in a chain of joints. */
   n: number;
+  /** Position of the pin in the undeformed picture. */
   rest: Pair;
   /** Position of the pin if it has no keyframes. This is the static value of the property `pin:<id>`. */
   pos: Pair;
+  /** Set if the user has marked the pin as a joint of the drawn figure, such as an elbow or a knee. */
   joint?: true;
 }
 
+/** The pins of a layer, and the settings for deforming its picture. A mesh of triangles bends the picture. */
 export interface PuppetData {
   pins: PuppetPin[];
+  /** Number of mesh cells along the longer side of the picture. */
   density: number;
+  /** Width of the margin that the mesh has around the visible part of the picture, in mesh cells. */
   expand: number;
   stiffness: number;
   showMesh: boolean;

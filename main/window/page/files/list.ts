@@ -9,7 +9,10 @@ const ICONS: [string, RegExp][] = [
   ["music", /\.(mp3|wav|m4a|aac|og[ga]|opus|flac|caf)$/i],
   ["layers", /\.(kivrel|svl)$/i],
 ];
-/** Milliseconds between two letters within which they count as one search text. */
+/**
+ * The user finds a file by typing the first letters of its name. After a pause of this many milliseconds, the next
+ * letter begins a new search.
+ */
 const TYPING_PAUSE_MS = 900;
 
 const day = new Intl.DateTimeFormat("vi", { dateStyle: "short" });

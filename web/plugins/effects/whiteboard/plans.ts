@@ -16,7 +16,10 @@ declare module "../../../core/records" {
 
 /** What must be known about a layer to plan how an animated hand draws it. */
 interface Source {
-  /** Cache key. It changes whenever an animated hand must draw other lines. */
+  /**
+   * Cache key of the lines that the hand draws. A changed key means that the cached lines are out of date and must be
+   * calculated again.
+   */
   key: string;
   size: LayerSize;
   /**
