@@ -53,7 +53,7 @@ export const JOINTS: readonly (readonly [part: string, joint: Place])[] = [...RI
 );
 
 /** Returns a picture that is empty except for one stroke with round ends. */
-function painted([, [x0, y0], [x1, y1], radius, colour]: Part) {
+function bitmapOf([, [x0, y0], [x1, y1], radius, colour]: Part) {
   const { width, height } = PICTURE_SIZE;
   const data = new Uint8ClampedArray(width * height * 4);
   const pixels = new DataView(data.buffer);
@@ -76,7 +76,7 @@ function painted([, [x0, y0], [x1, y1], radius, colour]: Part) {
 export const layeredDocument = (parts: readonly Part[]): Uint8Array =>
   writePsdBuffer({
     ...PICTURE_SIZE,
-    children: parts.map((part) => ({ name: part[0], left: 0, top: 0, imageData: painted(part) })),
+    children: parts.map((part) => ({ name: part[0], left: 0, top: 0, imageData: bitmapOf(part) })),
   });
 
 function chunk(type: string, content: Uint8Array): Buffer {
@@ -88,9 +88,9 @@ function chunk(type: string, content: Uint8Array): Buffer {
   return framed;
 }
 
-/** Returns a PNG file of one part. */
+/** Returns a PNG file that shows one body part of the figure, such as an arm. */
 export function pngFile(part: Part): Uint8Array {
-  const { width, height, data } = painted(part);
+  const { width, height, data } = bitmapOf(part);
   const rows = Buffer.alloc(height * (1 + width * 4));
   for (let y = 0; y < height; y++)
     rows.set(data.subarray(y * width * 4, (y + 1) * width * 4), y * (1 + width * 4) + 1);

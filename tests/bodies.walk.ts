@@ -80,8 +80,11 @@ const joints = () =>
     });
   });
 
-/** Adds three motions one after the other (waving, running, bowing) and returns the joints of the whole animation. */
-async function move(name: string): Promise<Moment[]> {
+/**
+ * Makes the figure wave, run and bow, one after the other. Returns the positions of the figure's joints at every
+ * fourth frame. `screenshotName` becomes a part of the screenshots' file names.
+ */
+async function animate(screenshotName: string): Promise<Moment[]> {
   await noteJoints();
   await app.page.locator(".cm-foot").getByTitle("Số lần lặp").fill("3");
   await app.keys("Tab");
@@ -96,7 +99,7 @@ async function move(name: string): Promise<Moment[]> {
   }
   for (const t of [1, 4.5, 7]) {
     await app.eval((time) => window.App.Engine.seek(time), t);
-    await app.screenshot(`bodies-${name}-${t}`);
+    await app.screenshot(`bodies-${screenshotName}-${t}`);
   }
   return joints();
 }
@@ -108,7 +111,7 @@ let whole: Moment[];
 test("a figure from a document with full sheets", async () => {
   await openDocument("Bé Na.psd");
   await app.said(/^Đã rig 16\/18 bộ phận \(Người thật\)/);
-  whole = await move("psd");
+  whole = await animate("psd");
   expect(torn(whole)).toEqual([]);
 });
 
@@ -126,7 +129,7 @@ test("a figure of picture files", async () => {
   await app.menu("Nhân vật", "Tự động rig nhân vật...");
   await app.click(".dlg .btn.primary");
   await app.said(/^Đã rig 16\/18 bộ phận/);
-  expect(torn(await move("png"))).toEqual([]);
+  expect(torn(await animate("png"))).toEqual([]);
 });
 
 test("a figure of which one half was drawn and mirrored", async () => {
@@ -151,7 +154,7 @@ test("a figure of which one half was drawn and mirrored", async () => {
   await app.menu("Nhân vật", "Tự động rig nhân vật...");
   await app.click(".dlg .btn.primary");
   await app.said(/^Đã rig 16\/18 bộ phận/);
-  const mirrored = await move("mirrored");
+  const mirrored = await animate("mirrored");
   expect(torn(mirrored)).toEqual([]);
   const strayed = mirrored.filter(({ x, y }, i) => Math.hypot(x - whole[i]!.x, y - whole[i]!.y) > 3);
   expect(strayed).toEqual([]);

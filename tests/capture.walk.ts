@@ -138,7 +138,7 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     app.xdotool("mousemove", `${Math.round(x!)}`, `${Math.round(y!)}`, "click", "1");
   }
 
-  /** Starts a recording and drags the region. */
+  /** Starts a screen recording. Selects the region to record by dragging the mouse across the screen. */
   async function record(): Promise<void> {
     await press("record");
     await app.window("Chọn vùng");

@@ -9,12 +9,12 @@ const clips = () =>
   app.eval(() => window.App.project.layers.map(({ name, start, dur }) => `${name} ${start}-${start + dur}`));
 const comps = () => app.eval(() => window.App.Project.allComps().map(({ comp }) => comp.name));
 
-/** Opens a project with a figure in its own composition: a body, and an arm whose parent is the body. */
 beforeAll(async () => {
   app = await Driver.open();
 });
 afterAll(() => app.close());
 
+/** Creates a project with a nested composition that contains a figure: a body, and an arm whose parent is the body. */
 beforeEach(async () => {
   await app.eval(() => {
     const { App } = window;

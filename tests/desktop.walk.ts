@@ -87,7 +87,8 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
   });
 
   it("closes without a question right after a change, and keeps it", async () => {
-    // First with a change that nothing has stored yet, then with one that was just saved to a file.
+    // Closes the window twice: first with a change that is not stored anywhere yet, then with a change that counts as
+    // saved to a file.
     for (const name of ["Vừa đổi", "Đã có trong tệp"]) {
       await app.touch();
       await app.run(

@@ -85,7 +85,8 @@ test("what expressions and sounds do to pictures, also to nested ones, is the sa
       const white = () =>
         Object.assign(Project.addLayer("solid", { start: 0, dur: 5 }), { scale: [50, 100] });
       Project.withComp(inner, () => Object.assign(white(), { pos: [480, 180], links: [link] }));
-      // The clip starts at another time than the main composition, so times inside and outside differ.
+      // The clip skips the first half second of the nested composition. At any moment, the time inside the nested
+      // composition therefore differs from the time in the main composition.
       Object.assign(Project.addLayer("comp", { compId: inner, start: 0, dur: 5 }), { srcOffset: 0.5 });
       white().pos = [160, 180];
       const [blinking] = App.project.layers;

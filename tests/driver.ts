@@ -225,15 +225,18 @@ export class Driver {
   }
 
   async drag(from: Where, to: Where | { dx: number; dy: number }, steps = 8): Promise<void> {
-    const by = typeof to === "object" && "dx" in to ? to : null;
-    // Scrolling to one end can move the other one, so the target is scrolled into view before the start is measured.
-    if (!by) await this.#point(to as Where);
-    const a = await this.#point(from);
-    const b = by ? { x: a.x + by.dx, y: a.y + by.dy } : await this.#point(to as Where);
-    await this.eval(untilNoDoublePress, a);
-    await this.page.mouse.move(a.x, a.y);
+    const distance = typeof to === "object" && "dx" in to ? to : null;
+    // `#point` scrolls an element into view, which can move other elements. The end point of the drag is therefore
+    // scrolled into view before the start point is measured.
+    if (!distance) await this.#point(to as Where);
+    const startPoint = await this.#point(from);
+    const endPoint = distance
+      ? { x: startPoint.x + distance.dx, y: startPoint.y + distance.dy }
+      : await this.#point(to as Where);
+    await this.eval(untilNoDoublePress, startPoint);
+    await this.page.mouse.move(startPoint.x, startPoint.y);
     await this.page.mouse.down();
-    await this.page.mouse.move(b.x, b.y, { steps });
+    await this.page.mouse.move(endPoint.x, endPoint.y, { steps });
     await this.page.mouse.up();
     await this.check();
   }

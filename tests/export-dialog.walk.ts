@@ -1,12 +1,19 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { Driver, media } from "./driver";
 
-/** Values and functions that the fake exporter and the fake file pickers store in the page. */
-interface Left {
+/**
+ * The page during these tests. A fake exporter and fake file pickers store values and functions in the page, so that
+ * the tests can read and call them.
+ */
+interface TestPage {
   App: Window["App"];
+  /** The options and the abort signal of each export that was started. */
   exports: { options: Record<string, unknown>; signal: AbortSignal | null }[];
+  /** Ends the running fake export. The exported file contains `text`. */
   finish(text: string): void;
+  /** Answers the fake file picker with a file name. An empty name cancels the picker. */
   answer(name: string): void;
+  /** The options with which the program has opened file pickers. */
   pickerCalls: { suggestedName?: string; startIn?: string | { name: string } }[];
 }
 
@@ -18,14 +25,14 @@ const status = () => app.text(".export-status");
 const dialogs = () => app.page.locator(".dlg").count();
 const state = () =>
   app.eval(() => {
-    const { App, exports } = window as unknown as Left;
+    const { App, exports } = window as unknown as TestPage;
     return {
       runs: exports.length,
       on: App.state.exportingUI ?? false,
       stopped: exports.at(-1)?.signal?.aborted,
     };
   });
-const finish = (text: string) => app.eval((given) => (window as unknown as Left).finish(given), text);
+const finish = (text: string) => app.eval((given) => (window as unknown as TestPage).finish(given), text);
 const saved = (name: string) =>
   app.eval(async (given) => {
     const folder = await navigator.storage.getDirectory();
@@ -40,7 +47,7 @@ afterAll(() => app.close());
 beforeEach(async () => {
   await app.load();
   await app.eval(() => {
-    const page = window as unknown as Left;
+    const page = window as unknown as TestPage;
     page.exports = [];
     page.App.registerExporter({
       id: "video",
@@ -79,14 +86,16 @@ test("asks for the place inside the click, shows the progress and survives Esc, 
   expect(await status()).toBe('Xong! Đã lưu vào tệp "Bố cục 1.txt". 5 khung.');
   expect(await app.text(".export-notes")).toBe("Thiếu tiếng của một lớp");
   expect(await saved("Bố cục 1.txt")).toBe("phim");
-  expect(await app.eval(() => (window as unknown as Left).exports[0].options)).toEqual({ quality: "low" });
+  expect(await app.eval(() => (window as unknown as TestPage).exports[0].options)).toEqual({
+    quality: "low",
+  });
   expect((await state()).on).toBe(false);
 
   await start();
   await running();
   await finish("lần hai");
   const folders = await app.eval(() =>
-    (window as unknown as Left).pickerCalls.map(({ startIn }) =>
+    (window as unknown as TestPage).pickerCalls.map(({ startIn }) =>
       typeof startIn === "object" ? startIn.name : startIn,
     ),
   );
@@ -105,7 +114,7 @@ test("the button that closed the dialog stops a running export, and no file foll
 
 test("a place chosen after the dialog was closed, or none at all, starts nothing", async () => {
   await app.eval(() => {
-    const page = window as unknown as Left;
+    const page = window as unknown as TestPage;
     Object.assign(window, {
       showSaveFilePicker: () =>
         new Promise((resolve, reject) => {
@@ -116,7 +125,7 @@ test("a place chosen after the dialog was closed, or none at all, starts nothing
         }),
     });
   });
-  const answer = (name: string) => app.eval((given) => (window as unknown as Left).answer(given), name);
+  const answer = (name: string) => app.eval((given) => (window as unknown as TestPage).answer(given), name);
   await start();
   await answer("");
   await app.page.getByText("Đã hủy chọn nơi lưu — chưa xuất.").waitFor();

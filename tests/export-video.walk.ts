@@ -6,11 +6,15 @@ import { Driver, media } from "./driver";
 let app: Driver;
 const status = ".export-status";
 
-/** Returns the length of an exported film, and the counter value of each of its pictures. */
-const written = (name: string) =>
+/**
+ * Returns the length of an exported film in seconds, and the frame numbers that can be read in its pictures. Each
+ * picture of the source video shows its own frame number.
+ */
+const readExportedFilm = (name: string) =>
   app.eval(
     async ([file, read]) => {
-      // The page's security policy allows `new Function` only before the first `await`.
+      // The page's security policy forbids `new Function`. The test driver lifts this ban only until the first
+      // `await`.
       const numberOf = new Function(`return ${read}`)() as (picture: CanvasImageSource) => number;
       const folder = await navigator.storage.getDirectory();
       const film = await (await folder.getFileHandle(file)).getFile();
@@ -63,7 +67,7 @@ afterAll(() => app.close());
 test("a film is made from the menu's key to the written file, and the editor is as before", async () => {
   await exportUntil("Xong!");
   expect(await app.text(status)).toContain("60 khung @ 30 fps");
-  const { seconds, numbers } = await written("Bố cục 1.mp4");
+  const { seconds, numbers } = await readExportedFilm("Bố cục 1.mp4");
   expect(seconds).toBeCloseTo(2, 1);
   expect(numbers).toEqual(Array.from({ length: 60 }, (_, i) => (i < 30 ? i : i + 60)));
   expect(await app.eval(() => [window.App.state.time, window.App.Engine.exporting])).toEqual([0.5, false]);
@@ -90,7 +94,7 @@ test("a cancelled export leaves no file and leaves the editor as it was; the nex
   await expect.poll(files).not.toContain("Phim.mp4");
   await change({ width: 160, height: 32, duration: 2 });
   await exportUntil("Xong!");
-  expect((await written("Phim.mp4")).numbers).toHaveLength(60);
+  expect((await readExportedFilm("Phim.mp4")).numbers).toHaveLength(60);
 });
 
 test("a frame saved from the menu is suggested with its time in its name", async () => {

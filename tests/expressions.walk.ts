@@ -19,8 +19,8 @@ async function open(label: string): Promise<void> {
 
 const addLayer = () => driver.eval(() => void window.App.runCommand("layer.new.solid"));
 /**
- * Waits until the program has applied the typed text, which it does after a short pause. The timer runs in the page,
- * so a busy page delays both equally.
+ * Waits until the program has applied the typed text, which it does shortly after the last letter. The waiting
+ * happens inside the page: if the page is busy, the test waits longer too.
  */
 const untilApplied = () => driver.eval(() => new Promise<void>((done) => setTimeout(done, 450)));
 const write = async (text: string) => {

@@ -38,8 +38,11 @@ afterAll(() => app?.close());
 
 const shown = () => app.colours(...PLACES);
 
-/** Returns the green values of the four layers in pictures of the exported film. */
-const filmed = () =>
+/**
+ * Exports a film of the test's four layers, which lie side by side. Returns the green value of each layer in four
+ * pictures of the film.
+ */
+const exportedGreenValues = () =>
   app.eval(async (places) => {
     const { blob } = await window.App.runExporter("video", { noAudio: true, quality: "high" });
     const source = (await window.App.VideoDecodeSource.open(URL.createObjectURL(blob!)))!;
@@ -69,7 +72,7 @@ test("graded and distorted layers outlive the browser's graphics process, on the
   await expect.poll(shown).toEqual(before);
   expect(await app.eval(() => window.App.Color?.backend())).toBe("gpu");
 
-  const film = filmed();
+  const film = exportedGreenValues();
   await app.page.waitForTimeout(100);
   await app.killGraphics();
   for (const picture of await film) {

@@ -1,21 +1,27 @@
 import type { Layer } from "../web/core/records";
 
 /**
- * Code that runs in the page of `hanging.walk.ts`. It builds scenes and checks edits that must not change the film.
+ * Functions that the tests in `hanging.walk.ts` run inside the page. They create layers, edit them, and check whether
+ * an edit has changed how any frame looks.
  */
 
 type Fields = Partial<Omit<Layer, "data">> & { data?: object };
 
 export interface Scenes {
-  /** Returns the times at which the edit has changed the film. An empty list means that nothing changed. */
-  changed(make: () => () => unknown): number[];
+  /**
+   * Creates a project with `buildScene`, which returns a function that makes an edit. Returns the times, in seconds,
+   * at which this edit changes the picture. An empty list means that the picture never changes.
+   */
+  changed(buildScene: () => () => unknown): number[];
   add(type: string, fields?: Fields): Layer;
   key(layer: Layer, prop: string, values: readonly (readonly [t: number, value: number | number[]])[]): void;
+  /** Attaches a layer to a bone, such as "head", and returns the skeleton layer. */
   hangOnBone(layer: Layer, bone: string): Layer;
+  /** Makes a layer move along a new path and returns the layer that contains the path. */
   follow(layer: Layer): Layer;
-  /** Pre-composes layers of the open composition. */
+  /** Moves layers into a new nested composition. Returns the layer that shows this composition. */
   gather(...layers: Layer[]): Layer;
-  /** Moves the layers to a composition of their own by cutting and pasting them. */
+  /** Cuts the layers, pastes them into a new composition, and adds a layer that shows this composition. */
   carryOff(...layers: Layer[]): void;
 }
 
@@ -31,7 +37,10 @@ export function prepareScenes(): void {
   const [WIDTH, HEIGHT, SECONDS] = [320, 180, 4];
   const TIMES = [0, 0.8, 1.6, 2, 2.4, 3.2, 3.92];
   const BLOCK = 4;
-  /** Smallest colour difference that counts. Smaller ones come from edges that lie at another fraction of a pixel. */
+  /**
+   * Smallest colour difference, from 0 to 255, that counts as a change. Smaller differences appear when the edge of a
+   * layer moves by a fraction of a pixel.
+   */
   const MIN_COLOUR_DIFFERENCE = 40;
   const MIN_CHANGED_VALUES = 5;
 
@@ -76,17 +85,19 @@ export function prepareScenes(): void {
   };
 
   window.scenes = {
-    changed(make) {
+    changed(buildScene) {
       Project.newProject();
       Project.setComp({ width: WIDTH, height: HEIGHT, duration: SECONDS, fps: 25, autoFit: false });
       App.state.time = 0;
-      const edit = make();
+      const edit = buildScene();
       const before = film();
       edit();
       const after = film();
       return TIMES.filter((_, i) => {
-        const away = after[i]!.filter((value, k) => Math.abs(value - before[i]![k]!) > MIN_COLOUR_DIFFERENCE);
-        return away.length >= MIN_CHANGED_VALUES;
+        const changedValues = after[i]!.filter(
+          (value, k) => Math.abs(value - before[i]![k]!) > MIN_COLOUR_DIFFERENCE,
+        );
+        return changedValues.length >= MIN_CHANGED_VALUES;
       });
     },
     add,

@@ -6,7 +6,11 @@ const driver = await Driver.open();
 afterAll(() => driver.close());
 await driver.eval(prepareScenes);
 
-/** Runs in the page. Each case builds a scene and returns an edit that must not change the film. */
+/**
+ * Runs in the page. Makes many edits that must not change how any frame looks, such as moving layers into a nested
+ * composition. Returns the edits that did change a frame, with the times of the changed frames. The type `Scenes`
+ * explains the helper functions.
+ */
 function differences(): Record<string, number[]> {
   const { App, scenes } = window;
   const { add, key, hangOnBone, follow, gather, carryOff, changed } = scenes;
@@ -309,10 +313,13 @@ function moved([from, to]: readonly [number, number]): string[] {
   const NAMES = ["a", "b", "c", "d", "e"];
   const MAX_DISTANCE_PX = 1;
 
-  /** Returns the positions of the named layers in the main composition, also of layers in nested compositions. */
+  /**
+   * Returns the positions of the test's layers (`NAMES`) at a time, in coordinates of the main composition. Layers
+   * inside nested compositions are included.
+   */
   const placesAt = (t: number): Map<string, number[]> => {
     const places = new Map<string, number[]>();
-    const look = (compId: string, outer: readonly number[], time: number): void => {
+    const collectPlaces = (compId: string, outer: readonly number[], time: number): void => {
       const cur = Project.getCompData(compId)!;
       Renderer.within({ cur: compId === App.project.openId ? null : cur }, () => {
         for (const layer of cur.layers) {
@@ -321,7 +328,7 @@ function moved([from, to]: readonly [number, number]): string[] {
           const { width, height } = cur.comp;
           if (layer.type === "comp") {
             const corner = mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
-            look(layer.data.compId!, corner, time - layer.start + layer.srcOffset);
+            collectPlaces(layer.data.compId!, corner, time - layer.start + layer.srcOffset);
           } else if (NAMES.includes(layer.name)) {
             const ends = [-25, 25].flatMap((x) => [world[0] * x + world[4], world[1] * x + world[5]]);
             places.set(layer.name, ends);
@@ -329,10 +336,10 @@ function moved([from, to]: readonly [number, number]): string[] {
         }
       });
     };
-    look(App.project.rootId, [1, 0, 0, 1, 0, 0], t);
+    collectPlaces(App.project.rootId, [1, 0, 0, 1, 0, 0], t);
     return places;
   };
-  const course = () => TIMES.map(placesAt);
+  const placesAtAllTimes = () => TIMES.map(placesAt);
 
   const found: string[] = [];
   for (let seed = from; seed < to; seed++) {
@@ -377,28 +384,30 @@ function moved([from, to]: readonly [number, number]): string[] {
       anchor: () => App.edit("Neo", () => App.PanBehind.setAnchor(first, [below(50), 9], App.state.time)),
     };
     const edit = Object.keys(edits)[below(4)]!;
-    // Layers whose parent is cut out lose its movement, so only the cut layers are compared.
-    const watched = new Set(edit === "carryOff" ? [first, ...chosen].map(({ name }) => name) : NAMES);
-    const before = course();
+    // The edit `carryOff` cuts layers and pastes them into another composition. Layers that stay behind may lose
+    // their parent and stop moving with it, so only the cut layers are compared.
+    const comparedNames = new Set(edit === "carryOff" ? [first, ...chosen].map(({ name }) => name) : NAMES);
+    const before = placesAtAllTimes();
     edits[edit]!();
-    const after = course();
-    const away = before.flatMap((places, i) =>
+    const after = placesAtAllTimes();
+    const distances = before.flatMap((places, i) =>
       [...places].map(([name, ends]) => {
-        if (!watched.has(name)) return 0;
+        if (!comparedNames.has(name)) return 0;
         const now = after[i]!.get(name) ?? [];
         return Math.max(...ends.map((value, k) => Math.abs(value - (now[k] ?? Infinity))));
       }),
     );
-    if (Math.max(...away) > MAX_DISTANCE_PX)
-      found.push(`${seed} ${edit} ${chosen.map(({ name }) => name)} (${done}): ${away.map(Math.round)}`);
+    if (Math.max(...distances) > MAX_DISTANCE_PX)
+      found.push(`${seed} ${edit} ${chosen.map(({ name }) => name)} (${done}): ${distances.map(Math.round)}`);
   }
   return found;
 }
 
-// The seeds are split into several tests, because the time limit applies to each test.
+// Each seed stands for one random project with one random edit. The seeds are split into several tests, because the
+// time limit applies to each test.
 test.each([0, 50, 100, 150])(
-  "random edits from number %i on move nothing that hangs on anything",
-  async (from) => {
-    expect(await driver.eval(moved, [from, from + 50])).toEqual([]);
+  "random edits from number %i on move no layer that is attached to a layer, a bone or a path",
+  async (firstSeed) => {
+    expect(await driver.eval(moved, [firstSeed, firstSeed + 50])).toEqual([]);
   },
 );

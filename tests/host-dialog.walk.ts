@@ -39,14 +39,16 @@ describe.runIf(process.platform === "linux")(
     it("saves under a new name, asks before a file is replaced, and takes Escape for a no", async () => {
       const defaultPath = join(app.home, "Phim/mới.kivrel");
       expect(await ask("saveDialog", { defaultPath, filters }, "Return")).toEqual(saved("mới.kivrel"));
-      // Selects the first file, which lies below the folder. Its name is taken, so the dialog asks before it replaces
-      // the file.
-      const first = ["Down", "Down", "Return"];
-      expect(await ask("saveDialog", { defaultPath, filters }, ...first, "Return", "Escape")).toEqual({
+      // Selects the first file in the dialog's list, which stands after a folder. The dialog asks for confirmation
+      // before it replaces this file.
+      const selectFirstFile = ["Down", "Down", "Return"];
+      expect(
+        await ask("saveDialog", { defaultPath, filters }, ...selectFirstFile, "Return", "Escape"),
+      ).toEqual({
         canceled: true,
         filePath: null,
       });
-      expect(await ask("saveDialog", { defaultPath, filters }, ...first, "Tab", "Return")).toEqual(
+      expect(await ask("saveDialog", { defaultPath, filters }, ...selectFirstFile, "Tab", "Return")).toEqual(
         saved("a.kivrel"),
       );
     });

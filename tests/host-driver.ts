@@ -99,7 +99,10 @@ export async function startScreen(): Promise<{ display: string; close(): void }>
   };
 }
 
-/** The built desktop program, run as a separate user would: own home folder, own screen, real keys. */
+/**
+ * The built desktop program, as a user runs it. It gets its own home folder and its own screen, and tests control it
+ * with real key presses.
+ */
 export class HostDriver {
   readonly home = mkdtempSync(join(tmpdir(), "kivrel-host-"));
   readonly data = join(this.home, ".config/Kivrel");

@@ -59,7 +59,8 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
   it("keeps the last change when all processes end at once", async () => {
     await edit("không ai kịp lưu");
     await until(() => app.run("return !App.state.dirty"));
-    // The browser alone would write the setting to disk only half a minute later.
+    // Saves an arrangement of the editor's panels. The browser would write it to disk only half a minute later, so
+    // the host must store a copy at once.
     await app.run(`App.UI.Workspace.save("Của tôi"); void 0`);
     const kept = `
       const found = await svlNative.values.files("svl_workspaces_v1", ["text"]).catch(() => ({}));
@@ -165,7 +166,7 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     const pixel = `const { rt } = App.project.layers.find(({ type }) => type === "drawing");
       return [...rt.canvas.getContext("2d").getImageData(9, 9, 1, 1).data].join()`;
     expect(await app.run(pixel)).toBe("255,136,0,255");
-    // After a save and another loss, the project must still find its media files.
+    // The browser's storage is deleted a second time, now after a save. The project must still find its media files.
     await edit("sau khi mất");
     expect(await app.run("return App.Projects.save()")).toBe(true);
     await loseBrowserStorage();

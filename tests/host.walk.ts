@@ -92,7 +92,8 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     await app.run(`globalThis.box = document.body.appendChild(document.createElement("input")); box.focus()`);
     app.answerDialog(null);
     const answer = app.run(`return svlNative.saveDialog({ defaultPath: "x" })`);
-    // The dialog stays open for a moment and returns the focus before the host notices that it has closed.
+    // The fake dialog has no window of its own. Minimising and activating the editor's window imitates a real dialog,
+    // which returns the focus shortly before the host learns that the dialog has closed.
     await until(() => app.read("dialog-arguments").includes("/x\n"));
     app.xdotool("windowminimize", "--sync", window);
     app.xdotool("windowactivate", "--sync", window);

@@ -1,6 +1,6 @@
 /**
- * Functions that run inside the page, before or beside the program. They are sent as text, so none may use anything
- * outside its own body.
+ * Functions that tests run inside the page, some of them before the program starts. Each function is sent to the page
+ * as text, so it must not use anything outside its own body.
  */
 
 interface Press {
@@ -10,8 +10,8 @@ interface Press {
 }
 
 /**
- * Remembers the latest press. The program takes a second press soon after, at about the same position, for a double
- * press.
+ * Remembers when and where the left mouse button was last pressed. The program treats two quick presses at about the
+ * same position as a double press, which tests often have to avoid.
  */
 export function notePresses(): void {
   const page = window as { latestPress?: Press };

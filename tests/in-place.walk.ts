@@ -41,8 +41,8 @@ beforeAll(async () => {
       Project.withComp(compId, () => fill(level + 1));
     };
     App.edit("Dựng", () => fill(0));
-    // While the compositions were built, the timeline followed into each of them. This event brings it back to the
-    // open one.
+    // Building the nested compositions has made the timeline show each of them in turn. This event makes the timeline
+    // show the open composition again.
     App.emit("comp:changed");
     App.setSelection([]);
     App.Engine.seek(4);

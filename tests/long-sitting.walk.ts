@@ -1,9 +1,13 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Driver, media } from "./driver";
 
-/** People leave the editor open for days, so a leak in any action would add up. */
-const SITTINGS = 3;
-const ROUNDS = 35;
+/**
+ * Number of films that the test makes without reloading the page. People leave the editor open for days, so memory
+ * that is never freed would add up.
+ */
+const FILM_COUNT = 3;
+/** Number of times that the test edits each film before the export. */
+const EDITS_PER_FILM = 35;
 
 let app: Driver;
 /** Ids of the browser's media players that are open now. */
@@ -104,6 +108,7 @@ test("after a long sitting the browser holds no more than before", { timeout: 60
   await makeFilm("song.mp3", 1);
   await expect.poll(browserObjects, { timeout: 60_000 }).toMatchObject({ players: 0, addresses: 0 });
   const before = await browserObjects();
-  for (let i = 0; i < SITTINGS; i++) await makeFilm(i % 2 ? "counter-sound.mp4" : "song.mp3", ROUNDS);
+  for (let i = 0; i < FILM_COUNT; i++)
+    await makeFilm(i % 2 ? "counter-sound.mp4" : "song.mp3", EDITS_PER_FILM);
   await expect.poll(browserObjects, { timeout: 60_000 }).toEqual(before);
 });

@@ -51,7 +51,9 @@ test("a template at half strength waves the chosen arm; its bar moves, and a cop
   const bar = (await d.page.locator(".mblk").boundingBox())!;
   await d.drag({ x: bar.x + 50, y: bar.y + 8 }, { dx: bar.width / 1.5, dy: 0 });
   expect([await motions(), (await d.steps()).at(-1)]).toEqual([[["hong", "Vẫy tay", 1]], "Dời động tác"]);
-  // Dragging the motion has selected it, so the panel shows its settings.
+  // Dragging the motion block on the timeline has selected this block, so the properties panel shows its name. The
+  // test then duplicates all layers and deletes the block of one character. The other character must keep its
+  // keyframes.
   await d.click(".motion-name");
   await d.keys("Control+a", "Control+d");
   await d.eval(() => {

@@ -85,7 +85,8 @@ test("after one visit the program starts without a network, and every file of it
   expect(files[1]).toBeGreaterThan(15);
   expect([files[2], failed.filter((url) => !url.endsWith("sw.js"))]).toEqual([true, []]);
   expect(await app.eval(async () => (await fetch("không-có.png")).status)).toBe(504);
-  // Every address opens the editor, except for pages inside a frame.
+  // Without a network, every address that the user opens shows the editor. Only a page inside a frame shows its own
+  // content.
   await app.page.goto(`${app.url}phim?x=2`);
   await app.page.waitForFunction(() => window.App?.ready);
   const framed = await app.eval(async () => {

@@ -1,9 +1,5 @@
 import { cdp } from "vitest/browser";
 
-/**
- * The real mouse for tests inside the page. Its events are trusted, so pointer capture, hover and focus work as for a
- * user.
- */
 type Point = { x: number; y: number };
 type Button = "left" | "middle";
 
@@ -24,6 +20,10 @@ export function middleOf(selector: string): Point {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
+/**
+ * Moves and presses the mouse for tests that run inside the page. The browser treats these events like a real user's,
+ * so pointer capture, hover and focus work.
+ */
 export const mouse = {
   move: (to: Point, held = false) => send("mouseMoved", to, held ? { button: "left", buttons: 1 } : {}),
   down: (at: Point, button: Button = "left") => send("mousePressed", at, { button, clickCount: 1 }),

@@ -13,25 +13,28 @@ function randomEdit(seed: number): string {
   const { App } = window;
   const { Project, Tracks, Anim, History, Inplace, project, state } = App;
   let n = seed;
-  const below = (limit: number) => {
+  const randomBelow = (limit: number) => {
     n = (Math.imul(n ^ (n >>> 15), 0x2c1b3c6d) + 0x9e3779b9) >>> 0;
     return Math.floor(((n >>> 4) / 2 ** 28) * limit);
   };
-  const some = <T>(list: readonly T[]): T => list[below(list.length)] as T;
-  /** Returns a random time on every third frame, because loading a project closes gaps of a single frame. */
-  const frames = (limit: number) => below(limit / 3) / 10;
-  const layer = some(project.layers);
-  const other = some(project.layers);
+  const randomItem = <T>(list: readonly T[]): T => list[randomBelow(list.length)] as T;
+  /**
+   * Returns a random time in seconds that is a multiple of three frames. Clips then never lie a single frame apart:
+   * loading a project would close such a gap.
+   */
+  const randomTime = (frameCount: number) => randomBelow(frameCount / 3) / 10;
+  const layer = randomItem(project.layers);
+  const other = randomItem(project.layers);
 
   const add = (type: string) => {
-    state.time = frames(200);
+    state.time = randomTime(200);
     App.runCommand(`layer.new.${type}`);
   };
   const paint = () => {
-    const drawing = some(project.layers.filter(({ type }) => type === "drawing"));
+    const drawing = randomItem(project.layers.filter(({ type }) => type === "drawing"));
     const canvas = drawing?.rt.canvas;
     if (!canvas) return;
-    const rect = { x: below(260), y: below(140), w: 60, h: 40 };
+    const rect = { x: randomBelow(260), y: randomBelow(140), w: 60, h: 40 };
     const crop = () => {
       const piece = new OffscreenCanvas(rect.w, rect.h);
       piece.getContext("2d")!.drawImage(canvas, -rect.x, -rect.y);
@@ -39,7 +42,7 @@ function randomEdit(seed: number): string {
     };
     const before = crop();
     const ctx = canvas.getContext("2d")!;
-    ctx.fillStyle = `rgb(${below(256)} 90 40)`;
+    ctx.fillStyle = `rgb(${randomBelow(256)} 90 40)`;
     ctx.fillRect(rect.x + 5, rect.y + 5, 30, 20);
     App.emit("layer:pixels", { id: drawing.id });
     History.pushPixel(drawing.id, rect, before, crop());
@@ -47,7 +50,7 @@ function randomEdit(seed: number): string {
   /** Edits that change a layer by other means than its own keyframes. */
   const driven: Record<string, () => unknown> = {
     expression: () => {
-      const text = some([
+      const text = randomItem([
         "wiggle(2, 30)",
         "value",
         "thisComp.layer(1).transform.rotation",
@@ -67,37 +70,39 @@ function randomEdit(seed: number): string {
     leave: () => App.Motion!.detach([layer]),
     hang: () => {
       const bones = project.layers.find(({ type }) => type === "skeleton");
-      if (bones && bones !== layer) App.Skeleton!.attachRigid(layer, bones, some(App.Skeleton!.BONES).id);
+      if (bones && bones !== layer)
+        App.Skeleton!.attachRigid(layer, bones, randomItem(App.Skeleton!.BONES).id);
     },
     drop: () => App.Skeleton!.detachLayer(layer),
     bend: () => {
       const bones = project.layers.find(({ type }) => type === "skeleton");
-      if (bones) Anim.setKey(bones, `bone:${some(App.Skeleton!.BONES).id}`, frames(240), below(90));
+      if (bones)
+        Anim.setKey(bones, `bone:${randomItem(App.Skeleton!.BONES).id}`, randomTime(240), randomBelow(90));
     },
-    strength: () => App.MotionStrength!.has(layer) && App.MotionStrength!.set(layer, below(200)),
+    strength: () => App.MotionStrength!.has(layer) && App.MotionStrength!.set(layer, randomBelow(200)),
     mask: () => App.Masks!.addEllipse(layer, 0, 0, 40, 30),
-    grade: () => Object.assign(layer, { [some(App.Color!.NAMES)]: below(100) }),
+    grade: () => Object.assign(layer, { [randomItem(App.Color!.NAMES)]: randomBelow(100) }),
     warp: () => {
-      const { id } = some(App.DistortWarp!.PRESETS);
+      const { id } = randomItem(App.DistortWarp!.PRESETS);
       App.DistortWarp!.applyWarpPreset(id, 0.5, { layer, t: state.time, noEdit: true });
     },
   };
   const edits: Record<string, () => unknown> = {
     ...driven,
-    start: () => (layer.start = frames(240)),
-    length: () => (layer.dur = frames(120) + 1),
-    place: () => Anim.setValue(layer, "pos", [below(320), below(180)], state.time),
-    turn: () => Anim.setValue(layer, "rotation", below(900) - 450, state.time),
-    key: () => Anim.setKey(layer, "scale", frames(240), [below(200), 100]),
-    fade: () => Anim.setKey(layer, "opacity", frames(240), below(100)),
-    split: () => Project.split(layer, frames(240)),
+    start: () => (layer.start = randomTime(240)),
+    length: () => (layer.dur = randomTime(120) + 1),
+    place: () => Anim.setValue(layer, "pos", [randomBelow(320), randomBelow(180)], state.time),
+    turn: () => Anim.setValue(layer, "rotation", randomBelow(900) - 450, state.time),
+    key: () => Anim.setKey(layer, "scale", randomTime(240), [randomBelow(200), 100]),
+    fade: () => Anim.setKey(layer, "opacity", randomTime(240), randomBelow(100)),
+    split: () => Project.split(layer, randomTime(240)),
     duplicate: () => Project.duplicate(layer),
     remove: () => Project.removeLayers([layer.id]),
-    reorder: () => Project.moveLayer(layer.id, below(9)),
-    parent: () => Project.setParent(layer, some([other, other, null])),
-    rowParent: () => Tracks.setRowParent(layer.row!, some([other, other, null]), true),
-    rowMatte: () => Tracks.setRowMatte(layer.row!, some([other, null])),
-    row: () => Tracks.moveToNewRow([layer, other], some([other.row!, null])),
+    reorder: () => Project.moveLayer(layer.id, randomBelow(9)),
+    parent: () => Project.setParent(layer, randomItem([other, other, null])),
+    rowParent: () => Tracks.setRowParent(layer.row!, randomItem([other, other, null]), true),
+    rowMatte: () => Tracks.setRowMatte(layer.row!, randomItem([other, null])),
+    row: () => Tracks.moveToNewRow([layer, other], randomItem([other.row!, null])),
     join: () => Tracks.canJoin([layer], other.row!) && Tracks.moveToRow([layer], other.row!),
     cut: () => App.LayerClip.cut([layer, other]),
     paste: () => App.LayerClip.paste(),
@@ -122,22 +127,22 @@ function randomEdit(seed: number): string {
     switch: () => App.Switch!.fromSelection(),
     dance: () => {
       const bones = project.layers.find(({ type }) => type === "skeleton");
-      const motion = some(Object.keys(App.CharRig!.MOTIONS!));
-      if (bones) App.CharRig!.applyMotion!(App.Skeleton!.proxyChar(bones), { motion, t0: frames(90) });
+      const motion = randomItem(Object.keys(App.CharRig!.MOTIONS!));
+      if (bones) App.CharRig!.applyMotion!(App.Skeleton!.proxyChar(bones), { motion, t0: randomTime(90) });
     },
     paint,
     copy: () => layer && App.LayerClip.copy([layer, other!]),
-    open: () => Project.openComp(some([...project.comps.keys()])),
+    open: () => Project.openComp(randomItem([...project.comps.keys()])),
     close: () => Project.closeComp(),
     enter: () => {
-      const host = some(project.layers.filter(Inplace.isHost));
+      const host = randomItem(project.layers.filter(Inplace.isHost));
       if (host) Inplace.enter(Inplace.dispComp().id, [...(Inplace.st?.chain ?? []), host.id]);
     },
     leave: () => Inplace.exit(),
     undo: () => History.undo(),
     redo: () => History.redo(),
   };
-  const change = layer && below(3) ? some(Object.keys(edits)) : some(Object.keys(moves));
+  const change = layer && randomBelow(3) ? randomItem(Object.keys(edits)) : randomItem(Object.keys(moves));
   if (change in moves) moves[change]!();
   else App.edit(change, edits[change]!);
   return change;

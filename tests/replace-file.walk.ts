@@ -14,7 +14,10 @@ const nativeWrite: SaveTargetApi["nativeWrite"] = writing.nativeWrite;
 let folder: string;
 let path: string;
 
-/** Connects the page's part of writing files directly to the host's part, without a window. */
+/**
+ * Lets the page's function `nativeWrite` call the host's class `Writer` directly. In the real program, a browser
+ * window lies between the two.
+ */
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "kivrel-"));
   path = join(folder, "phim.kivrel");

@@ -134,7 +134,7 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
   await app.keys("Alt+Shift+M");
   const { width, height } = await app.eval(() => window.App.project.comp);
   await app.drag(await app.at(width * 0.2, height * 0.2), await app.at(width * 0.8, height * 0.8));
-  const [before] = await app.colours([width / 2, height / 2]);
+  const [videoColour] = await app.colours([width / 2, height / 2]);
   await app.keys("Control+J");
   const [still, film] = await app.eval(() =>
     window.App.project.layers.map(({ type, start, dur, visible }) => ({
@@ -145,7 +145,8 @@ test("part of a film becomes a still from the playhead to the end of the clip", 
     })),
   );
   expect(still).toMatchObject({ type: "drawing", start: 0.5, end: expect.closeTo(film!.end, 6) });
-  // The still and the video are decoded in different ways, so their colours may differ by rounding.
-  const [now] = await app.colours([width / 2, height / 2]);
-  expect(channels(now!)).toEqual(channels(before!).map((value) => expect.closeTo(value, -1)));
+  // The viewer showed the video before, and shows the new still picture now. The two pictures are decoded in
+  // different ways, so their colours may differ by rounding.
+  const [stillColour] = await app.colours([width / 2, height / 2]);
+  expect(channels(stillColour!)).toEqual(channels(videoColour!).map((value) => expect.closeTo(value, -1)));
 });

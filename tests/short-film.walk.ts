@@ -80,7 +80,7 @@ async function paint(name: string, hex: string, ...points: Pair[]): Promise<void
   await rename(name);
 }
 
-/** Selects the clip that the first row shows at a time. */
+/** Clicks the clip that lies at the given time, in seconds, in the first row of the timeline. */
 async function pressClip(time: number): Promise<void> {
   const x = await app.eval((t) => window.App.Timeline!.timeToClientX(t), time);
   const { y } = (await app.page.locator(".tl-bar").first().boundingBox())!;

@@ -15,8 +15,11 @@ const row = (name: string) => app.page.locator(".tl-row", { hasText: name }).fir
 const keys = () =>
   app.eval(() => window.App.project.layers[0]!.keys["switch:index"]!.map(({ t, v }) => [t, v]));
 
-/** Returns the mouse position of a point of the displayed composition, even while a nested composition is edited. */
-async function onShow(x: number, y: number) {
+/**
+ * Returns the mouse position of a point in the main composition. While the user edits a nested composition, `app.at`
+ * expects coordinates of the nested composition, so the point is converted first.
+ */
+async function mouseAt(x: number, y: number) {
   const inside = await app.eval(([a, b]) => window.App.Inplace.toChild(a!, b!), [x, y]);
   return app.at(inside.x, inside.y);
 }
@@ -61,7 +64,7 @@ test("drawn mouths become one layer that jumps from picture to picture, and each
   await row("A mở to").click({ position: { x: 180, y: 8 } });
   await app.eval(() => void (window.App.state.fg = "#ff0000"));
   await app.keys("b");
-  await app.drag(await onShow(650, 450), await onShow(850, 450));
+  await app.drag(await mouseAt(650, 450), await mouseAt(850, 450));
   expect(await app.colours([750, 450])).toEqual([RED]);
   await app.keys("Control+z");
   expect(await app.colours([750, 450])).toEqual([BLACK]);

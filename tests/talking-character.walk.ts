@@ -15,7 +15,10 @@ let served: Awaited<ReturnType<typeof serve>>;
 let folder: string;
 let app: Driver;
 
-/** Starts the browser with the same profile as before, as the same user would. */
+/**
+ * Starts the browser. All starts use the same browser profile, so a later start finds the projects that were saved
+ * before. `home` shows the program's start screen instead of creating a new project.
+ */
 const start = (home: boolean) =>
   Driver.open({
     width: 1366,

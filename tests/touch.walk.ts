@@ -234,7 +234,8 @@ test("a key on the screen counts for the next press, for all of them when locked
   const mods = () => app.eval(() => ({ ...window.App.Touch!.mods }));
   await press("[data-mod=shift]");
   const ctrl = await middle("[data-mod=ctrl]");
-  // Two taps lock the key only in quick succession, so they are sent without a pause.
+  // Two quick taps on the on-screen Ctrl key lock this key. The taps are sent without a pause, because two slow taps
+  // would not lock the key.
   for (let i = 0; i < 2; i++) await Promise.all([send("touchStart", ctrl), send("touchEnd")]);
   expect(await seen()).toEqual(Array(3).fill(["pointerdown", "pointerup"]).flat());
   expect(await mods()).toEqual({ shift: 1, ctrl: 2, alt: 0 });
@@ -371,7 +372,8 @@ test("fingers select and drag keyframes and motions, and open their menus", asyn
   await release();
   expect(await app.text(".menu-popup")).toContain("Tuyến tính");
   await app.keys("Escape");
-  // A tap beside the keyframes deselects them. This hides their toolbar, which covers the motions.
+  // A tap beside the keyframes deselects them and hides the toolbar for keyframes. This toolbar would cover the
+  // motion block that is tapped next.
   await tap(movedBy(mark, -30));
   expect((await state())[0]).toBe(0);
   await app.page.waitForSelector(".svl-keybar", { state: "hidden" });
@@ -386,25 +388,27 @@ test("fingers select and drag keyframes and motions, and open their menus", asyn
 test("a hand on the timeline keeps no stroke of its pen away, and changes nothing", async () => {
   const tip = await app.at(700, 500);
   const below = (await app.page.locator(".tl-scroll").boundingBox())!;
-  const hand = { x: below.x + below.width - 60, y: below.y + below.height - 20 };
-  const layers = () => app.eval(() => [window.App.project.layers.length, window.App.state.selection.length]);
-  expect(await layers()).toEqual([1, 1]);
+  const restingHand = { x: below.x + below.width - 60, y: below.y + below.height - 20 };
+  const layerAndSelectionCounts = () =>
+    app.eval(() => [window.App.project.layers.length, window.App.state.selection.length]);
+  expect(await layerAndSelectionCounts()).toEqual([1, 1]);
   for (const before of [50, 1000]) {
-    await send("touchStart", hand);
+    await send("touchStart", restingHand);
     await wait(before);
     await stroke(tip);
     await stroke(movedBy(tip, 0, 40));
     await release();
     await stroke(movedBy(tip, 0, 80));
-    // The user's hand moves a little between two strokes.
-    await tap(hand);
+    // The user's hand rests on the timeline while the pen draws. When the hand moves a little between two strokes,
+    // this looks like a tap. The tap must not deselect the layer.
+    await tap(restingHand);
     await stroke(movedBy(tip, 0, 120));
-    expect(await layers()).toEqual([1, 1]);
+    expect(await layerAndSelectionCounts()).toEqual([1, 1]);
     await wait(400);
   }
   expect(await app.steps()).toEqual(["Thêm", ...Array.from({ length: 8 }, () => "Nét cọ")]);
-  await tap(hand);
-  expect(await layers()).toEqual([1, 0]);
+  await tap(restingHand);
+  expect(await layerAndSelectionCounts()).toEqual([1, 0]);
 });
 
 test("a hand that has opened a menu on the timeline keeps no stroke away", async () => {
@@ -510,35 +514,37 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
 test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar that appears does not", async () => {
   const size = (width: number, height: number) => app.page.setViewportSize({ width, height });
   const start = () => app.eval(() => window.App.project.layers[0]!.start);
-  const painted = () =>
+  const paintedPixelCount = () =>
     app.eval(() => {
       const { canvas } = window.App.project.layers[0]!.rt;
       const { data } = canvas!.getContext("2d")!.getImageData(0, 0, canvas!.width, canvas!.height);
       return data.reduce((sum, value, i) => sum + (i % 4 === 3 && value ? 1 : 0), 0);
     });
   /**
-   * Turns the tablet during a gesture. Returns the value of `read` near the gesture's start, right before the turn
-   * and at the end.
+   * Turns the tablet computer in the middle of a gesture, such as a pen stroke. `moveTo` continues the gesture and
+   * `finish` ends it.
+   *
+   * Returns what `read` measures after the first movement, right before the turn, and after the gesture's end.
    */
-  const turned = async (
+  const turnDuringGesture = async (
     read: () => Promise<number>,
-    at: Place,
-    go: (to: Place) => Promise<unknown> = (to) => pen("mouseMoved", to),
-    end: () => Promise<unknown> = () => pen("mouseReleased", { x: 400, y: 350 }),
+    firstPlace: Place,
+    moveTo: (to: Place) => Promise<unknown> = (to) => pen("mouseMoved", to),
+    finish: () => Promise<unknown> = () => pen("mouseReleased", { x: 400, y: 350 }),
   ) => {
-    await go(at);
+    await moveTo(firstPlace);
     await wait(60);
     const first = await read();
     await size(1180, 764);
-    await go(movedBy(at, 20));
+    await moveTo(movedBy(firstPlace, 20));
     await wait(60);
     // A busy computer may need longer to handle the move.
     for (let i = 0; i < 20 && (await read()) === first; i++) await wait(60);
     const before = await read();
     await size(820, 1180);
-    await go({ x: 300, y: 300 });
-    await go({ x: 400, y: 350 });
-    await end();
+    await moveTo({ x: 300, y: 300 });
+    await moveTo({ x: 400, y: 350 });
+    await finish();
     const after = await read();
     await size(1180, 820);
     await wait(400);
@@ -546,22 +552,22 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
   };
   const tip = await app.at(700, 500);
   await stroke(tip);
-  const whole = await painted();
+  const completeStrokePixels = await paintedPixelCount();
   await app.keys("Control+z");
   await pen("mousePressed", tip);
-  // The stroke is cut off at about half the length of the first one. The pen moves at once, because a resting pen
-  // picks a colour.
-  const line = await turned(painted, movedBy(tip, 12));
-  expect([line.after > 0, line.after < whole]).toEqual([true, true]);
+  // Turning the tablet ends this stroke early, so the stroke paints fewer pixels than the complete stroke before. The
+  // pen moves as soon as it touches the screen, because a resting pen would pick a colour.
+  const endedStroke = await turnDuringGesture(paintedPixelCount, movedBy(tip, 12));
+  expect([endedStroke.after > 0, endedStroke.after < completeStrokePixels]).toEqual([true, true]);
 
   const bar = movedBy((await app.page.locator(".tl-bar").boundingBox())!, 60, 8);
   await pen("mousePressed", bar);
-  const clip = await turned(start, movedBy(bar, 30));
+  const clip = await turnDuringGesture(start, movedBy(bar, 30));
   expect(clip.before).toBeGreaterThan(clip.first);
   expect(clip.after).toBe(clip.before);
 
   await send("touchStart", tip, movedBy(tip, 100));
-  const pinch = await turned(
+  const pinch = await turnDuringGesture(
     async () => (await view()).zoom,
     movedBy(tip, -60),
     (to) => send("touchMove", to, movedBy(tip, 200)),
