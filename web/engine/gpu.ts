@@ -1,4 +1,5 @@
 import { IMITATED_CARD } from "../core/imitated-card";
+import { canvasBytes, memoryHolders } from "../core/memory";
 
 const SETTINGS: WebGLContextAttributes = {
   alpha: true,
@@ -80,6 +81,16 @@ class GpuPainter {
       this.#canvas.width = width;
       if (!gl.isContextLost()) this.#prepare();
     });
+  }
+
+  /** Memory of the canvas, in bytes. */
+  get bytes(): number {
+    return canvasBytes(this.#canvas);
+  }
+
+  /** Frees the canvas's memory. The canvas grows again with the next picture. */
+  release(): void {
+    this.#canvas.width = this.#canvas.height = 1;
   }
 
   /** Returns false while the WebGL context is lost. */
@@ -175,6 +186,12 @@ function linked(gl: WebGLRenderingContext, { vertex, fragment, attributes }: Sha
   return program;
 }
 
+/** Replaces the picture of a texture unit by one empty pixel, because WebGL can't read a texture without a picture. */
+export function clearTexture(gl: WebGLRenderingContext, unit: number): void {
+  gl.activeTexture(gl.TEXTURE0 + unit);
+  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 1, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, null);
+}
+
 /** Creates a texture and binds it to a texture unit. */
 export function addTexture(gl: WebGLRenderingContext, unit: number): WebGLTexture {
   const texture = gl.createTexture()!;
@@ -186,8 +203,7 @@ export function addTexture(gl: WebGLRenderingContext, unit: number): WebGLTextur
   for (const name of [gl.TEXTURE_WRAP_S, gl.TEXTURE_WRAP_T]) {
     gl.texParameteri(gl.TEXTURE_2D, name, gl.CLAMP_TO_EDGE);
   }
-  // WebGL can't read a texture without a picture, so the texture starts with one empty pixel.
-  gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGBA, 1, 1, 0, gl.RGBA, gl.UNSIGNED_BYTE, null);
+  clearTexture(gl, unit);
   return texture;
 }
 
@@ -203,7 +219,14 @@ export function gpuPainter(tag: string, shaders: Shaders): () => GpuPainter | nu
     const gl = hasCard() && document.createElement("canvas").getContext("webgl", SETTINGS);
     if (!gl) return painter;
     try {
-      painter = new GpuPainter(gl, shaders);
+      const made = new GpuPainter(gl, shaders);
+      memoryHolders.add({
+        id: `gpu:${tag}`,
+        kind: "buffers",
+        bytes: () => made.bytes,
+        free: () => made.release(),
+      });
+      painter = made;
     } catch (error) {
       console.error(`[${tag}]`, error);
     }

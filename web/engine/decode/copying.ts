@@ -1,3 +1,4 @@
+import { memoryHolders } from "../../core/memory";
 import type { CopyAnswer, CopyOrder } from "./copy-worker";
 import CopyWorker from "./copy-worker?worker&inline";
 import { bytesFor, type Pixels } from "./pixels";
@@ -19,6 +20,15 @@ const pendingCopies = new Map<number, (pixels: Pixels | null) => void>();
 const spareBuffers: ArrayBuffer[] = [];
 let count = 0;
 let idleTimer: ReturnType<typeof setTimeout> | undefined;
+
+memoryHolders.add({
+  id: "copied-frames",
+  kind: "buffers",
+  bytes: () => spareBuffers.reduce((sum, { byteLength }) => sum + byteLength, 0),
+  free() {
+    spareBuffers.length = 0;
+  },
+});
 
 /**
  * Stops the workers that copy the pixels of video frames. Unfinished copies resolve to null, and their callers draw

@@ -1,3 +1,4 @@
+import { memoryHolders } from "../../core/memory";
 import type { Box } from "./mesh";
 
 /**
@@ -194,6 +195,15 @@ function copyLine(
 }
 
 let memory = new Uint8ClampedArray(0);
+
+memoryHolders.add({
+  id: "mesh-pixels",
+  kind: "buffers",
+  bytes: () => memory.length,
+  free() {
+    memory = new Uint8ClampedArray(0);
+  },
+});
 
 /**
  * Returns an empty image, which is only valid until the next call. Reusing the memory is faster than allocating it.

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import "../../../ui";
+import { memoryHolders } from "../../../core/memory";
 import { imitateCard, made } from "../../../engine/gpu-test-kit";
 import "../../../engine/renderer/test-kit";
 import { Color } from "../grade-api";
@@ -62,6 +63,21 @@ test.each([undefined, half()])("both ways give the same picture, with mask %s", 
   expect(Math.max(...steps.slice(0, 64 * 4 * 4))).toBeLessThanOrEqual(1);
   expect(Math.max(...steps)).toBeLessThanOrEqual(2);
   expect(bytes(first).slice(6 * 64 * 4)).toEqual(new Uint8ClampedArray(2 * 64 * 4));
+});
+
+test("memory on the card is counted and can be freed, and the next picture is graded as before", () => {
+  const usedBytes = () => memoryHolders.registered().reduce((sum, holder) => sum + holder.bytes(), 0);
+  const graded = () => {
+    const ctx = picture();
+    expect(Color.applyCanvas(ctx, GRADE, { mask: half() })).toBe("gpu");
+    return bytes(ctx);
+  };
+  const before = graded();
+  // The canvas on the card, the picture and its mask are at least as large as the picture.
+  expect(usedBytes()).toBeGreaterThanOrEqual(3 * before.length);
+  memoryHolders.each((holder) => holder.free?.(false));
+  expect(usedBytes()).toBeLessThan(1000);
+  expect(graded()).toEqual(before);
 });
 
 test("without its graphics card the picture is graded all the same, and the card serves again when it is back", async () => {

@@ -1,4 +1,5 @@
-import { gpuPainter } from "../../../engine/gpu";
+import { canvasBytes, memoryHolders } from "../../../core/memory";
+import { clearTexture, gpuPainter } from "../../../engine/gpu";
 import type { GradeMatrix } from "./formula";
 
 const VERTEX = `
@@ -30,6 +31,8 @@ void main() {
 
 const PICTURE = 0;
 const MASK = 1;
+/** Memory of the last picture and the last mask, which stay on the graphics card; by texture unit, in bytes. */
+const textureBytes = [0, 0];
 
 export const painter = gpuPainter("Chỉnh màu", {
   vertex: VERTEX,
@@ -42,6 +45,23 @@ export const painter = gpuPainter("Chỉnh màu", {
     gl.vertexAttribPointer(0, 2, gl.FLOAT, false, 0, 0);
   },
 });
+
+memoryHolders.add({
+  id: "grade-textures",
+  kind: "buffers",
+  bytes: () => textureBytes[PICTURE]! + textureBytes[MASK]!,
+  free() {
+    for (const unit of [PICTURE, MASK]) {
+      if (textureBytes[unit]) clearTexture(painter()!.gl, unit);
+      textureBytes[unit] = 0;
+    }
+  },
+});
+
+function upload(unit: number, canvas: HTMLCanvasElement): void {
+  painter()!.upload(unit, canvas);
+  textureBytes[unit] = canvasBytes(canvas);
+}
 
 /**
  * Corrects the colours of a canvas on the graphics card. Returns false if that isn't possible at the moment; the
@@ -56,8 +76,8 @@ export function gradeOnGpu(
   const { width, height } = ctx.canvas;
   if (!gpu?.begin(width, height)) return false;
   const { gl } = gpu;
-  gpu.upload(PICTURE, ctx.canvas);
-  if (mask) gpu.upload(MASK, mask);
+  upload(PICTURE, ctx.canvas);
+  if (mask) upload(MASK, mask);
   gl.uniform1f(gpu.uniform("masked"), mask ? 1 : 0);
   gl.uniformMatrix3fv(gpu.uniform("rows"), false, rows.flat());
   gl.uniform3fv(gpu.uniform("offset"), offset);

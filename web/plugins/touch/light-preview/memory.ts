@@ -34,7 +34,9 @@ const videoOf = (layer: Layer): HTMLVideoElement | null => {
 function measureLayers(sums: MemoryEstimate): void {
   const met = new Set<string>();
   for (const layer of Project.allLayers()) {
-    for (const value of Object.values(layer.rt)) if (isCanvas(value)) sums.drawing += canvasBytes(value);
+    // Some layers have a list of canvases, such as a composition that contains itself.
+    for (const value of Object.values(layer.rt).flat())
+      if (isCanvas(value)) sums.drawing += canvasBytes(value);
     const item = layer.data.mediaId && !met.has(layer.data.mediaId) ? Media.get(layer.data.mediaId) : null;
     if (!item) continue;
     met.add(item.id);
