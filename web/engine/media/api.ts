@@ -3,6 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../model/media-item";
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
+import type { FileReaderAhead } from "./file-reader";
 
 /** MIME type under which drag data contain the id of an item. `Media.dragItem` returns the item for the id. */
 export const DRAGGED_ITEM = "text/svl-media";
@@ -22,6 +23,8 @@ export interface ImportOptions {
   signal?: AbortSignal;
   /** Reports the progress of a slow file: what is being read, and the finished part between 0 and 1. */
   step?(text: string, part: number): void;
+  /** Reads the files of an import that has several. */
+  reader?: FileReaderAhead;
   [option: string]: unknown;
 }
 

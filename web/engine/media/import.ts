@@ -9,14 +9,18 @@ import { UI } from "../../ui/api";
 import { startJob } from "../../ui/job";
 import { releaseAddress } from "./address";
 import { adviceFor } from "./advice";
-import { Media, type MediaApi } from "./api";
+import { type ImportOptions, Media, type MediaApi } from "./api";
 import { readable } from "./damage";
+import { FileReaderAhead, withNewFile } from "./file-reader";
 import { offerSounds } from "./sound-alone";
 
 /**
  * Maximum size, in bytes, of JSON files that are read to find out their format. Larger ones can't be imported anyway.
  */
 const MAX_JSON_BYTES = 1 << 26;
+
+/** Milliseconds between updates of the media list during an import. In large projects, each one takes a while. */
+const LIST_INTERVAL_MS = 1000;
 
 type Imported = MediaItem | CompItem;
 
@@ -45,38 +49,6 @@ export async function missingMediumFor(
   return missingItems[0];
 }
 
-/**
- * Adds the MIME type to a file without one. Some platforms need the type to play sound, and all browsers need it to
- * show SVG pictures.
- */
-function withType(file: File, kind: MediaKind): File {
-  if (file.type) return file;
-  try {
-    return new File([file], file.name, { type: Media.mimeOf(file.name, kind) });
-  } catch {
-    return file;
-  }
-}
-
-/**
- * Returns a copy of the item with the new file; null if the file can't be read. Everything known about the old file
- * is removed.
- */
-async function withNewFile(item: MediaItem, file: File): Promise<MediaItem | null> {
-  const url = URL.createObjectURL(file);
-  const known = {
-    thumb: undefined,
-    audioTrack: undefined,
-    begin: undefined,
-    peaks: undefined,
-    audioFix: undefined,
-  };
-  const loadedItem: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
-  if (await Media._probe(loadedItem)) return loadedItem;
-  URL.revokeObjectURL(url);
-  return null;
-}
-
 /** Gives a library item its new file, and discards everything made from the old one. */
 function replaceFile(item: MediaItem, loadedItem: MediaItem): void {
   releaseAddress(item);
@@ -89,13 +61,13 @@ async function importMedium(
   file: File,
   kind: MediaKind,
   items: typeof Media.items,
-  signal?: AbortSignal,
+  { signal, reader = new FileReaderAhead([]) }: ImportOptions = {},
 ): Promise<MediaItem | undefined> {
   const missingItem = await missingMediumFor(file, ({ name }) => isSameName(name, file.name));
-  const blank = { name: file.name, kind, size: file.size, width: 0, height: 0, duration: 0 };
-  const target = missingItem ?? { ...blank, id: `m${++Media._n}` };
-  const loadedItem = await withNewFile({ ...target, kind }, withType(file, kind));
+  const { id, name } = missingItem ?? { id: `m${++Media._n}`, name: file.name };
+  const loadedItem = await reader.read(file, kind);
   if (!loadedItem) return undefined;
+  Object.assign(loadedItem, { id, name });
   // While the file was being read, the user may have opened another project or cancelled the import.
   if (
     signal?.aborted ||
@@ -140,18 +112,26 @@ export const importing = {
     const { signal } = stopped;
     const job = startJob("Đang nhập", () => stopped.abort());
     const givenUp = new Promise<undefined>((done) => signal.addEventListener("abort", () => done(undefined)));
+    const reader = new FileReaderAhead(files);
+    let listedAt = performance.now();
     for (const [i, file] of files.entries()) {
       // The project was closed meanwhile, so the remaining files aren't imported.
       if (signal.aborted || items !== Media.items) break;
       const name = `tệp ${i + 1} / ${files.length}: ${file.name}`;
       const step = (text: string, part: number) => job.step(`${name}, ${text}`, (i + part) / files.length);
       job.step(name, i / files.length);
-      const item = await Promise.race([Media._importOne(file, { ...options, signal, step }), givenUp]);
+      const item = await Promise.race([
+        Media._importOne(file, { ...options, signal, step, reader }),
+        givenUp,
+      ]);
       if (!item) continue;
       imported.push(item);
       // While the progress window is open, the project panel shows the files that are already imported.
-      if (job.shown) App.emit("media:changed");
+      if (!job.shown || performance.now() - listedAt < LIST_INTERVAL_MS) continue;
+      App.emit("media:changed");
+      listedAt = performance.now();
     }
+    reader.stop();
     job.close();
     if (signal.aborted)
       UI.toast(`Đã dừng nhập: ${imported.length} / ${files.length} tệp đã vào dự án`, "warn");
@@ -175,7 +155,7 @@ export const importing = {
       }
     }
     const kind = Media.kindOf(file);
-    if (kind) return importMedium(file, kind, items, options?.signal);
+    if (kind) return importMedium(file, kind, items, options);
     const advice = adviceFor(file.name);
     UI.toast(`Không hỗ trợ tệp: ${file.name}${advice && ` (${advice})`}`, "error");
     return undefined;

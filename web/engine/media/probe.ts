@@ -34,11 +34,25 @@ function release(element: HTMLMediaElement): void {
   element.load();
 }
 
+/**
+ * Makes the thumbnail of a loaded picture. The browser decodes the file in the background: drawing the picture itself
+ * would block the page for most of a second if it comes from a camera. Formats that can't be decoded that way, such
+ * as SVG, are drawn nevertheless.
+ */
+async function thumbOf(picture: HTMLImageElement, file: Blob | undefined): Promise<string | undefined> {
+  const { naturalWidth: width, naturalHeight: height } = picture;
+  const bitmap = file && (await createImageBitmap(file).catch(() => undefined));
+  const thumb = Media._thumb(bitmap ?? picture, width, height);
+  bitmap?.close();
+  return thumb;
+}
+
 function image(item: MediaItem, url: string, done: Done): () => void {
   const picture = new Image();
-  picture.onload = () => {
+  picture.onload = async () => {
     const { naturalWidth: width, naturalHeight: height } = picture;
-    Object.assign(item, { width, height, duration: 0, thumb: Media._thumb(picture, width, height) });
+    const thumb = await thumbOf(picture, item.file);
+    Object.assign(item, { width, height, duration: 0, thumb });
     done(true);
   };
   picture.onerror = () => done(false);

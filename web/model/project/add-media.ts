@@ -55,48 +55,72 @@ function shrinkToFit(layer: Layer, nested: Composition): void {
 const labelOf = ([first, ...more]: readonly (MediaItem | CompItem)[]): string =>
   more.length ? `Thêm ${more.length + 1} mục` : `Thêm ${first?.name}`;
 
+/** An item that can be added to the open composition: the label of the undo step, and the work itself. */
+interface Addition {
+  label: string;
+  add(): Layer;
+}
+
+function additionOfComp(
+  { compId }: Pick<CompItem, "compId">,
+  time: number | undefined,
+  { row, aboveRow, select }: PlaceOptions,
+): Addition | null {
+  const nested = Project.getCompData(compId)?.comp;
+  if (!nested || !mayEnter(nested.id)) return null;
+  const { width, height, fps, duration, name } = nested;
+  const add = () => {
+    const first = !App.project.layers.length;
+    if (first) adaptComp({ width, height, fps, duration: length(duration) });
+    const start = first ? 0 : time;
+    const given = { compId: nested.id, start, dur: duration, name, aboveRow: aboveRow ?? row, select };
+    const layer = Project.addLayer("comp", given);
+    shrinkToFit(layer, nested);
+    placeClip(layer, row);
+    return layer;
+  };
+  return { label: `Thêm bố cục "${name}"`, add };
+}
+
+function additionOf(
+  item: MediaItem | CompItem,
+  time: number | undefined,
+  options: PlaceOptions,
+): Addition | null {
+  if (item.kind === "comp") return additionOfComp(item, time, options);
+  const type = layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
+  if (!type) return null;
+  const { row, aboveRow, select } = options;
+  const add = () => {
+    const first = !App.project.layers.length;
+    if (first) adaptTo(item);
+    const start = first ? 0 : time;
+    const given = { mediaId: item.id, start, aboveRow: aboveRow ?? row, select };
+    const layer = Project.addLayer(type.id, given);
+    placeClip(layer, row);
+    return layer;
+  };
+  return { label: `Thêm ${item.name}`, add };
+}
+
+const addAsEdit = (addition: Addition | null): Layer | null =>
+  addition && App.edit(addition.label, addition.add);
+
 /** Adds media and compositions to the open composition as layers. */
 export const addMedia = {
-  addMedia(item: MediaItem | CompItem, time?: number, options: PlaceOptions = {}): Layer | null {
-    if (item.kind === "comp") return Project.addCompItem(item, time, options);
-    const type = layerTypes.registered().findLast((def) => def.mediaKind === item.kind);
-    if (!type) return null;
-    const first = !App.project.layers.length;
-    return App.edit(`Thêm ${item.name}`, () => {
-      if (first) adaptTo(item);
-      const start = first ? 0 : time;
-      const aboveRow = options.aboveRow ?? options.row;
-      const { select } = options;
-      const layer = Project.addLayer(type.id, { mediaId: item.id, start, aboveRow, select });
-      placeClip(layer, options.row);
-      return layer;
-    });
-  },
+  addMedia: (item: MediaItem | CompItem, time?: number, options: PlaceOptions = {}): Layer | null =>
+    addAsEdit(additionOf(item, time, options)),
 
-  addCompItem(item: Pick<CompItem, "compId">, time?: number, options: PlaceOptions = {}): Layer | null {
-    const nested = Project.getCompData(item.compId)?.comp;
-    if (!nested || !mayEnter(nested.id)) return null;
-    const first = !App.project.layers.length;
-    return App.edit(`Thêm bố cục "${nested.name}"`, () => {
-      const { width, height, fps, duration, name } = nested;
-      if (first) adaptComp({ width, height, fps, duration: length(duration) });
-      const start = first ? 0 : time;
-      const aboveRow = options.aboveRow ?? options.row;
-      const { select } = options;
-      const given = { compId: nested.id, start, dur: duration, name, aboveRow, select };
-      const layer = Project.addLayer("comp", given);
-      shrinkToFit(layer, nested);
-      placeClip(layer, options.row);
-      return layer;
-    });
-  },
+  addCompItem: (item: Pick<CompItem, "compId">, time?: number, options: PlaceOptions = {}): Layer | null =>
+    addAsEdit(additionOfComp(item, time, options)),
 
   addInTurn(items, from, place) {
     const added: Layer[] = [];
     let time = from;
     const add = () => {
       for (const item of items) {
-        const layer = Project.addMedia(item, time, { ...place(item, added.at(-1)), select: false });
+        // The items aren't edits of their own: the work after each edit goes through the whole project.
+        const layer = additionOf(item, time, { ...place(item, added.at(-1)), select: false })?.add();
         if (!layer) continue;
         added.push(layer);
         // The first clip of an empty composition starts at 0 wherever it was dropped, so the next one must follow the

@@ -111,7 +111,6 @@ export const layers = {
     if (from >= 0) all.splice(from, 1);
     layer.row = rowId;
     all.splice(all.findLastIndex((one) => one.row === rowId) + 1, 0, layer);
-    Tracks.normalize();
   },
 
   removeLayers(ids: readonly string[]): void {

@@ -18,6 +18,15 @@ const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mat
  */
 const PART_STEP = 200;
 
+/**
+ * The name of a clip stays visible while the clip's start is scrolled out of view. Browsers composite every such name
+ * as a layer of its own, and thousands of them would slow down each frame. So only clips that begin to the left of the
+ * visible part, or at most this many pixels after its left edge, get one.
+ */
+const PINNED_NAME_MARGIN = 100;
+/** Bars with fewer pixels than this are too short for their names to be moved. */
+const MIN_PINNED_WIDTH = 40;
+
 const px = (n: number) => `${n}px`;
 
 function stateClasses(layer: Layer, shared: RowValues, dragged: boolean): string[] {
@@ -118,9 +127,19 @@ export class Bar {
   }
 
   draw(): void {
+    const { pps, shift, tl } = this.#shared;
+    const left = this.#layer.start * pps + shift;
+    const width = this.#layer.dur * pps;
+    if (!tl.near(left, width)) return;
+    this.#drawContent();
+    const isPinned =
+      width >= MIN_PINNED_WIDTH && left < tl.seen.left + PINNED_NAME_MARGIN && left + width > tl.seen.left;
+    this.#interactive?.label.classList.toggle("pinned", isPinned);
+  }
+
+  #drawContent(): void {
     const { fps, pps, ratio, tl } = this.#shared;
     const layer = this.#layer;
-    if (!tl.near(layer.start * pps + this.#shared.shift, layer.dur * pps)) return;
     const keyPositions = keyMarks(layer, this.#shared);
     const time = (t: number) => util.fmtT(t, fps);
     const title = `${layer.name}  (${time(layer.start)} → ${time(layer.start + layer.dur)})`;
