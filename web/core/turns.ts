@@ -10,3 +10,18 @@ export function takingTurns(): <T>(work: () => Promise<T>) => Promise<T> {
     return run;
   };
 }
+
+/**
+ * Lets the page do other work. A timer would wait up to a second in a hidden page, and saving a project in the
+ * background would take minutes.
+ */
+export function yieldToPage(): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => {
+      port1.close();
+      resolve();
+    };
+    port2.postMessage(null);
+  });
+}

@@ -104,9 +104,16 @@ export const library = {
   },
 
   toJSON(withThumb) {
-    const isSaved = ([field, value]: [string, unknown]) =>
-      value !== undefined && value !== null && !notSaved.has(field) && (withThumb || field !== "thumb");
-    return Media.list().map((item) => Object.fromEntries(Object.entries(item).filter(isSaved)) as never);
+    // A plain loop, because this runs with each save.
+    return Media.list().map((item) => {
+      const saved: Record<string, unknown> = {};
+      for (const field in item) {
+        const value = item[field as keyof MediaItem];
+        if (value === undefined || value === null || notSaved.has(field)) continue;
+        if (withThumb || field !== "thumb") saved[field] = value;
+      }
+      return saved as never;
+    });
   },
 
   fromJSON(list, previous) {

@@ -1,3 +1,4 @@
+import { yieldToPage } from "../../core/turns";
 import type { ZipBuildOptions, ZipBuildResult, ZipEntryInfo, ZipItem } from "./api";
 import { Zip } from "./api";
 
@@ -11,21 +12,6 @@ const MAX_SIZE = 4_294_966_271;
 const TOO_LARGE = "Gói .svl lớn hơn 4 GB, không hỗ trợ";
 const UTF8_NAMES = 0x0800;
 const VERSION = 20;
-
-/**
- * Lets the page do other work. A timer would wait up to a second in a hidden page, and saving a project in the
- * background would take minutes.
- */
-function yieldToPage(): Promise<void> {
-  return new Promise((resolve) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
-}
 
 /** Returns a record of little-endian numbers, each given with its width in bytes. */
 function record(...fields: [width: 2 | 4, value: number][]): Uint8Array<ArrayBuffer> {

@@ -149,6 +149,8 @@ export interface TimelineView {
   anchor: string | null;
   /** Number of times that this timeline was rendered. */
   renders: number;
+  /** Functions that are called once, before the next scheduled render. */
+  readonly beforeRender: Set<() => void>;
   /** Adds an event listener that is removed when the timeline closes. */
   on<E extends EventName>(event: E, fn: (payload: Payload<E>) => void): void;
   /**

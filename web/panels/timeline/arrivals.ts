@@ -45,29 +45,22 @@ timelineParts.add({
   attach(tl) {
     let known = contentOf(tl);
     let opened = false;
-    let due = false;
 
-    const check = () => {
-      due = false;
+    const showNewClips = () => {
       if (!tl.inst.alive || tl.inst.stale || seenWidth(tl) <= 0) return;
       const before = known;
       known = contentOf(tl);
       const added = tl.inComp(() => App.project.layers.filter(({ id }) => !before.clips.has(id))) ?? [];
-      const other = before.comp !== known.comp;
-      if (opened) tl.api.fit();
-      else if (!other && added[0]) {
-        if (needsZoomOut(tl, added, before)) tl.api.fit();
-        scrollToRow(tl, added[0]);
-      }
+      const isArrival = !opened && before.comp === known.comp && added.length > 0;
+      if (opened || (isArrival && needsZoomOut(tl, added, before))) tl.api.fit();
       opened = false;
+      // The row can only be scrolled to after it was drawn.
+      if (isArrival) setTimeout(() => tl.inst.alive && scrollToRow(tl, added[0]!));
     };
-    /**
-     * Waits until the timeline has drawn its rows, then scrolls or zooms out to show new clips. If several changes
-     * follow each other, this happens only once.
-     */
+    // The zoom is adapted before the rows are drawn, since drawing them twice takes long in large projects.
     const schedule = () => {
-      if (!due) requestAnimationFrame(() => setTimeout(check));
-      due = true;
+      tl.beforeRender.add(showNewClips);
+      tl.api.schedule();
     };
     tl.on("project:loaded", () => {
       opened = true;

@@ -25,6 +25,7 @@ import { fitAll, setPps, zoomByWheel } from "./zoom";
 
 function render(tl: Timeline): void {
   const { inst } = tl;
+  tl.queued = false;
   if (!inst.alive) return;
   const wasHidden = inst.stale;
   inst.stale = tl.hidden;
@@ -48,8 +49,11 @@ function scheduler(tl: Timeline): () => void {
       setTimeout(run, wait);
       return;
     }
-    tl.queued = false;
-    tl.api.render();
+    const works = [...tl.beforeRender];
+    tl.beforeRender.clear();
+    for (const work of works) work();
+    // The work may have changed the zoom, which renders the timeline at once.
+    if (tl.queued) tl.api.render();
   };
   return () => {
     if (tl.queued || !tl.inst.alive) return;

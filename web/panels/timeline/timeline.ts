@@ -51,6 +51,7 @@ export class Timeline implements TimelineView {
   scrubs = false;
   anchor: string | null = null;
   renders = 0;
+  readonly beforeRender = new Set<() => void>();
   /** Whether a render is scheduled. */
   queued = false;
   rulerInfo: RulerInfo | null = null;

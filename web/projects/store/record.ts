@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { yieldToPage } from "../../core/turns";
 import { Media } from "../../engine/media/api";
 import { readable } from "../../engine/media/damage";
 import type { MediaMeta } from "../../model/media-item";
@@ -38,7 +39,7 @@ export function takeSnapshot(thumb: string | null): Snapshot {
   });
   const layers = Project.allLayers().length;
   const { revision } = App.state;
-  const json = sharedJSON();
+  const json = sharedJSON(media.map(({ meta }) => meta));
   return { revision, json, media, pictures: takePictures(json), replaced, layers, thumb };
 }
 
@@ -194,6 +195,14 @@ function describe(
 const WORKER_MS_PER_CHARACTER = 1e-5;
 
 /**
+ * Lets the page handle input between two steps of a save. A hidden page doesn't wait, because the browser may close it
+ * at any moment.
+ */
+async function pause(): Promise<void> {
+  if (!document.hidden) await yieldToPage();
+}
+
+/**
  * Saves the project in the library: its document and the changed pictures of drawings. Returns the project's new
  * description, and the media files that still have to be copied in the background.
  *
@@ -207,6 +216,7 @@ export async function writeRecord(
   snapshot: Snapshot,
   withSmallMedia: boolean,
 ): Promise<{ meta: LibraryProjectMeta; later: PendingFile[] }> {
+  await pause();
   const files = arrangeFiles(id, known, snapshot);
   // The library stores some projects as a single file, for example imported ones. The first save replaces this file
   // by separate files for the document and the media. All media must be written now, because the single file is
@@ -216,6 +226,7 @@ export async function writeRecord(
     await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
   if (isPackage && files.later.length) noRoom();
   await arrangePictures(id, known, snapshot, files);
+  await pause();
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
   const documentText = new DocumentText({ ...snapshot.json, media: files.list, package: info });

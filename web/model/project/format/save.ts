@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { CompData, Composition, Layer, LayerData } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Inplace } from "../../inplace/api";
+import type { MediaMeta } from "../../media-item";
 import {
   documentSections,
   Project,
@@ -42,7 +43,7 @@ function savedSections(): Record<string, unknown> {
 }
 
 /** Creates the saved document. The order of the keys must not change, because older versions may rely on it. */
-function createDocument(save: SaveLayer): ProjectJSON {
+function createDocument(save: SaveLayer, media: MediaMeta[]): ProjectJSON {
   const { rootId, nextLayerId, nextCompId, nav } = App.project;
   const root = savedComp(Project.getCompData(rootId) as CompData, save);
   const kept = compsInReach();
@@ -51,7 +52,7 @@ function createDocument(save: SaveLayer): ProjectJSON {
     version: 3,
     savedAt: new Date().toISOString(),
     comp: root.comp,
-    media: App.Media.toJSON(),
+    media,
     nextLayerId,
     nextCompId,
     rootId,
@@ -90,12 +91,12 @@ function sharedCopy(layer: Layer, { id }: Composition, seen = lastSavedLayers): 
 }
 
 /**
- * Returns the same document as `toJSON`. Layers that haven't changed since the last call are the same objects, so
+ * Returns the same document as `toJSON`, but with the given description of the media. Layers that haven't changed since the last call are the same objects, so
  * they must not be modified.
  */
-export function sharedJSON(): ProjectJSON {
+export function sharedJSON(media: MediaMeta[]): ProjectJSON {
   const seen = new Map<string, SavedLayer>();
-  const json = Inplace.asHost(() => createDocument((layer, comp) => sharedCopy(layer, comp, seen)));
+  const json = Inplace.asHost(() => createDocument((layer, comp) => sharedCopy(layer, comp, seen), media));
   lastSavedLayers = seen;
   return json;
 }
@@ -117,5 +118,5 @@ export const saving = {
     return saved;
   },
 
-  toJSON: (): ProjectJSON => Inplace.asHost(() => createDocument(copied)),
+  toJSON: (): ProjectJSON => Inplace.asHost(() => createDocument(copied, App.Media.toJSON())),
 } satisfies Partial<ProjectApi>;
