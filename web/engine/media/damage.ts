@@ -12,6 +12,22 @@ export function readable(file: Blob): Promise<boolean> {
   );
 }
 
+/**
+ * Number of media files that are tested for readability at the same time. Testing hundreds at once would block the
+ * page.
+ */
+const MAX_PARALLEL_CHECKS = 4;
+
+/** Returns for each file whether it can still be read. */
+export async function areReadable(files: readonly (Blob | undefined)[]): Promise<boolean[]> {
+  const answers: boolean[] = [];
+  for (let at = 0; at < files.length; at += MAX_PARALLEL_CHECKS) {
+    const some = files.slice(at, at + MAX_PARALLEL_CHECKS);
+    answers.push(...(await Promise.all(some.map((file) => file !== undefined && readable(file)))));
+  }
+  return answers;
+}
+
 /** Call this when a medium can't be read at `url`. If its file is gone, `media:gone` starts the search for a copy. */
 export async function failedAt(url: string): Promise<void> {
   const item = Media.list().find((one) => one.url === url);

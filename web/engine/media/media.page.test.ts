@@ -127,6 +127,29 @@ describe("importing", () => {
     expect(changed).toHaveBeenCalled();
   });
 
+  test("pictures keep the order in which they were given, also when a later one is read first", async () => {
+    const given = await file(pictureUrl, "b.png");
+    const probe = Media._probe;
+    const finished: string[] = [];
+    vi.spyOn(Media, "_probe").mockImplementation(async (item) => {
+      if (item.name === "a.png") await vi.waitFor(() => expect(finished).toContain("c.png"));
+      const isWhole = await probe(item);
+      finished.push(item.name);
+      return isWhole;
+    });
+    const names = ["a.png", "b.png", "b.png", "hỏng.png", "c.png"];
+    const files = names.map((name) => (name === "hỏng.png" ? broken(name) : new File([given], name)));
+    files[2] = files[1]!;
+    await Media.importFiles(files);
+    expect(Media.list().map(({ id, name }) => `${id} ${name}`)).toEqual([
+      "m1 a.png",
+      "m2 b.png",
+      "m3 b.png",
+      "m5 c.png",
+    ]);
+    expect(new Set(Media.list().map(({ url }) => url)).size).toBe(4);
+  });
+
   test("makes thumbnails with a long side of 120", async () => {
     await Media.importFiles([await file(clipUrl, "a.mp4"), await file(silentUrl, "b.mp4")]);
     const sizes = Media.list().map(async ({ thumb }) => {

@@ -139,6 +139,18 @@ test("a bar shows the keyframes inside its clip, not those that a cut left outsi
   expect(marks.map(({ style }) => style.left)).toEqual(["0px", "160px", "240px"]);
 });
 
+test("the name of a long clip stays in view while its start is scrolled away", async () => {
+  const layer = Object.assign(newLayer("L0", "solid", "Nền", [0, 0]), { row: "R1", dur: 60 });
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 60 }, layers: [layer] }], "C0");
+  open("C0");
+  const left = (selector: string) => tl.rows.querySelector(selector)!.getBoundingClientRect().left;
+  for (const scrolled of [0, 900, 2500, 0]) {
+    tl.scroll.scrollLeft = scrolled;
+    await nextFrame();
+    expect(Math.round(left(".tl-bar-label") - left(".tl-bar"))).toBe(scrolled);
+  }
+});
+
 test("a long row of keyframes has marks where it is in view, also after scrolling", async () => {
   const layer = Object.assign(newLayer("L0", "solid", "Lớp", [0, 0]), {
     row: "R1",

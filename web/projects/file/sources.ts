@@ -4,7 +4,7 @@ import { someOf } from "../../core/text";
 import { takingTurns } from "../../core/turns";
 import { taintsCanvas } from "../../engine/exact-picture";
 import { Media } from "../../engine/media/api";
-import { readable } from "../../engine/media/damage";
+import { areReadable, readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
 import { Viewer } from "../../panels/viewer/api";
 import { type BuiltPackage, ProjectFile } from "./api";
@@ -13,12 +13,6 @@ import { checksums } from "./media-entry";
 /** Milliseconds between two checks whether media can be replaced now. */
 const RETRY_MS = 300;
 const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
-
-/**
- * Number of media files that are tested for readability at the same time. Testing hundreds at once would block the
- * page.
- */
-const MAX_PARALLEL_CHECKS = 4;
 
 /**
  * For each medium: its file now, and the file it was read from before the project was saved. Saved media are read
@@ -49,11 +43,7 @@ function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
 export const sources = {
   async checkMedia() {
     const present = Media.list().filter((item) => item.file?.size && !item.missing);
-    const answers: boolean[] = [];
-    for (let at = 0; at < present.length; at += MAX_PARALLEL_CHECKS) {
-      const some = present.slice(at, at + MAX_PARALLEL_CHECKS);
-      answers.push(...(await Promise.all(some.map(({ file }) => readable(file!)))));
-    }
+    const answers = await areReadable(present.map(({ file }) => file));
     return present.filter((_, i) => !answers[i]);
   },
 

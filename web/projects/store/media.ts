@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
-import { readable } from "../../engine/media/damage";
+import { areReadable, readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Projects } from "./api";
@@ -16,7 +16,7 @@ import { mediaIdOf, mediaKey } from "./store";
  * the medium's clips.
  */
 export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
-  const isReadable = await Promise.all(items.map(({ file }) => file && readable(file)));
+  const isReadable = await areReadable(items.map(({ file }) => file));
   const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
   for (const id of recovered) Project.reinitMedia(id);
   if (recovered.length) App.emit("media:changed");

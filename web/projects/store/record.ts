@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { yieldToPage } from "../../core/turns";
 import { Media } from "../../engine/media/api";
-import { readable } from "../../engine/media/damage";
+import { areReadable } from "../../engine/media/damage";
 import type { MediaMeta } from "../../model/media-item";
 import { Project, type ProjectJSON } from "../../model/project/api";
 import { sharedJSON } from "../../model/project/format/save";
@@ -123,7 +123,7 @@ async function writeSmallMedia(files: Files, limit: number): Promise<void> {
     small.push(one);
   }
   if (!small.length || !(await hasRoom(sum))) return;
-  const read = await Promise.all(small.map(({ record }) => readable(record.blob)));
+  const read = await areReadable(small.map(({ record }) => record.blob));
   const along = new Set(small.filter((_, i) => read[i]));
   for (const { key, record } of along) files.writes.set(key, record);
   files.later = files.later.filter((one) => !along.has(one));
