@@ -91,8 +91,8 @@ function sharedCopy(layer: Layer, { id }: Composition, seen = lastSavedLayers): 
 }
 
 /**
- * Returns the same document as `toJSON`, but with the given description of the media. Layers that haven't changed since the last call are the same objects, so
- * they must not be modified.
+ * Returns the same document as `toJSON`, but with the given description of the media. Layers that haven't changed
+ * since the last call are the same objects, so they must not be modified.
  */
 export function sharedJSON(media: MediaMeta[]): ProjectJSON {
   const seen = new Map<string, SavedLayer>();
