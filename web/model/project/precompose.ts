@@ -3,10 +3,10 @@ import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { piecesOf } from "../pieces";
-import { type NestedLayers, refs } from "../refs";
+import { type NestedLayers, type RefMaps, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
-import { leaveCarriers } from "./carriers";
+import { leaveCarriers, rememberPlaces } from "./carriers";
 import { insertAt } from "./copies";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
@@ -68,24 +68,38 @@ function trimToComp(clip: Layer, duration: number): void {
 }
 
 /**
+ * Copies a layer from one composition to another. The copy appears at the same place, even if the layer's parent or bone
+ * isn't in the other composition.
+ */
+function copyAcross(layer: Layer, from: string, to: string, insert: (copy: Layer) => void): Layer {
+  const [settle] = Project.withComp(from, () => rememberPlaces([layer]));
+  return Project.withComp(to, () => {
+    const idThere: RefMaps["layer"] = (id, tie) =>
+      App.getLayer(id) || (tie && tie !== "together") ? id : null;
+    const [copy] = Project.copyLayers([layer], { outside: { layer: idThere } }) as [Layer];
+    insert(copy);
+    settle!(copy);
+    return copy;
+  });
+}
+
+/**
  * Layers were moved into a new composition, which the layer `host` shows. Returns a function that copies a layer,
  * either to the top of the new composition ("inside") or to the open composition, right above `host` ("outside").
  */
 function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers["copy"] {
   let top = host;
   return (layer, where) => {
-    const [copy] = Project.copyLayers([layer]) as [Layer];
+    const outer = App.project.comp.id;
     const inside = where === "inside";
+    const copy = inside
+      ? copyAcross(layer, outer, comp.id, (one) => layers.unshift(one))
+      : copyAcross(layer, comp.id, outer, (one) => insertAt(top, one));
     const shift = inside ? -host.start : host.start;
     copy.start = util.exactTime(copy.start + shift);
     Anim.shiftKeys(copy, shift);
-    if (inside) {
-      trimToComp(copy, comp.duration);
-      layers.unshift(copy);
-    } else {
-      insertAt(top, copy);
-      top = copy;
-    }
+    if (inside) trimToComp(copy, comp.duration);
+    else top = copy;
     return copy;
   };
 }

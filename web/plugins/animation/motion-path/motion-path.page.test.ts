@@ -166,6 +166,24 @@ test("a layer stays on its way when it or its path is cut or goes into a composi
   expect(after(App.getLayer(layer.id)!)).toEqual(before);
 });
 
+test.each(["the layer", "the path and its parent"])(
+  "a path that moves still leads %s after pre-composing",
+  (which) => {
+    const { layer: source, src } = way(flat([0, 0], [400, 200]));
+    const parent = runner({ start: 0, dur: 10, pos: [50, 20], rotation: 30 });
+    Anim.setKey(parent, "pos", 1, [0, 0]);
+    Anim.setKey(parent, "pos", 5, [80, 40]);
+    Project.setParent(source, parent, false);
+    const layer = runner({ start: 0, dur: 10 });
+    Motion.attach([layer], src);
+    const places = () => [1.5, 3, 4.5].map((t) => seen(App.getLayer(layer.id)!, t));
+    const before = places();
+    const isLayer = which === "the layer";
+    const host = App.edit("Gộp", () => Project.precompose(isLayer ? [layer] : [source, parent]))!;
+    expect(isLayer ? Project.withComp(host.data.compId!, places) : places()).toEqual(before);
+  },
+);
+
 test("a copied path becomes keys on the same way, also after the path is gone; turns go on past a whole round", () => {
   const { layer: source, src } = way(rect(0, 0, 100, 100), true);
   App.setSelection([source.id]);
