@@ -3,6 +3,7 @@ import "../../../model";
 import "../../../engine";
 import "../../../layers";
 import "../../../panels/viewer";
+import "../../rig/skeleton";
 import "../../shapes/masks";
 import "../../shapes/shape-layer";
 import ".";
@@ -166,20 +167,20 @@ test("a layer stays on its way when it or its path is cut or goes into a composi
   expect(after(App.getLayer(layer.id)!)).toEqual(before);
 });
 
-test.each(["the layer", "the path and its parent"])(
-  "a path that moves still leads %s after pre-composing",
+test.each(["the layer", "the path and its skeleton"])(
+  "a path on a bone still leads %s after pre-composing",
   (which) => {
     const { layer: source, src } = way(flat([0, 0], [400, 200]));
-    const parent = runner({ start: 0, dur: 10, pos: [50, 20], rotation: 30 });
-    Anim.setKey(parent, "pos", 1, [0, 0]);
-    Anim.setKey(parent, "pos", 5, [80, 40]);
-    Project.setParent(source, parent, false);
+    const skeleton = App.Skeleton!.create("front")!;
+    App.Skeleton!.attachRigid(source, skeleton, "shinL");
+    Anim.setKey(skeleton, "pos", 1, [0, 0]);
+    Anim.setKey(skeleton, "pos", 5, [80, 40]);
     const layer = runner({ start: 0, dur: 10 });
     Motion.attach([layer], src);
     const places = () => [1.5, 3, 4.5].map((t) => seen(App.getLayer(layer.id)!, t));
     const before = places();
     const isLayer = which === "the layer";
-    const host = App.edit("Gộp", () => Project.precompose(isLayer ? [layer] : [source, parent]))!;
+    const host = App.edit("Gộp", () => Project.precompose(isLayer ? [layer] : [source, skeleton]))!;
     expect(isLayer ? Project.withComp(host.data.compId!, places) : places()).toEqual(before);
   },
 );
