@@ -44,14 +44,30 @@ function oneKindPerRow(layers: Layer[], comp: Composition): boolean {
   return changed;
 }
 
+/** Whether the clips of each row follow each other, sorted by their start. */
+function areRowsTogether(layers: readonly Layer[]): boolean {
+  const seen = new Set<string | undefined>();
+  let last: Layer | undefined;
+  for (const layer of layers) {
+    if (last?.row !== layer.row) {
+      if (seen.has(layer.row)) return false;
+      seen.add(layer.row);
+    } else if (last && layer.start < last.start) return false;
+    last = layer;
+  }
+  return true;
+}
+
 /** Returns the first clip that overlaps an earlier one in its row. */
 function overlapping(layers: Layer[]): Layer | null {
-  for (const { clips } of Tracks.rows(layers)) {
-    let end = Number.NEGATIVE_INFINITY;
-    for (const clip of clips) {
-      if (clip.start < end - Tracks.EPS) return clip;
-      end = Math.max(end, clip.start + clip.dur);
-    }
+  const clips = areRowsTogether(layers) ? layers : Tracks.rows(layers).flatMap((row) => row.clips);
+  let row: string | undefined;
+  let end = Number.NEGATIVE_INFINITY;
+  for (const clip of clips) {
+    if (clip.row !== row) end = Number.NEGATIVE_INFINITY;
+    if (clip.start < end - Tracks.EPS) return clip;
+    row = clip.row;
+    end = Math.max(end, clip.start + clip.dur);
   }
   return null;
 }
@@ -65,20 +81,6 @@ function noOverlap(layers: Layer[], comp: Composition): boolean {
     clip.row = newRowLike(row, comp, layers);
     const above = layers.findIndex((layer) => layer.row === row);
     layers.splice(above, 0, clip);
-  }
-  return true;
-}
-
-/** Whether the clips of each row follow each other, sorted by their start. */
-function areRowsTogether(layers: readonly Layer[]): boolean {
-  const seen = new Set<string | undefined>();
-  let last: Layer | undefined;
-  for (const layer of layers) {
-    if (last?.row !== layer.row) {
-      if (seen.has(layer.row)) return false;
-      seen.add(layer.row);
-    } else if (last && layer.start < last.start) return false;
-    last = layer;
   }
   return true;
 }

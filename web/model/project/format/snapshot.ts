@@ -151,16 +151,23 @@ class CompCopier {
 
   copy({ comp, layers }: CompData): KeptComp {
     const last = this.#comps.get(comp.id);
+    const lastLayers = last?.layers ?? [];
     const kept = copyOf(comp, last?.comp, OMITTED_COMP_FIELDS);
-    let isSame = kept === last?.comp && layers.length === last.layers.length;
-    const keptLayers = layers.map((layer, i) => {
-      const there = last?.layers[i];
-      const before = there?.id === layer.id ? there : this.#lastLayer(layer.id);
-      const copy = copyOf<SavedLayer>(layer, before, OMITTED_LAYER_FIELDS);
-      isSame &&= copy === there;
-      return copy;
-    });
-    return isSame ? last! : { comp: kept, layers: keptLayers };
+    /** Index in `lastLayers` of the layer that probably comes next, since most layers keep their order. */
+    let next = 0;
+    const lastCopyOf = ({ id }: Layer) => {
+      if (lastLayers[next]?.id === id) return lastLayers[next++];
+      const moved = this.#lastLayer(id);
+      const place = moved ? lastLayers.indexOf(moved) : -1;
+      if (place >= 0) next = place + 1;
+      return moved;
+    };
+    const layerCopies = layers.map((layer) =>
+      copyOf<SavedLayer>(layer, lastCopyOf(layer), OMITTED_LAYER_FIELDS),
+    );
+    const hasSameLayers =
+      layerCopies.length === lastLayers.length && layerCopies.every((copy, i) => copy === lastLayers[i]);
+    return last && kept === last.comp && hasSameLayers ? last : { comp: kept, layers: layerCopies };
   }
 }
 
