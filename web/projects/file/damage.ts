@@ -4,6 +4,7 @@ import { App } from "../../core/app";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
+import { isImporting } from "../../engine/media/import";
 import type { ZipReader } from "../../engine/zip/api";
 import type { ProjectJSON } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
@@ -73,7 +74,8 @@ export async function checkContents(file: File, zip: ZipReader, contents: readon
   const { mark } = App.project;
   const damaged: string[] = [];
   for (const { name, label, mediaId } of contents) {
-    while (ProjectFile.turn() !== "yes") await new Promise((done) => setTimeout(done, RETRY_MS));
+    while (ProjectFile.turn() !== "yes" || isImporting())
+      await new Promise((done) => setTimeout(done, RETRY_MS));
     if (App.project.mark !== mark) return;
     const medium = Media.get(mediaId)?.file;
     // An unreadable file isn't reported here: other code notices as soon as the file is needed.

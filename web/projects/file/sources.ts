@@ -40,6 +40,8 @@ function hasFailed({ rt: { video, audio, img } }: Layer): boolean {
   return Boolean(audio?.error || (img?.src && img.complete && !img.naturalWidth));
 }
 
+export const hasFailedLayers = (): boolean => Project.allLayers().some(hasFailed);
+
 export const sources = {
   async checkMedia() {
     const present = Media.list().filter((item) => item.file?.size && !item.missing);

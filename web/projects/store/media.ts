@@ -5,6 +5,7 @@ import { Media } from "../../engine/media/api";
 import { areReadable, readable } from "../../engine/media/damage";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
+import { hasFailedLayers } from "../file/sources";
 import { Projects } from "./api";
 import { pendingFiles } from "./copying";
 import { session } from "./session";
@@ -28,7 +29,9 @@ App.on("projects:arrived", async ({ project, keys }) => {
   // Some clips may have failed while their file was unreadable, for example because its memory card was removed.
   // `rescueMedia` reloads these clips, but must not disturb a user who is drawing, or a save. `turn` returns "yes" if
   // neither is the case.
-  if (App.ProjectFile.turn() === "yes") await App.ProjectFile.rescueMedia();
+  //
+  // `rescueMedia` reads from every medium, so it only runs if a clip has failed.
+  if (App.ProjectFile.turn() === "yes" && hasFailedLayers()) await App.ProjectFile.rescueMedia();
 });
 
 async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
