@@ -463,7 +463,9 @@ export interface PropertySectionDef {
   title?: string;
   order: number;
   appliesTo(layer: Layer): boolean;
+  /** Whether the section is folded until the user opens it. */
   collapsed?: boolean;
+  /** Builds the section's content. If the section is folded, this is called when the user opens it. */
   build(container: HTMLElement, layer: Layer, section: SectionPort): void;
 }
 
