@@ -10,6 +10,7 @@ import {
   turnAbout,
 } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
 import type { ShapeGroupEntry } from "../../../shapes/shape-layer-api";
@@ -84,7 +85,9 @@ export const groupBindings = {
   attachGroup(layer, id, skeleton, boneId) {
     const group = groupItem(layer, id);
     if (!group || !skeleton || !BONE_BY_ID[boneId] || layer.locked) return false;
-    const t = App.state.time;
+    // The playhead may be outside of the clip, for example at another part of a cut clip.
+    const last = layer.start + layer.dur - util.timeOfFrame(1);
+    const t = util.clamp(App.state.time, layer.start, Math.max(layer.start, last));
     withoutAutoKey(() => {
       const frame = groupFrame(layer, group, t);
       // Once attached to a bone, the group no longer moves with its layer. To keep this movement, copy it to the
