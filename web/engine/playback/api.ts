@@ -104,7 +104,8 @@ declare module "../../core/app" {
 
 declare module "../../core/events" {
   interface Events {
-    "time:changed": { t: number; playing: boolean };
+    /** `isKept`: the playhead has stayed where it was, and only the composition around it has changed. */
+    "time:changed": { t: number; playing: boolean; isKept?: boolean };
     /** The playhead was moved by `Engine.seek`, for example by a click or a drag. */
     "time:seek": undefined;
     "play:state": { playing: boolean };

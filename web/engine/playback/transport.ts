@@ -35,6 +35,21 @@ function finish(t: number): void {
   App.emit("play:end", {});
 }
 
+/**
+ * Moves the playhead. `isKept` means that it was already there, and only the composition has changed.
+ */
+function moveTo(asked: number, isKept = false): void {
+  const held = util.clamp(asked, 0, Engine.maxTime());
+  notePlayheadMove(App.state.time, held);
+  if (Engine.playing) restartClock(held);
+  else App.state.time = util.snapTime(held);
+  Engine.syncMedia(Engine.playing);
+  if (Engine.playing) Engine.scheduleGains();
+  Engine._dirty = true;
+  if (!isKept) App.emit("time:seek");
+  App.emit("time:changed", { t: App.state.time, playing: Engine.playing, isKept });
+}
+
 /** Starts clips, sound and clock together. */
 function start(): void {
   endHold();
@@ -187,7 +202,8 @@ export const transport = {
     Engine.syncSize();
     App.on("comp:changed", () => {
       Engine.syncSize();
-      Engine.seek(App.state.time);
+      const { time } = App.state;
+      moveTo(time, time <= Engine.maxTime());
     });
     App.on("project:changed", ({ places }) => Renderer.request(places ? MOVED : undefined));
     watchHiding();
@@ -241,17 +257,7 @@ export const transport = {
     App.emit("frame:rendered", { t });
   },
 
-  seek(asked) {
-    const held = util.clamp(asked, 0, Engine.maxTime());
-    notePlayheadMove(App.state.time, held);
-    if (Engine.playing) restartClock(held);
-    else App.state.time = util.snapTime(held);
-    Engine.syncMedia(Engine.playing);
-    if (Engine.playing) Engine.scheduleGains();
-    Engine._dirty = true;
-    App.emit("time:seek");
-    App.emit("time:changed", { t: App.state.time, playing: Engine.playing });
-  },
+  seek: (asked) => moveTo(asked),
 
   play() {
     if (Engine.playing) return;

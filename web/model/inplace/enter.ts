@@ -101,7 +101,7 @@ export const entering = {
     Inplace.bump();
     App.emit("inplace:changed", { on: Inplace.active(), st: Inplace.st });
     App.emit("selection:changed", { ids: [...state.selection] });
-    App.emit("time:changed", { t: state.time, playing: false });
+    App.emit("time:changed", { t: state.time, playing: false, isKept: true });
     App.Engine.syncMedia(false);
     App.Renderer.request();
     App.Viewer?.drawOverlay();

@@ -125,9 +125,9 @@ function follow(tl: Timeline): void {
     api.schedule();
     if (tl.active) App.Timeline = api;
   });
-  tl.on("time:changed", ({ playing }) => {
+  tl.on("time:changed", ({ playing, isKept }) => {
     refreshPlayhead(tl);
-    if (!tl.hidden && !tl.scrubs) followPlayhead(tl, playing);
+    if (!tl.hidden && !tl.scrubs && !isKept) followPlayhead(tl, playing);
   });
   tl.on("timefmt:changed", () => {
     refreshView(tl);

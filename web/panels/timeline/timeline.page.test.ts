@@ -202,3 +202,29 @@ test("a playhead sent out of sight is shown again, but the view stands still und
   tl.scrubs = true;
   expect(await firstSeen(500)).toBe(0);
 });
+
+test("the view stays in place when edits and undo change the composition, and when a nested one is edited", async () => {
+  App.Engine.start();
+  const host = Object.assign(newLayer("L1", "comp", "Trong", [0, 0]), { data: { compId: "C1" }, dur: 600 });
+  const comp = (id: string) => ({ ...defaultComp(), id, duration: 600 });
+  App.project.replace(
+    [
+      { comp: comp("C0"), layers: [host] },
+      { comp: comp("C1"), layers: [] },
+    ],
+    "C0",
+  );
+  open("C0");
+  tl.scroll.scrollLeft = 5000;
+  const steps = [
+    () => App.edit("", () => App.Project.setComp({ duration: 700 })),
+    () => App.History.undo(),
+    () => App.Inplace.enter("C0", ["L1"]),
+    () => App.Inplace.exit(),
+  ];
+  for (const step of steps) {
+    step();
+    await nextFrame();
+    expect(tl.scroll.scrollLeft, String(step)).toBe(5000);
+  }
+});
