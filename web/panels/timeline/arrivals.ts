@@ -52,6 +52,7 @@ timelineParts.add({
       known = contentOf(tl);
       const added = tl.inComp(() => App.project.layers.filter(({ id }) => !before.clips.has(id))) ?? [];
       const isArrival = !opened && before.comp === known.comp && added.length > 0;
+      if (opened) tl.scroll.scrollTop = 0;
       if (opened || (isArrival && needsZoomOut(tl, added, before))) tl.api.fit();
       opened = false;
       // The row can only be scrolled to after it was drawn.

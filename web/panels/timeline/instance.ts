@@ -163,8 +163,15 @@ function followSize(tl: Timeline): void {
   });
 }
 
+/** Zoom and scroll position of closed timelines, by composition id. They are used when the timeline opens again. */
+const closedViews = new Map<string, Pick<Timeline, "pps" | "place">>();
+App.on("project:changed", ({ reset }) => {
+  if (reset) closedViews.clear();
+});
+
 function close(tl: Timeline): void {
-  const { active } = tl;
+  const { active, inst, pps, place } = tl;
+  if (inst.compId) closedViews.set(inst.compId, { pps, place });
   tl.closePalette?.();
   tl.end();
   timelines.splice(timelines.indexOf(tl), 1);
@@ -188,6 +195,8 @@ export function createTimeline(body: HTMLElement, given: PanelInstance | null): 
     skipUntil: 0,
   }) as TimelineInstance;
   const tl = new Timeline(body, inst);
+  Object.assign(tl, closedViews.get(record.key));
+  tl.goTo = { ...tl.place };
   tl.api = inst.api = makeApi(tl);
   timelines.push(tl);
   body.classList.add("timeline");

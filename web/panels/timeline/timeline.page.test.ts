@@ -6,12 +6,14 @@ import "../../shell";
 import "../../layers";
 import "..";
 import { App } from "../../core/app";
+import type { PanelApi } from "../../core/defs";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { type TimelineView, timelineParts } from "./api";
 import { createTimeline } from "./instance";
 
 let tl: TimelineView;
+let panel: PanelApi;
 timelineParts.add({ id: "test", attach: (created) => void (tl = created) });
 
 const nextFrame = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
@@ -38,7 +40,7 @@ function open(key: string): HTMLElement {
   body.className = "panel-body";
   body.style.cssText = "position: fixed; inset: 0";
   document.body.replaceChildren(body);
-  createTimeline(body, { key });
+  panel = createTimeline(body, { key });
   return body;
 }
 
@@ -227,4 +229,22 @@ test("the view stays in place when edits and undo change the composition, and wh
     await nextFrame();
     expect(tl.scroll.scrollLeft, String(step)).toBe(5000);
   }
+});
+
+test("a timeline that is closed and opened again shows the same part, and another project its beginning", async () => {
+  const layers = Array.from({ length: 100 }, (_, i) =>
+    Object.assign(newLayer(`L${i}`, "solid", `Lớp ${i}`, [0, 0]), { row: `R${i}` }),
+  );
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers }], "C0");
+  const view = () => [tl.api.getPps(), tl.scroll.scrollLeft, tl.scroll.scrollTop];
+  open("C0");
+  tl.api.setPps(200);
+  tl.scroll.scrollTo(3000, 1000);
+  await nextFrame();
+  panel.onClose!();
+  open("C0");
+  expect(view()).toEqual([200, 3000, 1000]);
+  App.emit("project:loaded", { missing: 0 });
+  await nextFrame();
+  expect(view().slice(1)).toEqual([0, 0]);
 });
