@@ -181,6 +181,17 @@ test.each([25, 600])("a film of %s minutes fits into the timeline", (minutes) =>
   expect(tl.api.getPps()).toBe(4);
 });
 
+test("a film also fits into a narrow dock, where its clips can still be seen", () => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 60 }, layers: [] }], "C0");
+  const body = open("C0");
+  body.style.width = "268px";
+  const room = tl.scroll.clientWidth - tl.corner.offsetWidth;
+  expect(room).toBeLessThan(40);
+  tl.api.fit();
+  const filmWidth = 60 * tl.api.getPps();
+  expect([filmWidth > room / 2, filmWidth < room]).toEqual([true, true]);
+});
+
 test("a new project after a long one is seen from its beginning", async () => {
   App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration: 600 }, layers: [] }], "C0");
   open("C0");

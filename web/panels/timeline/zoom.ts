@@ -39,8 +39,12 @@ export function setPps(tl: Timeline, value: number, anchorX?: number | null, min
 /** Zooms so that the whole composition is visible. */
 export function fitAll(tl: Timeline): void {
   tl.inComp(() => {
+    const width = seenWidth(tl);
+    if (width <= 0) return;
     const seconds = Math.max(0.5, App.project.comp.duration);
-    setPps(tl, (seenWidth(tl) - FIT_MARGIN) / seconds, null, MIN_FIT_PPS);
+    // In a narrow dock, the whole margin would leave no room for the clips.
+    const margin = Math.min(FIT_MARGIN, width / 4);
+    setPps(tl, (width - margin) / seconds, null, MIN_FIT_PPS);
     tl.scroll.scrollLeft = 0;
   });
 }
