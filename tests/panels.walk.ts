@@ -115,6 +115,28 @@ test("chosen attributes go onto three clips as one step", async () => {
   expect(await rotations()).toEqual(before);
 });
 
+test("a clip that gets a matte or a path shows the settings at once", async () => {
+  const isOpen = (title: string) =>
+    app.page.locator(`.psec-head:has-text("${title}") + .psec-body`).isVisible();
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Đường", () => {
+      const way = App.Shape!.create();
+      way.name = "đường";
+      App.Shape!.addPath(way, App.Masks!.G.ellipse(0, 0, 80, 50), { closed: true });
+    });
+  });
+  for (const [title, command, ...names] of [
+    ["Khuôn (Track Matte", "matte.quick", "phải"],
+    ["Theo đường", "motion.attach", "phải", "đường"],
+  ] as const) {
+    await select(...names);
+    expect(await isOpen(title)).toBe(false);
+    await app.eval((id) => void window.App.runCommand(id), command);
+    expect(await isOpen(title)).toBe(true);
+  }
+});
+
 test("a file that is gone is linked again", async () => {
   await app.eval(async () => {
     const { App } = window;

@@ -34,13 +34,14 @@ export const attaching = {
   attach(targets, src, { keyframes = true } = {}) {
     const ids = targets.map(({ id }) => id).filter((id) => id !== src.layerId);
     if (!ids.length) return 0;
+    // The edit rebuilds the properties panel, which then shows the section open.
+    UI.collapse.set("sec:plugin:motion", false);
     App.edit("Gắn vào đường đi", () => {
       for (const id of ids) {
         const layer = App.getLayer(id);
         if (layer) follow(layer, src, keyframes);
       }
     });
-    UI.collapse.set("sec:plugin:motion", false);
     Renderer.request();
     return ids.length;
   },

@@ -37,6 +37,7 @@ function attach(target: Layer, source: Layer, mode?: string): void {
   if (before && before !== source) showUnused([before]);
 }
 
+/** Unfolds the section in the properties panel. Call this before an edit, because the edit rebuilds the panel. */
 const openSection = () => UI.collapse.set("sec:plugin:matte", false);
 const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
 
@@ -78,6 +79,7 @@ export const edits = {
   set(targets, source, { mode, label = "Đặt khuôn (Track Matte)" } = {}) {
     const kept = targets.filter((target) => Matte.can(target, source));
     if (!kept.length) return 0;
+    openSection();
     edit(label, () => {
       const rows = new Set<string>();
       for (const target of kept) {
@@ -88,7 +90,6 @@ export const edits = {
         attach(target, source, mode);
       }
     });
-    openSection();
     return kept.length;
   },
 
@@ -97,10 +98,10 @@ export const edits = {
       .map((target) => [target, Matte.below(target)] as const)
       .filter((pair): pair is [Layer, Layer] => Matte.can(...pair));
     if (!pairs.length) return 0;
+    openSection();
     edit("Tạo clipping mask", () => {
       for (const [target, source] of pairs) attach(target, source, mode);
     });
-    openSection();
     return pairs.length;
   },
 
