@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { UI } from "../../ui/api";
+import { areReadableInWorker } from "../file-checks";
 import { Media } from "./api";
 
 /** Whether the file can still be read. */
@@ -12,20 +13,16 @@ export function readable(file: Blob): Promise<boolean> {
   );
 }
 
-/**
- * Number of media files that are tested for readability at the same time. Testing hundreds at once would block the
- * page.
- */
-const MAX_PARALLEL_CHECKS = 4;
+/** Up to this many files are checked directly. More files are checked in a worker, so that the page stays fluid. */
+const MAX_FILES_IN_PAGE = 4;
 
 /** Returns for each file whether it can still be read. */
 export async function areReadable(files: readonly (Blob | undefined)[]): Promise<boolean[]> {
-  const answers: boolean[] = [];
-  for (let at = 0; at < files.length; at += MAX_PARALLEL_CHECKS) {
-    const some = files.slice(at, at + MAX_PARALLEL_CHECKS);
-    answers.push(...(await Promise.all(some.map((file) => file !== undefined && readable(file)))));
-  }
-  return answers;
+  const present = files.filter((file) => file !== undefined);
+  const inWorker = present.length > MAX_FILES_IN_PAGE ? await areReadableInWorker(present) : undefined;
+  const answers = inWorker ?? (await Promise.all(present.map(readable)));
+  let next = 0;
+  return files.map((file) => file !== undefined && answers[next++]!);
 }
 
 /** Call this when a medium can't be read at `url`. If its file is gone, `media:gone` starts the search for a copy. */

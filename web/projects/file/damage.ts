@@ -3,9 +3,10 @@
 import { App } from "../../core/app";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
+import { checksumInWorker } from "../../engine/file-checks";
 import { Media } from "../../engine/media/api";
 import { isImporting } from "../../engine/media/import";
-import type { ZipReader } from "../../engine/zip/api";
+import type { ZipEntryRecord, ZipReader } from "../../engine/zip/api";
 import type { ProjectJSON } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
 import { UI } from "../../ui/api";
@@ -63,6 +64,17 @@ export function tellMissing(file: File, zip: ZipReader, contents: readonly Conte
   return false;
 }
 
+/** Whether the content of a package's entry matches its checksum. Entries without a checksum always match. */
+async function isIntact(
+  source: File,
+  zip: ZipReader,
+  { name, crc, offset, size }: ZipEntryRecord,
+): Promise<boolean> {
+  if (!crc) return true;
+  const found = await checksumInWorker({ source, from: offset, to: offset + size });
+  return found === undefined ? zip.intact(name) : found === crc;
+}
+
 const RETRY_MS = 1000;
 
 /**
@@ -79,8 +91,9 @@ export async function checkContents(file: File, zip: ZipReader, contents: readon
     if (App.project.mark !== mark) return;
     const medium = Media.get(mediaId)?.file;
     // An unreadable file isn't reported here: other code notices as soon as the file is needed.
-    const intact = await zip.intact(name).catch(() => null);
-    const crc = zip.entries.get(name)?.crc;
+    const entry = zip.entries.get(name);
+    const intact = entry ? await isIntact(file, zip, entry).catch(() => null) : null;
+    const crc = entry?.crc;
     if (intact === false) damaged.push(label);
     else if (intact && medium && crc) checksums.set(medium, crc);
   }

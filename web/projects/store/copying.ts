@@ -7,7 +7,7 @@
 import { App } from "../../core/app";
 import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
-import { readable } from "../../engine/media/damage";
+import { areReadable, readable } from "../../engine/media/damage";
 import { currentFile } from "../../engine/media/moved";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
@@ -153,11 +153,12 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
   const [{ project }] = group as [PendingFile];
   const files = new Map<string, LibraryMediaRecord>();
   const sent: PendingFile[] = [];
-  for (const one of group) {
-    const blob = sourceOf(one);
+  const sources = group.map(sourceOf);
+  const isReadable = await areReadable(sources);
+  for (const [i, one] of group.entries()) {
     one.nextAt = 0;
-    if (await readable(blob)) {
-      files.set(one.key, { ...one.record, blob });
+    if (isReadable[i]) {
+      files.set(one.key, { ...one.record, blob: sources[i]! });
       sent.push(one);
     } else await fail(one, new DOMException("", "NotReadableError"));
   }
