@@ -170,12 +170,16 @@ test("sections of other modules follow by order where they apply; folds count fo
   for (const id of ["sáu", "năm", "không", "hỏng"]) App.reg.sections.remove(id);
 });
 
-test("a folded section shows the present values of its layer when it is opened, and follows later changes", () => {
+test("a folded section shows the present values of its layer when it is opened, also if a part of it fails", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
   App.registerPropertySection({
     id: "muộn",
     order: 3,
     collapsed: true,
-    build: (container, _, port) => void port.numberRow(container, "opacity", "Muộn"),
+    build(container, _, port) {
+      port.numberRow(container, "opacity", "Muộn");
+      throw new Error("Phần còn lại hỏng");
+    },
   });
   const layer = add("solid", { opacity: 40 });
   select(layer);
@@ -186,6 +190,8 @@ test("a folded section shows the present values of its layer when it is opened, 
   expect(scrub("Muộn").textContent).toBe("70");
   App.edit("", () => void (layer.opacity = 30), { change: { source: "prop" } });
   expect(scrub("Muộn").textContent).toBe("30");
+  expect(log).toHaveBeenCalledOnce();
+  log.mockRestore();
   App.reg.sections.remove("muộn");
 });
 

@@ -30,7 +30,11 @@ export function section(
   const unfold = () => {
     if (body.hidden) return;
     head.removeEventListener("click", unfold);
-    build(body);
+    try {
+      build(body);
+    } catch (error) {
+      console.error(`[${title}]`, error);
+    }
     onLateBuild();
   };
   head.addEventListener("click", unfold);
