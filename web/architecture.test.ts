@@ -43,7 +43,6 @@ const OTHER_COLLECTIONS: Record<string, string> = {
   "engine/renderer/canvases.ts": "empty canvases",
   "exporters/video/pictures.ts": "pictures on their way into a film",
   "plugins/effects/whiteboard/hands/pictures.ts": "elements of media",
-  "plugins/effects/whiteboard/panel/tiles.ts": "samples of drawing styles that are in view",
   "plugins/paint/brush-panel/grid.ts": "samples of brushes",
   "plugins/sound/volume/bar-wave.ts": "the waveform on one bar",
   "tools/brush/engine/sheet.ts": "the stroke being painted",

@@ -3,7 +3,6 @@ import type { MediaItem } from "../../core/records";
 import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../model/media-item";
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
-import type { FileReaderAhead } from "./file-reader";
 
 /** MIME type under which drag data contain the id of an item. `Media.dragItem` returns the item for the id. */
 export const DRAGGED_ITEM = "text/svl-media";
@@ -18,13 +17,19 @@ export interface MediaGroupAction {
   show?(group: string): boolean;
 }
 
+/** Reads the files of an import. */
+export interface MediumReader {
+  /** Returns null if the file can't be read. */
+  read(file: File, kind: MediaKind): Promise<MediaItem | null>;
+}
+
 export interface ImportOptions {
   /** Stops the import. Files that are already imported stay. */
   signal?: AbortSignal;
   /** Reports the progress of a slow file: what is being read, and the finished part between 0 and 1. */
   step?(text: string, part: number): void;
   /** Reads the files of an import that has several. */
-  reader?: FileReaderAhead;
+  reader?: MediumReader;
   [option: string]: unknown;
 }
 

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
-import { Media } from "./api";
+import { Media, type MediumReader } from "./api";
 
 /**
  * Adds the MIME type to a file without one. Some platforms need the type to play sound, and all browsers need it to
@@ -52,7 +52,7 @@ const isPicture = (file: File): boolean =>
  * Reads the files of an import. The next pictures are already read while a file is being imported, since most of the
  * time is spent waiting for the browser.
  */
-export class FileReaderAhead {
+export class FileReaderAhead implements MediumReader {
   readonly #started = new Map<File, Promise<MediaItem | null>>();
   #pictures: File[];
 

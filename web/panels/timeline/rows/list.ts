@@ -73,6 +73,7 @@ export class RowList {
    */
   clear(): void {
     this.#lines.clear();
+    this.#near.clear();
     this.tl.rows.replaceChildren();
   }
 

@@ -9,7 +9,7 @@ import { Whiteboard } from "../../whiteboard-api";
 import { PROP, PROP_LABEL } from "../progress";
 import { Form, hint } from "./form";
 import { handRow } from "./hand-row";
-import { NONE, newTile } from "./tiles";
+import { kick, NONE, newTile } from "./tiles";
 
 const { h } = util;
 
@@ -53,6 +53,7 @@ function buildTiles(form: Form): void {
       tiles.map(({ el }) => el),
     ),
   );
+  kick();
 }
 
 function buildSpeeds(form: Form): void {

@@ -34,12 +34,18 @@ const HAND_SCALE = 0.13;
  */
 const ANIMATION_MS = 3200;
 const DRAWING_SHARE = 0.82;
+/**
+ * The properties panel contains animated samples of drawing styles. The loop that draws them stops this many frames
+ * after the last sample was removed from the page.
+ */
+const MAX_IDLE_FRAMES = 30;
 
 export const NONE = "none";
 
 let lines: WhiteboardTrace | Promise<void> | null = null;
 const plans = new Map<string, WhiteboardPlan>();
 let pending = 0;
+let idleFramesLeft = 0;
 let frozen: number | null = null;
 let turn = 0;
 
@@ -103,6 +109,16 @@ function drawTile({ dataset, width }: HTMLCanvasElement, ctx: Ctx, progress: num
   App.WBHands?.draw(ctx, hand);
 }
 
+/**
+ * Whether the user can see this canvas, which shows an animated sample of a drawing style. Samples that nobody sees
+ * aren't drawn, to save time.
+ */
+function isShown(tile: HTMLCanvasElement): boolean {
+  if (!tile.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true })) return false;
+  const { left, top, right, bottom } = tile.getBoundingClientRect();
+  return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+}
+
 function progressNow(): number {
   const phase = (Date.now() % ANIMATION_MS) / ANIMATION_MS;
   return frozen ?? Math.min(1, phase / DRAWING_SHARE);
@@ -117,52 +133,37 @@ function samplesOfThisFrame(samples: HTMLCanvasElement[]): HTMLCanvasElement[] {
   return samples.slice(++turn % samples.length).slice(0, 1);
 }
 
-/**
- * The sample animations that are in view. Others aren't drawn, so that other drawing stays fast. The browser reports
- * which ones are in view, because measuring their places in each frame would take time as well.
- */
-const samplesInView = new Set<HTMLCanvasElement>();
-
 function loop(): void {
   pending = 0;
-  const progress = progressNow();
-  for (const tile of samplesOfThisFrame([...samplesInView])) {
-    const ctx = tile.checkVisibility({ visibilityProperty: true }) && tile.getContext("2d");
-    if (ctx) Renderer.borrowing(() => drawTile(tile, ctx, progress));
-  }
-  animate();
-}
-
-function animate(): void {
-  if (samplesInView.size && !pending) pending = requestAnimationFrame(loop);
-}
-
-let viewObserver: IntersectionObserver | undefined;
-
-/** Runs a sample animation whenever it is in view, until it is removed from the page. */
-function animateInView(tile: HTMLCanvasElement): void {
-  viewObserver ??= new IntersectionObserver((changes) => {
-    for (const { target, isIntersecting } of changes) {
-      if (isIntersecting) samplesInView.add(target as HTMLCanvasElement);
-      else samplesInView.delete(target as HTMLCanvasElement);
+  const tiles = [...document.querySelectorAll<HTMLCanvasElement>(".wb-tile canvas")];
+  idleFramesLeft = tiles.length ? MAX_IDLE_FRAMES : idleFramesLeft - 1;
+  if (idleFramesLeft < 0) return;
+  if (!document.hidden) {
+    const progress = progressNow();
+    for (const tile of samplesOfThisFrame(tiles)) {
+      const ctx = isShown(tile) && tile.getContext("2d");
+      if (ctx) Renderer.borrowing(() => drawTile(tile, ctx, progress));
     }
-    animate();
-  });
-  viewObserver.observe(tile);
+  }
+  pending = requestAnimationFrame(loop);
 }
 
-export function newTile(style: string, hand: string, video: boolean): HTMLCanvasElement {
-  const tile = util.h("canvas", {
+/** Starts the animated samples of drawing styles in the properties panel. */
+export function kick(): void {
+  idleFramesLeft = MAX_IDLE_FRAMES;
+  if (!pending) pending = requestAnimationFrame(loop);
+}
+
+export const newTile = (style: string, hand: string, video: boolean): HTMLCanvasElement =>
+  util.h("canvas", {
     width: TILE_SIDE_PX,
     height: TILE_SIDE_PX,
     dataset: { style, hand, ...(video && { video: "1" }) },
   });
-  animateInView(tile);
-  return tile;
-}
 
 export const tiles = {
   thumbFreeze(progress = null) {
     frozen = progress;
+    kick();
   },
 } satisfies Partial<WhiteboardApi>;
