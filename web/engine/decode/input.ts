@@ -1,4 +1,5 @@
 import type { Input } from "mediabunny";
+import { noteStep } from "../../core/movement";
 import { mayRead } from "../exchange";
 import { Media } from "../media/api";
 import { currentFile } from "../media/moved";
@@ -24,7 +25,9 @@ export async function openInput(file: Blob): Promise<Input> {
     getSize: () => file.size,
     read: async (start, end) => {
       await mayRead();
-      return new Uint8Array(await currentFile(file).slice(start, end).arrayBuffer());
+      const bytes = await currentFile(file).slice(start, end).arrayBuffer();
+      noteStep();
+      return new Uint8Array(bytes);
     },
     // The page is blocked while the browser opens a part of the file. With this profile, the parts grow while reading
     // goes on, so fewer of them are needed.
