@@ -429,6 +429,11 @@ export interface ExportResult {
   cancelled?: boolean;
   /** Further message for the user, shown after the result of the export. */
   info?: string;
+  /**
+   * What the exported file lacks, as messages that name the layers and files concerned. They are shown until the user
+   * has read them.
+   */
+  losses?: string[];
   /** Name of the file that the user chose and that was written. */
   savedTo?: string;
   /** Why the chosen file could not be written. The file was downloaded instead. */

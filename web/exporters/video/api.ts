@@ -172,6 +172,8 @@ export interface SoundReport {
   fileWarnings: string[];
   /** Warnings about missing, silent or too loud sound. They are shown after warnings about pictures. */
   soundWarnings: string[];
+  /** Messages about sound that is missing in the film, with the names of its layers or files. */
+  losses?: string[];
 }
 
 export interface ExportSoundApi {

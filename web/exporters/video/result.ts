@@ -16,6 +16,8 @@ export interface FinishedRun {
   seconds: number;
   sound: AudioFinish;
   soundReport: SoundReport;
+  /** Messages about pictures that are missing in the film, with the names of their layers and files. */
+  losses: string[];
 }
 
 const processor = (hw: boolean | null): string => (hw ? "GPU" : "CPU");
@@ -63,5 +65,6 @@ export function resultOf(run: FinishedRun): VideoExportResult {
     ...soundReport.fields,
     bitrate: config.video.bitrate ?? 0,
     info: summary(run),
+    losses: [...run.losses, ...(soundReport.losses ?? [])],
   };
 }

@@ -81,6 +81,7 @@ class FilmExport {
         seconds,
         sound,
         soundReport,
+        losses: [],
       });
     } finally {
       this.#sound?.close();

@@ -7,6 +7,7 @@ import { type DialogHandle, UI } from "../../ui/api";
 import { SaveTarget } from "../files/api";
 import { type ExportPlace, exportSteps } from "./api";
 import { ExportForm } from "./form";
+import { lossItems } from "./losses";
 import { askPlace, emptyNote, outcome } from "./run";
 import "./dialog.css";
 
@@ -105,6 +106,7 @@ class ExportDialog {
       this.#dropPendingProgress();
       this.#say(outcome(result));
       if (result.cancelled) return;
+      this.#notes.prepend(...lossItems(result));
       this.#progress(1);
       if (exporter.id === "video") askForNotices();
     } catch (error) {

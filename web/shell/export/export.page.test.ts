@@ -180,6 +180,18 @@ test("the quick export asks for the place and tells every outcome", async () => 
   ]);
 });
 
+test("what the exported file lacks stays on the screen until the user closes it", async () => {
+  const losses = ['Thiếu hình của "Mưa"'];
+  run.mockReturnValue({ blob, losses });
+  await App.quickExport("png");
+  expect(document.querySelector(".dlg-body")!.textContent).toBe(losses[0]);
+  await press("Đóng");
+
+  const { body, el } = UI.exportDialog("video");
+  el.querySelector<HTMLButtonElement>(".btn.primary")!.click();
+  await vi.waitFor(() => expect(body.querySelector(".export-notes")!.textContent).toBe(losses[0]));
+});
+
 test("who needs a folder is given one, and no file is asked for", async () => {
   const root = await navigator.storage.getDirectory();
   const folder = await root.getDirectoryHandle("xuat", { create: true });

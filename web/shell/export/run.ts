@@ -10,6 +10,7 @@ import { type FolderChoice, FolderTarget, SaveTarget } from "../files/api";
 import { leaveSteps } from "../leave";
 import { type ExportHooks, type ExportPlace, exportSteps } from "./api";
 import { deliver } from "./deliver";
+import { tellLosses } from "./losses";
 import { make } from "./make";
 import { prepareMedia } from "./media";
 
@@ -128,6 +129,7 @@ App.quickExport = async (id) => {
     const result = await App.runExporter(id, null, place);
     if (result.savedTo) UI.toast(`Đã lưu "${result.savedTo}"`, "ok");
     else if (result.saveError) UI.toast(outcome(result), "warn");
+    tellLosses(result);
     return result;
   } catch (error) {
     console.error(`[Xuất ${id}]`, error);
