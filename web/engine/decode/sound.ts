@@ -2,6 +2,7 @@ import type { AudioSample, InputAudioTrack } from "mediabunny";
 import { reasonOf } from "../../core/reasons";
 import type { DecodedSound, VideoDecodeSourceApi } from "./api";
 import { fileAt, openInput } from "./input";
+import { playedSoundTrack } from "./sound-track";
 
 /** A part of a sound, as the decoder delivers it. */
 export interface SoundPart {
@@ -77,7 +78,7 @@ export const sound = {
     try {
       const input = await openInput(await fileAt(url));
       try {
-        const track = await input.getPrimaryAudioTrack();
+        const track = await playedSoundTrack(input);
         return track ? await decodeTrack(track, context, maxSec) : { noTrack: true };
       } finally {
         input.dispose();

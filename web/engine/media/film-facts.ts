@@ -1,5 +1,6 @@
 import type { EncodedPacketSink, Input, InputTrack } from "mediabunny";
 import { openInput } from "../decode/input";
+import { playedSoundTrack } from "../decode/sound-track";
 import { limited } from "../time-limit";
 
 /**
@@ -85,7 +86,7 @@ async function readableEnd(tracks: readonly InputTrack[], length: number, begin:
 }
 
 async function read(input: Input, length: number): Promise<FilmFacts> {
-  const [video, audio] = [await input.getPrimaryVideoTrack(), await input.getPrimaryAudioTrack()];
+  const [video, audio] = [await input.getPrimaryVideoTrack(), await playedSoundTrack(input)];
   const tracks = [video, audio].filter((track) => track !== null);
   const begin = Math.max(0, (await video?.getFirstTimestamp()) ?? 0);
   return {
@@ -113,7 +114,7 @@ export async function filmFacts(file: Blob, length = 0): Promise<FilmFacts> {
 export async function hasSound(file: Blob): Promise<boolean> {
   const input = await openInput(file);
   try {
-    return (await input.getPrimaryAudioTrack()) !== null;
+    return (await playedSoundTrack(input)) !== null;
   } finally {
     input.dispose();
   }

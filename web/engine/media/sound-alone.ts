@@ -3,6 +3,7 @@ import { reasonOf } from "../../core/reasons";
 import type { MediaItem } from "../../core/records";
 import { UI } from "../../ui/api";
 import { openInput } from "../decode/input";
+import { playedSoundTrack } from "../decode/sound-track";
 import { Media } from "./api";
 
 /** Films that weren't imported because their pictures can't be decoded, though their sound can. */
@@ -23,13 +24,15 @@ async function extractSound(file: Blob, name: string): Promise<File> {
   const bunny = await import("mediabunny");
   const input = await openInput(file);
   try {
-    const codec = (await (await input.getPrimaryAudioTrack())?.getCodec()) ?? "";
+    const played = await playedSoundTrack(input);
+    const codec = (await played?.getCodec()) ?? "";
     const [, extension, format] = FORMATS.find(([pattern]) => pattern.test(codec))!;
     const output = new bunny.Output({ format: format(bunny), target: new bunny.BufferTarget() });
     const conversion = await bunny.Conversion.init({
       input,
       output,
       video: { discard: true },
+      audio: (track) => ({ discard: track !== played }),
       showWarnings: false,
     });
     await conversion.execute();

@@ -1,5 +1,6 @@
 import { fileAt, openInput } from "../decode/input";
 import { soundParts } from "../decode/sound";
+import { playedSoundTrack } from "../decode/sound-track";
 import { MediaSound, type MediaSoundApi, type SoundPart } from "./api";
 
 /** Milliseconds of work after which the page gets time for other tasks. */
@@ -15,7 +16,7 @@ async function readParts(
 ): Promise<boolean | null> {
   const input = await openInput(file);
   try {
-    const track = await input.getPrimaryAudioTrack();
+    const track = await playedSoundTrack(input);
     if (!track) return false;
     if (!(await track.canDecode())) return null;
     let since = performance.now();

@@ -1,4 +1,5 @@
 import { fileAt, openInput } from "../decode/input";
+import { playedSoundTrack } from "../decode/sound-track";
 import type { MediaSoundApi } from "./api";
 
 /**
@@ -14,7 +15,7 @@ const MAX_FILE_BYTES = 512 * 1024 * 1024;
 async function soundStart(file: Blob): Promise<number> {
   const input = await openInput(file);
   try {
-    const track = await input.getPrimaryAudioTrack();
+    const track = await playedSoundTrack(input);
     return Math.max(0, (await track?.getFirstTimestamp()) ?? 0);
   } finally {
     input.dispose();
