@@ -10,6 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PassThrough, Readable } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { Library } from "./library";
 
@@ -102,6 +103,66 @@ it.each(["", "{ half", "null"])(
     await expect(library.paths("../p2", [])).rejects.toThrow("Mã dự án");
   },
 );
+
+const read = (path: string) => readFileSync(inLibrary(path), "utf8");
+
+it.each<[string, (older: string) => void]>([
+  ["an older index came back", (older) => writeFileSync(inLibrary("p1/index.json"), older)],
+  [
+    "an older index came back with its files",
+    (older) => {
+      writeFileSync(inLibrary("p1/index.json"), older);
+      writeFileSync(inLibrary(`p1/${JSON.parse(older).files["project.json"]}`), "một");
+    },
+  ],
+  [
+    "both indexes are older copies",
+    (older) => {
+      for (const name of ["index.json", "index.spare.json"]) writeFileSync(inLibrary(`p1/${name}`), older);
+    },
+  ],
+  [
+    "a character of a name on the disk changed",
+    () => writeFileSync(inLibrary("p1/index.json"), read("p1/index.json").replace(/.-project/, "x-project")),
+  ],
+  [
+    "a character of a name in the project changed",
+    () => writeFileSync(inLibrary("p1/index.json"), read("p1/index.json").replace('"project', '"prsject')),
+  ],
+  [
+    "the index belongs to another project",
+    () => writeFileSync(inLibrary("p1/index.json"), read("p2/index.json")),
+  ],
+])("no file is lost when %s", async (_what, spoil) => {
+  await write("p2", 2, { "project.json": "khác" });
+  await write("p1", 1, { "project.json": "một", "media/a": "phim" });
+  const older = read("p1/index.json");
+  await pause(5);
+  await write("p1", 1, { "project.json": "hai" }, ["media/a"]);
+  spoil(older);
+  for (let start = 0; start < 2; start++) await library.sweep();
+  const whole = { "project.json": "hai", "media/a": "phim" };
+  expect([await texts("p1", "project.json", "media/a"), await library.list()]).toEqual([whole, [1, 2]]);
+  await write("p1", 3, { "project.json": "ba" }, ["media/a"]);
+  await library.sweep();
+  expect(await texts("p1", "project.json", "media/a")).toEqual({ "project.json": "ba", "media/a": "phim" });
+});
+
+it("keeps every file while one is missing, but not the ones that saves replace", async () => {
+  await write("p1", 1, { "media/a": "phim" });
+  writeFileSync(inLibrary("p1/1234-lạ"), "");
+  await pause(5);
+  await write("p1", 1, { "project.json": "một" }, ["media/a"]);
+  const [film] = readdirSync(inLibrary("p1")).filter((name) => name.endsWith("-a"));
+  renameSync(inLibrary(`p1/${film}`), inLibrary("phim"));
+  for (const text of ["hai", "ba"]) await write("p1", 2, { "project.json": text }, ["media/a"]);
+  await library.sweep();
+  expect(onDisk("p1")).toBe(2);
+  renameSync(inLibrary("phim"), inLibrary(`p1/${film}`));
+  await library.sweep();
+  expect(await texts("p1", "project.json", "media/a")).toEqual({ "project.json": "ba", "media/a": "phim" });
+  expect(onDisk("p1")).toBe(2);
+});
 
 it("clears what a first save or a deletion left when it was cut off, and nothing else", async () => {
   for (const id of ["p1", "p2"]) await write(id, id, { "media/a": "phim" });

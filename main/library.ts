@@ -5,8 +5,9 @@ import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import type { LibraryChange, LibraryRoom } from "./bridge-types";
 import { syncFolder } from "./disk";
+import type { Index } from "./index-file";
 import { Portions } from "./portions";
-import { type Index, StoredFolder } from "./stored-folder";
+import { StoredFolder } from "./stored-folder";
 
 /**
  * Returns a random, safe file name for the disk. The original name may come from somebody else's document, so it may
@@ -166,7 +167,7 @@ export class Library {
     { note, keep }: LibraryChange,
     added: Index["files"],
   ): Promise<void> {
-    const found = await folder.read();
+    const { index: found, state } = await folder.content();
     const before = found === "damaged" ? undefined : found;
     if (!keep && !before) throw new DOMException("Dự án không còn trong thư viện", "NotFoundError");
     const files = Object.entries(before?.files ?? {});
@@ -175,17 +176,15 @@ export class Library {
       note: keep ? note : before?.note,
       files: { ...Object.fromEntries(kept), ...added },
     };
-    await folder.replaceIndex(index, found === "damaged");
+    await folder.replaceIndex(index, state === "outdated");
+    if (state === "outdated") return;
     const used = new Set(Object.values(index.files));
     const dropped = files.filter(([, name]) => !used.has(name));
     await Promise.all(dropped.map(([, name]) => this.deleteUnlessGiven(folder.pathOf(name))));
   }
 
   private async sweepFolder(folder: StoredFolder): Promise<void> {
-    const index = await folder.read();
-    // Somebody may still be able to repair a damaged index, so the folder's files are kept.
-    if (index === "damaged") return;
-    if (index) await folder.deleteUnusedFiles(index, this.beingWritten);
+    if (await folder.read()) await folder.deleteUnusedFiles();
     else await this.deleteFolder(folder);
   }
 
@@ -229,7 +228,7 @@ export class Library {
    */
   private folderOf(id: unknown): StoredFolder {
     if (typeof id !== "string" || !/^\w{1,64}$/.test(id)) throw new TypeError("Mã dự án không hợp lệ");
-    return new StoredFolder(join(this.folder, id));
+    return new StoredFolder(join(this.folder, id), this.beingWritten);
   }
 
   private inTurn<T>(work: () => Promise<T>): Promise<T> {

@@ -1,15 +1,7 @@
-import { open, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { open, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { replaceFile, retryWhileInUse, syncFolder } from "./disk";
-
-/**
- * Table of contents of a folder that holds one stored project. `note` is the page's summary of the project, such as
- * its name. `files` maps the file names that the page uses to the file names on disk.
- */
-export interface Index {
-  note: unknown;
-  files: Record<string, string>;
-}
+import { type Index, missingFiles, type ReadIndex, readIndexFile, textOf } from "./index-file";
 
 const INDEX_FILE = "index.json";
 /**
@@ -22,28 +14,12 @@ const SPARE_INDEX_FILE = "index.spare.json";
  */
 const INCOMPLETE_MARKER_FILE = "unfinished";
 /**
- * A damaged index is kept under this name when a new index replaces it. While the file exists, no unknown files are
- * deleted, because they may belong to the damaged index.
+ * A damaged or outdated index is kept under this name when a new index replaces it. While the file exists, no unknown
+ * files are deleted, because they may belong to the index that was lost.
  */
 const DAMAGED_INDEX_FILE = "index.damaged.json";
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
-
-function isIndex(value: unknown): value is Index {
-  const files = (value as Partial<Index> | null)?.files;
-  return Boolean(files) && Object.values(files!).every((name) => typeof name === "string");
-}
-
-/** Reads an index file. Returns null if the file is missing or damaged. */
-async function readIndexFile(path: string): Promise<Index | null> {
-  try {
-    const value: unknown = JSON.parse(await retryWhileInUse(() => readFile(path, "utf8")));
-    return isIndex(value) ? value : null;
-  } catch (error) {
-    if (error instanceof SyntaxError || codeOf(error) === "ENOENT") return null;
-    throw error;
-  }
-}
 
 async function namesIn(folder: string): Promise<string[]> {
   return readdir(folder).catch((error) => {
@@ -52,25 +28,98 @@ async function namesIn(folder: string): Promise<string[]> {
   });
 }
 
+/** What is known about the content of a folder. */
+interface Content {
+  /** Undefined if the folder stores nothing, "damaged" if it contains files but no usable index. */
+  index: Index | "damaged" | undefined;
+  /**
+   * How well index and files fit together.
+   *
+   * "whole": every file is there, and files that the index doesn't name are unused.
+   *
+   * "incomplete": some files are missing, or only the spare index is usable. The missing files may come back, together
+   * with an index that names others.
+   *
+   * "outdated": the folder also contains files of an index that was lost.
+   */
+  state: "whole" | "incomplete" | "outdated";
+}
+
+/** Returns the part of a disk name that all versions of a file share. Each save stores them under new names. */
+const withoutRandomPart = (diskName: string): string => diskName.replace(/^[^-]*-/, "");
+
 /** The folder of one library entry, such as a project, with its files and its index. */
 export class StoredFolder {
-  constructor(readonly path: string) {}
+  /** `beingWritten`: paths of files that a running save writes and that no index names yet. */
+  constructor(
+    readonly path: string,
+    private readonly beingWritten: ReadonlySet<string>,
+  ) {}
 
   pathOf(name: string): string {
     return join(this.path, name);
   }
 
+  /** Returns the index of the stored project. */
+  async read(): Promise<Content["index"]> {
+    return (await this.content()).index;
+  }
+
   /**
-   * Reads the index file, which lists the files of the stored project. Returns undefined if the project doesn't
-   * exist, and "damaged" if the folder contains files but no readable index file.
+   * Finds out which files belong to the stored project. Index and files may disagree, for example if a backup or a
+   * synchronised folder has brought back an older index. The spare index is often right then.
    */
-  async read(): Promise<Index | "damaged" | undefined> {
-    const index = await readIndexFile(this.pathOf(INDEX_FILE));
-    if (index) return index;
+  async content(): Promise<Content> {
+    const main = await this.readIndex(INDEX_FILE);
     const names = await namesIn(this.path);
+    if (main?.isIntact && !missingFiles(main.index, names).length)
+      return { index: main.index, state: "whole" };
+    // A save may have replaced the index meanwhile and deleted older files.
+    if (main && (await this.readIndex(INDEX_FILE))?.written !== main.written) return this.content();
     if (!names.length || (names.includes(INCOMPLETE_MARKER_FILE) && !names.includes(INDEX_FILE)))
-      return undefined;
-    return (await readIndexFile(this.pathOf(SPARE_INDEX_FILE))) ?? "damaged";
+      return { index: undefined, state: "whole" };
+    const faults = ({ index, isIntact }: ReadIndex) =>
+      missingFiles(index, names).length + (isIntact ? 0 : 0.5);
+    const readable = [await this.readIndex(SPARE_INDEX_FILE), main].filter((one) => one !== null);
+    const [best] = readable.sort((a, b) => faults(a) - faults(b));
+    return best ? this.completed(best, names) : { index: "damaged", state: "outdated" };
+  }
+
+  /** Replaces the files that an index names but that are gone by the newest other versions in the folder. */
+  private async completed(
+    { index, isIntact, written }: ReadIndex,
+    names: readonly string[],
+  ): Promise<Content> {
+    const files = { ...index.files };
+    const newestFirst = await this.unnamedFiles(index, names);
+    for (const name of missingFiles(index, names)) {
+      const version = newestFirst.find(
+        (one) => withoutRandomPart(one.name) === withoutRandomPart(files[name]!),
+      );
+      if (version) files[name] = version.name;
+    }
+    const isOutdated = !isIntact || (newestFirst[0]?.time ?? 0) > written;
+    return { index: { note: index.note, files }, state: isOutdated ? "outdated" : "incomplete" };
+  }
+
+  /** Returns the files that the index doesn't name, except those that are being written now. */
+  private async unnamedFiles(
+    index: Index,
+    names: readonly string[],
+  ): Promise<{ name: string; time: number }[]> {
+    const used = new Set([INCOMPLETE_MARKER_FILE, ...Object.values(index.files)]);
+    const isUnnamed = (name: string) =>
+      !used.has(name) && !name.startsWith("index.") && !this.beingWritten.has(this.pathOf(name));
+    const withTime = async (name: string) => {
+      const found = await stat(this.pathOf(name)).catch(() => null);
+      return { name, time: found?.mtimeMs ?? 0 };
+    };
+    const files = await Promise.all(names.filter(isUnnamed).map(withTime));
+    return files.sort((a, b) => b.time - a.time);
+  }
+
+  private readIndex(name: string): Promise<ReadIndex | null> {
+    return readIndexFile(this.pathOf(name), basename(this.path));
   }
 
   /** Marks the folder as incomplete. Call this before the first file is written. */
@@ -80,12 +129,12 @@ export class StoredFolder {
 
   /**
    * Replaces the index file, which lists the files of the stored project. All changes to the project take effect in
-   * this one step, so its new files must already be safely on the disk. `damaged` means that the old index file can't
-   * be read; it is then kept under another name.
+   * this one step, so its new files must already be safely on the disk. `keepOld`: keep the old index file under
+   * another name, because files may belong to the project that the new index doesn't know.
    */
-  async replaceIndex(index: Index, damaged: boolean): Promise<void> {
-    if (damaged) await this.keepDamagedIndex();
-    const text = JSON.stringify(index);
+  async replaceIndex(index: Index, keepOld: boolean): Promise<void> {
+    if (keepOld) await this.keepDamagedIndex();
+    const text = textOf(index, basename(this.path));
     const fresh = this.pathOf(`${INDEX_FILE}.new`);
     const file = await open(fresh, "w", 0o600);
     try {
@@ -123,17 +172,22 @@ export class StoredFolder {
     await rm(this.path, { recursive: true, force: true });
   }
 
-  /** Deletes the files that the index doesn't contain, except the paths in `pathsToKeep`. */
-  async deleteUnusedFiles(index: Index, pathsToKeep: ReadonlySet<string>): Promise<void> {
+  /** Deletes the files that the index doesn't contain. Deletes nothing if index and files don't fit together. */
+  async deleteUnusedFiles(): Promise<void> {
+    const main = await this.readIndex(INDEX_FILE);
     const names = await namesIn(this.path);
-    // If only the spare index is readable, it may be older than the files and miss some of them.
-    if (names.includes(DAMAGED_INDEX_FILE) || !(await readIndexFile(this.pathOf(INDEX_FILE)))) return;
-    const text = JSON.stringify(index);
-    if ((await readFile(this.pathOf(SPARE_INDEX_FILE), "utf8").catch(() => "")) !== text)
-      await this.writeSpareIndex(text);
-    const used = new Set([INDEX_FILE, SPARE_INDEX_FILE, ...Object.values(index.files)]);
+    const isWhole = (one: ReadIndex | null) => one?.isIntact && !missingFiles(one.index, names).length;
+    if (!main || !isWhole(main) || names.includes(DAMAGED_INDEX_FILE)) return;
+    const spare = await this.readIndex(SPARE_INDEX_FILE);
+    if (spare && isWhole(spare) && spare.written > main.written) {
+      // Something outside the program has brought back an older index, together with the files that it names.
+      await this.replaceIndex(spare.index, false);
+      return;
+    }
+    if (spare?.text !== main.text) await this.writeSpareIndex(main.text);
+    const used = new Set([INDEX_FILE, SPARE_INDEX_FILE, ...Object.values(main.index.files)]);
     for (const name of names)
-      if (!used.has(name) && !pathsToKeep.has(this.pathOf(name))) await rm(this.pathOf(name));
+      if (!used.has(name) && !this.beingWritten.has(this.pathOf(name))) await rm(this.pathOf(name));
   }
 
   /** Writes the spare index without flushing it to the disk. The main index is flushed and survives a power cut. */
