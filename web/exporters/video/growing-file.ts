@@ -1,33 +1,54 @@
 import type { StreamTargetChunk } from "mediabunny";
+import { noteStep } from "../../core/movement";
+import { onDisk } from "../../core/on-disk";
+
+/** Number of bytes that are collected in memory before they are moved to the disk. */
+const PART_BYTES = 32 * 1_048_576;
 
 /**
- * Collects the bytes of a file, which may be written in any order. They are stored in blobs, which the browser keeps
- * outside the page's memory.
+ * Collects the bytes of a file, which may be written in any order. Long files are kept on the disk, because they may
+ * be larger than the memory.
  */
 export class GrowingFile {
   readonly stream = new WritableStream<StreamTargetChunk>({ write: (chunk) => this.#write(chunk) });
-  readonly #parts: BlobPart[] = [];
+  /** The finished parts of the file. They are on the disk if there is enough space. */
+  readonly #parts: Blob[] = [];
+  /** Pieces that follow after `#parts`, still in memory. */
+  #pieces: Blob[] = [];
+  #pieceBytes = 0;
   /** Parts of the file that were written again later, such as lengths and the index. */
   readonly #changes: { position: number; piece: Blob }[] = [];
   #size = 0;
 
+  /** Returns the file. Call this after the stream has been closed. */
   finish(type: string): Blob {
-    let whole = new Blob(this.#parts);
+    let whole = new Blob([...this.#parts, ...this.#pieces]);
     for (const { position, piece } of this.#changes) {
       whole = new Blob([whole.slice(0, position), piece, whole.slice(position + piece.size)]);
     }
     return new Blob([whole], { type });
   }
 
-  #write({ data, position }: StreamTargetChunk): void {
+  async #write({ data, position }: StreamTargetChunk): Promise<void> {
     if (position > this.#size) this.#append(new Uint8Array(position - this.#size));
     const known = this.#size - position;
     if (known > 0) this.#changes.push({ position, piece: new Blob([data.subarray(0, known)]) });
     if (known < data.length) this.#append(data.subarray(known));
+    if (this.#pieceBytes >= PART_BYTES) await this.#store();
   }
 
   #append(data: Uint8Array<ArrayBuffer>): void {
-    this.#parts.push(new Blob([data]));
+    this.#pieces.push(new Blob([data]));
+    this.#pieceBytes += data.length;
     this.#size += data.length;
+  }
+
+  async #store(): Promise<void> {
+    const part = new Blob(this.#pieces);
+    this.#pieces = [];
+    this.#pieceBytes = 0;
+    // The finished film will be copied to the place that the user has chosen, so it needs the space on the disk twice.
+    this.#parts.push(await onDisk(part, this.#size));
+    noteStep();
   }
 }
