@@ -1,12 +1,16 @@
 import { App } from "../../core/app";
 import type { Bitmap } from "../../core/bitmap";
+import type { Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { UI } from "../../ui/api";
 import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
 import { stripsOf } from "./strips";
-import { isPictureLoaded } from "./target";
+import { atPlayhead, isPictureLoaded, reasonNotToPaint } from "./target";
+
+const NOT_SELECTED = "Hãy chọn một lớp vẽ";
+const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
 
 function* emptied(bitmap: Bitmap): Generator<PaintPiece> {
   const box = paintWithin(bitmap);
@@ -17,13 +21,20 @@ function* emptied(bitmap: Bitmap): Generator<PaintPiece> {
   }
 }
 
+/** Returns the drawing to clear: the one that the user sees. If there is none, tells the user why. */
+function drawingToClear(): Layer | null {
+  const selected = App.getSelectedLayer();
+  const layer = selected && atPlayhead(selected);
+  const hasDrawing = selected?.type === "drawing" || layer?.type === "drawing";
+  const reason = layer?.type === "drawing" ? reasonNotToPaint([layer]) : hasDrawing ? NOT_HERE : NOT_SELECTED;
+  if (reason) UI.toast(reason, "warn");
+  return !reason && isPictureLoaded(layer!) ? layer : null;
+}
+
 function clear(): void {
-  const layer = App.getSelectedLayer();
-  if (layer?.type !== "drawing" || !layer.rt.canvas) {
-    UI.toast("Hãy chọn một lớp vẽ", "warn");
-    return;
-  }
-  if (!isPictureLoaded(layer)) return;
+  const layer = drawingToClear();
+  if (!layer) return;
+  if (!App.state.selection.includes(layer.id)) App.setSelection([layer.id]);
   const edit = Draw.begin(layer, { late: true });
   const { width, height } = edit.canvas;
   edit.erase = edit.clear = true;

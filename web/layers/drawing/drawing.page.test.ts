@@ -279,3 +279,31 @@ test.each([
   const box = { x0: edge(0, Math.min), y0: edge(1, Math.min), x1: edge(2, Math.max), y1: edge(3, Math.max) };
   expect(App.Draw.painted(layer)).toEqual(fields.length ? box : null);
 });
+
+test("after a step to the row's next drawing, tools change what is seen there, never the drawing left behind", () => {
+  const { Draw, Project } = App;
+  const [first, second] = [0, 1].map((start) => {
+    const layer = Project.addLayer("drawing", { start, dur: 1, row: "R9", select: false });
+    pen(layer).fillRect(0, 0, 8, 4);
+    App.emit("layer:pixels", { id: layer.id });
+    return layer;
+  }) as [Layer, Layer];
+  const painted = () => [first, second].map((layer) => alphaAt(layer, 1));
+  App.setSelection([first.id]);
+  App.state.time = 1.5;
+  App.runCommand("drawing.clear");
+  expect([painted(), App.state.selection]).toEqual([[255, 0], [second.id]]);
+  App.setSelection([first.id]);
+  expect(Draw.activeLayer()).toBe(second);
+  App.state.time = 2.5;
+  App.runCommand("drawing.clear");
+  second.locked = true;
+  App.state.time = 1.5;
+  App.runCommand("drawing.clear");
+  App.state.time = 0;
+  expect(toast.mock.calls.map(([text]) => text)).toEqual([
+    "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát",
+    `Lớp vẽ "${second.name}" đang bị khóa`,
+  ]);
+  expect(painted()).toEqual([255, 0]);
+});

@@ -2,13 +2,25 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
+import { Tracks } from "../../model/tracks/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, isPaintable } from "./api";
 
 const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
+/**
+ * Returns the layer itself if it is visible at the playhead, otherwise the clip that follows it there in its timeline
+ * row; null if there is none. In an animation that is drawn frame by frame, the selection stays on one drawing of the
+ * row while the user steps to the next one. Tools must change the drawing that the user sees.
+ */
+export function atPlayhead(layer: Layer): Layer | null {
+  if (active(layer)) return layer;
+  const clip = layer.row ? Tracks.activeClip(layer.row, App.state.time) : null;
+  return clip && active(clip) ? clip : null;
+}
+
 /** Returns why none of the selected layers can be painted on; null if there is no reason. */
-function reasonNotToPaint(latestFirst: readonly Layer[]): string | null {
+export function reasonNotToPaint(latestFirst: readonly Layer[]): string | null {
   const hidden = latestFirst.find((layer) => isPaintable(layer) && !layer.visible);
   if (hidden) return `Lớp "${hidden.name ?? ""}" đang ẩn — bật con mắt để vẽ / tẩy`;
   const locked = latestFirst.find((layer) => layer.type === "drawing" && layer.locked);
@@ -24,11 +36,18 @@ export function isPictureLoaded({ name, rt }: Layer): boolean {
   return !rt.loading;
 }
 
+/** Returns the drawing that the layer's timeline row shows at the playhead instead of the drawing `layer`. */
+function nextInRow(layer: Layer): Layer | null {
+  const next = layer.type === "drawing" ? atPlayhead(layer) : null;
+  return next?.type === "drawing" ? next : null;
+}
+
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
 
 export const target = {
   activeLayer() {
-    const latestFirst = App.getSelectedLayers().reverse();
+    const selected = App.getSelectedLayers().reverse();
+    const latestFirst = selected.map((layer) => nextInRow(layer) ?? layer);
     const usable = latestFirst.find(
       (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
@@ -39,6 +58,8 @@ export const target = {
     }
     const chosen = usable ?? latestFirst.at(-1);
     if (!chosen) return create();
+    // The tool goes on with the drawing that is visible now, so select it instead of the earlier one.
+    if (usable && !selected.includes(usable)) App.setSelection([usable.id]);
     if (usable?.type === "image" && Draw.convertImage(usable)) return usable;
     if (chosen.type === "drawing") {
       if (active(chosen)) return isPictureLoaded(chosen) ? chosen : null;

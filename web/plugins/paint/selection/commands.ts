@@ -4,6 +4,7 @@ import { commands, menus } from "../../../core/registry";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
+import { NOT_SHOWN, supported } from "./target";
 import { canPath } from "./tools/from-path";
 import { SELECTION_TOOLS } from "./tools/options";
 
@@ -18,6 +19,10 @@ const clipFilled = () => PixelSel.clipboard() !== null;
 const orWarn = (done: boolean, text: string) => {
   if (!done) UI.toast(text, "warn");
 };
+
+/** Returns why pixels can't be selected. `unselected` is the reason if no suitable layer is selected. */
+const reasonNotToSelect = (unselected: string): string =>
+  supported(App.getSelectedLayer()) ? NOT_SHOWN : unselected;
 
 const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
   {
@@ -80,13 +85,13 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     menu: ["select", 21],
     label: "Đảo vùng chọn",
     shortcut: "Ctrl+Shift+I",
-    run: () => orWarn(PixelSel.invert(), "Chọn lớp ảnh / lớp vẽ trước"),
+    run: () => orWarn(PixelSel.invert(), reasonNotToSelect("Chọn lớp ảnh / lớp vẽ trước")),
   },
   {
     id: "sel.all",
     menu: ["select", 20, "line"],
     label: "Chọn toàn bộ điểm ảnh của lớp",
-    run: () => orWarn(PixelSel.selectAll(), "Chọn lớp ảnh / lớp vẽ / video trước"),
+    run: () => orWarn(PixelSel.selectAll(), reasonNotToSelect("Chọn lớp ảnh / lớp vẽ / video trước")),
   },
   {
     id: "sel.clearPixels",

@@ -310,3 +310,28 @@ test("a soft edge reaches beyond the selection, inside of the picture", () => {
   App.state.toolOpts.selFeather = 4;
   expect(PixelSel.toLayer(false)!.data).toEqual({ w: 24, h: 19 });
 });
+
+test("after a step to the row's next drawing, selected pixels are removed from what is seen there", () => {
+  const first = drawing({ dur: 1, row: "R9" });
+  const second = drawing({ start: 1, dur: 1, row: "R9" });
+  const isPainted = () =>
+    [first, second].map(
+      ({ id }) => penOf(App.getLayer(id)!.rt.canvas!).getImageData(5, 5, 1, 1).data[3] === 255,
+    );
+  App.setSelection([first.id]);
+  frame(first, 0, 0, 10, 10);
+  App.state.time = 1.5;
+  expect([PixelSel.clearPixels(), isPainted(), App.state.selection]).toEqual([
+    true,
+    [true, false],
+    [second.id],
+  ]);
+  History.undo();
+  App.state.time = 2.5;
+  expect([PixelSel.clearPixels(), said()]).toEqual([false, `Lớp "${second.name}" không hiện tại đầu phát`]);
+  expect([PixelSel.selectAll(), isPainted()]).toEqual([false, [true, true]]);
+  App.setSelection([first.id]);
+  App.state.time = 1.5;
+  App.runCommand("sel.all");
+  expect(PixelSel.layer()?.id).toBe(second.id);
+});

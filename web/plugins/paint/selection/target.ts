@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { invMat, mulMat, type Point } from "../../../core/geometry";
 import type { Layer, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { atPlayhead } from "../../../layers/drawing/target";
 import { UI } from "../../../ui/api";
 import { pictureOf } from "./source";
 
@@ -11,6 +12,7 @@ export const supported = (layer: Layer | null | undefined): layer is Layer =>
   Boolean(layer && TYPES.includes(layer.type));
 
 export const NOT_LOADED = "Ảnh của lớp chưa tải xong";
+export const NOT_SHOWN = "Chọn một lớp ẢNH, lớp VẼ hoặc VIDEO (đang hiện tại đầu phát) để tạo vùng chọn";
 
 /** Returns the size in pixels of the layer's own picture, before the layer is scaled. */
 export function sizeOf(layer: Layer): { w: number; h: number } {
@@ -26,19 +28,18 @@ export function compToBmp(layer: Layer): Matrix {
 }
 
 /**
- * Returns the layer on which pixels are selected: the selected layer, or else the one at the given point, which is
- * then selected.
+ * Returns the layer on which pixels are selected: the selected layer, or the clip that its timeline row shows at the
+ * playhead instead, or else the layer at the given point. The layer is then selected. Never returns a layer that the
+ * user can't see now.
  */
 export function targetLayer(point?: Point): Layer | null {
-  const t = App.state.time;
   const selected = App.getSelectedLayer();
-  if (supported(selected) && Renderer.isActive(selected, t)) return selected;
-  const under = point ? Renderer.hitTest(point.x, point.y, t) : null;
-  if (supported(under)) {
-    App.setSelection([under.id]);
-    return under;
-  }
-  return supported(selected) ? selected : null;
+  const shown = supported(selected) ? atPlayhead(selected) : null;
+  if (shown && shown === selected) return shown;
+  const found = [shown, point && Renderer.hitTest(point.x, point.y, App.state.time)].find(supported);
+  if (!found) return null;
+  App.setSelection([found.id]);
+  return found;
 }
 
 /**
@@ -48,9 +49,6 @@ export function targetLayer(point?: Point): Layer | null {
 export function needTarget(point: Point): Layer | null {
   const layer = targetLayer(point);
   if (layer && pictureOf(layer)) return layer;
-  const reason = layer
-    ? NOT_LOADED
-    : "Chọn một lớp ẢNH, lớp VẼ hoặc VIDEO (đang hiện tại đầu phát) để tạo vùng chọn";
-  UI.toast(reason, "warn");
+  UI.toast(layer ? NOT_LOADED : NOT_SHOWN, "warn");
   return null;
 }

@@ -8,6 +8,7 @@ import { stripsOf } from "../../../../layers/drawing/strips";
 import { UI } from "../../../../ui/api";
 import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart } from "../../selection-api";
 import { pixelsOf } from "../source";
+import { followPlayhead } from "./follow";
 
 /** Returns a copy of the selection mask's part inside a box. */
 function maskPart({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
@@ -89,6 +90,7 @@ export function* dividedPieces(
  */
 export function selectedPart(): SelectedPart | null {
   Draw.finish();
+  followPlayhead();
   const selection = PixelSel.get();
   const layer = PixelSel.layer();
   if (!selection || !layer) return null;
