@@ -53,23 +53,21 @@ export const controls = {
     const parent = App.getLayer(now?.parent);
     if (now) fill(list, now, parent ? [parent] : []);
 
-    let full = false;
-    const fillOnce = () => {
+    const fillAll = () => {
       const child = layer();
-      if (full || !child) return;
-      full = true;
-      fill(list, child, offered(child));
+      if (child) fill(list, child, offered(child));
     };
-    // The list of parent layers lies in a row of the timeline. Pressing the list must not start a drag of this row.
-    for (const type of ["pointerdown", "mousedown", "focus", "keydown"]) {
-      list.addEventListener(type, (event) => {
-        if (type !== "focus") event.stopPropagation();
-        fillOnce();
-      });
-    }
+    // The list is filled each time the user is about to open it, because layers are added, renamed and moved while the
+    // row stays. `focus` is needed too, because the arrow keys choose an entry without opening the list.
+    for (const type of ["pointerdown", "focus"]) list.addEventListener(type, fillAll);
+    // The list lies in a row of the timeline. Pressing it must not start a drag of this row.
+    for (const type of ["pointerdown", "mousedown", "keydown"])
+      list.addEventListener(type, (event) => event.stopPropagation());
     list.addEventListener("change", () => {
       const child = layer();
       if (child) Parenting.forLayer(child, list.value || null, !shift);
+      // The chosen layer may have been refused, so show the parent that the layer has now.
+      fillAll();
       list.blur();
     });
     return list;

@@ -71,3 +71,24 @@ test("a parent for several layers is one step for their rows; those it can't tak
     ['Đã gán cha "Thân" cho 2 lớp — bỏ qua 1 lớp (sẽ tạo vòng lặp)'],
   ]);
 });
+
+test("the list of parents shows the layers as they are each time it is opened", () => {
+  const child = add("R1", { name: "Tay" });
+  const arm = add("R2", { name: "Vai" });
+  const list = Parenting.select(child) as HTMLSelectElement;
+  const offered = () => {
+    list.dispatchEvent(new PointerEvent("pointerdown"));
+    return [...list.options].map((option) => option.text);
+  };
+  expect(offered()).toEqual(["Không", "2. Vai"]);
+
+  arm.name = "Thân";
+  App.project.layers.unshift(App.project.layers.pop()!);
+  const hip = add("R3", { name: "Hông" });
+  expect(offered()).toEqual(["Không", "1. Thân", "3. Hông"]);
+
+  Parenting.set(hip.id, child.id);
+  list.value = hip.id;
+  list.dispatchEvent(new Event("change"));
+  expect([list.value, offered()]).toEqual(["", ["Không", "1. Thân"]]);
+});

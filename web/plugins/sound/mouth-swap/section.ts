@@ -37,8 +37,11 @@ function build(body: HTMLElement, layer: Layer, port: SectionPort): void {
       const known = data()[slot] ?? { dx: 0, dy: 0, k: 1 };
       data()[slot] = mediaId ? { ...known, mediaId } : null;
     };
+    const choices = () => pictureChoices(slot, data()[slot]?.mediaId);
     const field = port.field.select({
-      options: pictureChoices(slot, data()[slot]?.mediaId),
+      options: choices(),
+      // Pictures may be imported while the section is open.
+      allOptions: choices,
       get: () => data()[slot]?.mediaId ?? "",
       set: (id) => port.restructure("Đổi ảnh miệng", () => choose(String(id))),
     });
