@@ -143,10 +143,10 @@ export interface HistoryApi {
   undo(): void;
   redo(): void;
   /**
-   * Undoes all steps after the step `since` (all steps if undefined). These steps can't be redone. Returns false if
-   * there were none.
+   * Undoes all steps after the step `since` (all steps if undefined). These steps can't be redone; the steps `redo`,
+   * which could be redone before, can be redone again. Returns false if there was nothing to undo.
    */
-  takeBack(since: HistoryEntry | undefined): boolean;
+  takeBack(since: HistoryEntry | undefined, redo?: HistoryEntry[]): boolean;
   /** Adds actions to an undo step. They run after the step's own undo and redo. */
   chain(step: HistoryEntry, actions: StepActions): void;
   /** Replaces the newest undo step by `entry`. */

@@ -80,6 +80,21 @@ test("a transaction taken back leaves the document of its beginning, and no step
   expect([x(), labels(), History.open]).toEqual([1, ["Một"], 0]);
 });
 
+test("a drag taken back leaves what could be redone before it", () => {
+  move("Một", 1);
+  move("Hai", 2);
+  History.undo();
+  const { redoStack } = History;
+  const since = History.undoStack.at(-1);
+  dragged.number = 3;
+  for (const x of [5, 6]) move("Kéo", x, "pos");
+  dragged.number = 0;
+  App.emit("drag:ended");
+  expect([History.takeBack(since, redoStack), x(), labels()]).toEqual([true, 1, ["Một"]]);
+  History.redo();
+  expect(x()).toBe(2);
+});
+
 test("a drag is one step however long it pauses, and the document is looked at once it has ended", () => {
   dragged.number = 1;
   const look = vi.spyOn(Project, "snapshot");

@@ -184,12 +184,13 @@ export const steps = {
     if (!isBusy) runNewest("redo", "Làm lại: ");
   },
 
-  takeBack(since: HistoryEntry | undefined): boolean {
+  takeBack(since: HistoryEntry | undefined, redo = History.redoStack): boolean {
     finishDragStep();
     const { undoStack } = History;
     const isLater = (step: HistoryEntry | undefined) => (step?.number ?? 0) > (since?.number ?? 0);
     if (!isLater(undoStack.at(-1))) return false;
     while (isLater(undoStack.at(-1))) undoStack.pop()?.undo();
+    History.redoStack = redo;
     App.emit("history:changed");
     return true;
   },

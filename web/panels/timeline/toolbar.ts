@@ -7,6 +7,7 @@ import { Engine } from "../../engine/playback/api";
 import { Keyboard } from "../../shell/keyboard/api";
 import { UI } from "../../ui/api";
 import { setChildren } from "../../ui/children";
+import { followSlider } from "../../ui/drag";
 import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";
 import type { Timeline } from "./timeline";
@@ -141,6 +142,14 @@ export function buildToolbar(tl: Timeline): HTMLElement {
   const { slider } = tl;
   slider.value = String(toSlider(tl.pps));
   slider.addEventListener("input", () => tl.api.setPps(fromSlider(Number(slider.value))));
+  followSlider(slider, () => {
+    const { pps, scroll } = tl;
+    const { scrollLeft } = scroll;
+    return () => {
+      tl.api.setPps(pps);
+      scroll.scrollLeft = scrollLeft;
+    };
+  });
   return h(
     "div",
     { class: "tl-toolbar" },

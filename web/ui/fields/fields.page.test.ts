@@ -209,3 +209,19 @@ test("a long list is made when it is opened, or when its value is not among the 
   expect([list.value, list.options.length]).toEqual(["c", 4]);
   list.remove();
 });
+
+test.each([
+  ["a finger that scrolls the panel", new PointerEvent("pointercancel")],
+  ["Escape", new KeyboardEvent("keydown", { key: "Escape" })],
+])("%s gives a slider its old value back", (_, ending) => {
+  let value = 12.25;
+  const field = UI.field.range({ min: 0, max: 400, get: () => value, set: (v) => void (value = Number(v)) });
+  document.body.append(field.el);
+  const slider = field.el.querySelector("input")!;
+  slider.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  slider.value = "245";
+  slider.dispatchEvent(new Event("input"));
+  expect(value).toBe(245);
+  window.dispatchEvent(ending);
+  expect([value, slider.value, field.el.textContent]).toEqual([12.25, "12", "12.25"]);
+});

@@ -1,7 +1,8 @@
 import type { SchemaItem } from "../../core/defs";
 import { util } from "../../core/util";
 import type { Field } from "../api";
-import { holdDrag } from "../drag";
+import { followSlider } from "../drag";
+import { restorer } from "./restore";
 
 const HEX = /^#[0-9a-f]{6}$/i;
 
@@ -103,23 +104,9 @@ export function range(def: SchemaItem): Field {
   const show = (v: string | number) => {
     value.textContent = `${v}${suffix}`;
   };
-  const change = () => {
+  input.addEventListener("input", () => {
     def.set?.(Number(input.value));
     show(input.value);
-  };
-  input.addEventListener("input", change);
-  input.addEventListener("pointerdown", (press) => {
-    const before = input.value;
-    // All changes made by one drag are one undo step, even if the pointer rests on the way. Escape restores
-    // the value.
-    const release = holdDrag(press, (why) => {
-      if (why !== "cancel") return;
-      input.value = before;
-      change();
-    });
-    if (!release) return;
-    for (const event of ["pointerup", "pointercancel"])
-      window.addEventListener(event, release, { once: true });
   });
   const refresh = () => {
     const v = Number(def.get?.()) || 0;
@@ -127,6 +114,13 @@ export function range(def: SchemaItem): Field {
     show(Number(v.toFixed(3)));
   };
   refresh();
+  followSlider(input, () => {
+    const restore = restorer(def);
+    return () => {
+      restore();
+      refresh();
+    };
+  });
   return { el: util.h("span", { class: "f-range" }, input, value), input, refresh };
 }
 

@@ -1,10 +1,10 @@
-import { App } from "../../core/app";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
 import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
 import type { Field } from "../api";
 import { followPointer } from "../drag";
 import { OWN_ESCAPE } from "../modal";
+import { restorer } from "./restore";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
 /** Keys that open the text box while the number field has the focus. */
@@ -63,7 +63,7 @@ export function number(def: SchemaItem): Field {
     if (event.button !== 0) return;
     dragged = true;
     const startValue = read();
-    const since = App.History?.undoStack.at(-1);
+    const restore = restorer(def, { scrub: true, v0: startValue });
     let changed = false;
     followPointer(display, event, {
       begins: (dx) => Math.abs(dx) >= MIN_DRAG_PX,
@@ -77,9 +77,7 @@ export function number(def: SchemaItem): Field {
       end(how, moved) {
         if (how === "release" && !moved) openTextBox(false);
         if (how !== "cancel" || !changed) return;
-        // The user has cancelled the drag, so restore the value from before the drag. `takeBack` does this if the
-        // setting is part of the undo history. Otherwise set the exact old value, not the rounded one on the screen.
-        if (!App.History?.takeBack(since)) def.set?.(startValue, { scrub: true, v0: startValue });
+        restore();
         refresh();
       },
     });
