@@ -1,9 +1,11 @@
 import type { ZipEntryRecord, ZipReader } from "./api";
 import { crcOf } from "./build";
+import { type ListedEntry, locateContent, repairEntries } from "./repair";
 
 const END_SIZE = 22;
 const LOCAL_SIZE = 30;
-const LOCAL = 0x04034b50;
+const CENTRAL_SIZE = 46;
+const CENTRAL = 0x02014b50;
 const MAX_COMMENT = 65_535;
 const READS_AT_ONCE = 64;
 /** Entry headers that are at most this many bytes apart are read together. */
@@ -28,43 +30,36 @@ async function findEnd(source: Blob): Promise<{ count: number; size: number; off
   return { count: tail.getUint16(at + 10, true), size: tail.getUint32(at + 12, true), offset };
 }
 
-function readCentral(view: DataView, count: number): ZipEntryRecord[] {
-  const records: ZipEntryRecord[] = [];
+/** Reads the directory. `isComplete` is false if it ends before its last entry or contains more than it should. */
+function readCentral(view: DataView, count: number): { listed: ListedEntry[]; isComplete: boolean } {
+  const listed: ListedEntry[] = [];
   const utf8 = new TextDecoder();
-  for (let at = 0; records.length < count; ) {
-    if (view.getUint32(at, true) !== 0x02014b50) throw new Error("Mục lục ZIP bị hỏng");
+  let at = 0;
+  while (listed.length < count && at + CENTRAL_SIZE <= view.byteLength) {
+    if (view.getUint32(at, true) !== CENTRAL) break;
     const nameLength = view.getUint16(at + 28, true);
-    records.push({
-      name: utf8.decode(new Uint8Array(view.buffer, at + 46, nameLength)),
+    if (at + CENTRAL_SIZE + nameLength > view.byteLength) break;
+    listed.push({
+      name: utf8.decode(new Uint8Array(view.buffer, at + CENTRAL_SIZE, nameLength)),
+      nameLength,
       method: view.getUint16(at + 10, true),
       crc: view.getUint32(at + 16, true),
       size: view.getUint32(at + 20, true),
       headerOffset: view.getUint32(at + 42, true),
       offset: 0,
+      end: 0,
     });
-    at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
+    at += CENTRAL_SIZE + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
   }
-  return records;
-}
-
-/**
- * Sets where the content of an entry begins. The content follows the entry's own header, whose extra field may differ
- * from the one in the directory. Returns false if the header is damaged, or if the archive ends before the content
- * does.
- */
-function locateContent(source: Blob, entry: ZipEntryRecord, view: DataView, at: number): boolean {
-  if (at + LOCAL_SIZE > view.byteLength || view.getUint32(at, true) !== LOCAL) return false;
-  const lengths = view.getUint16(at + 26, true) + view.getUint16(at + 28, true);
-  entry.offset = entry.headerOffset + LOCAL_SIZE + lengths;
-  return entry.method !== 0 || entry.offset + entry.size <= source.size;
+  return { listed, isComplete: listed.length === count && at === view.byteLength };
 }
 
 /**
  * Groups the entries of an archive so that the headers of each group lie close together. The headers of a group are
  * then read at once. Thousands of single reads would be slow.
  */
-function groupByPosition(records: readonly ZipEntryRecord[]): ZipEntryRecord[][] {
-  const groups: ZipEntryRecord[][] = [];
+function groupByPosition(records: readonly ListedEntry[]): ListedEntry[][] {
+  const groups: ListedEntry[][] = [];
   let end = Number.NEGATIVE_INFINITY;
   for (const entry of [...records].sort((a, b) => a.headerOffset - b.headerOffset)) {
     if (entry.headerOffset + LOCAL_SIZE <= end) {
@@ -81,47 +76,33 @@ function groupByPosition(records: readonly ZipEntryRecord[]): ZipEntryRecord[][]
  * Reads the headers of several archive entries at once. Returns only the entries that are neither damaged nor cut
  * off.
  */
-async function readGroup(source: Blob, group: readonly ZipEntryRecord[]): Promise<ZipEntryRecord[]> {
+async function readGroup(source: Blob, group: readonly ListedEntry[]): Promise<ListedEntry[]> {
   const from = group[0]!.headerOffset;
-  const view = await viewOf(source, from, group.at(-1)!.headerOffset + LOCAL_SIZE);
-  return group.filter((entry) => locateContent(source, entry, view, entry.headerOffset - from));
+  const last = group.at(-1)!;
+  const view = await viewOf(source, from, last.headerOffset + LOCAL_SIZE + last.nameLength);
+  return group.filter((entry) => locateContent(entry, view, entry.headerOffset - from));
 }
 
-async function readDirectory(source: Blob): Promise<ZipEntryRecord[]> {
-  const end = await findEnd(source);
-  const central = await viewOf(source, end.offset, end.offset + end.size);
-  const records = readCentral(central, end.count);
-  const groups = groupByPosition(records);
-  const complete = new Set<ZipEntryRecord>();
+async function readDirectory(source: Blob): Promise<ReturnType<typeof readCentral>> {
+  const { offset, size, count } = await findEnd(source);
+  const directory = readCentral(await viewOf(source, offset, offset + size), count);
+  let end = Math.min(offset, source.size);
+  for (const entry of [...directory.listed].sort((a, b) => b.headerOffset - a.headerOffset)) {
+    entry.end = end;
+    end = entry.headerOffset;
+  }
+  return directory;
+}
+
+/** Returns the entries whose own headers agree with the directory. */
+async function readHeaders(source: Blob, listed: readonly ListedEntry[]): Promise<ListedEntry[]> {
+  const groups = groupByPosition(listed);
+  const certain = new Set<ListedEntry>();
   for (let at = 0; at < groups.length; at += READS_AT_ONCE) {
     const some = groups.slice(at, at + READS_AT_ONCE).map((group) => readGroup(source, group));
-    for (const found of await Promise.all(some)) for (const entry of found) complete.add(entry);
+    for (const found of await Promise.all(some)) for (const entry of found) certain.add(entry);
   }
-  return records.filter((entry) => complete.has(entry));
-}
-
-/**
- * Finds the entries of an archive whose end was cut off. The directory is missing then, but the entries are stored
- * one after another.
- */
-async function readWithoutDirectory(source: Blob): Promise<ZipEntryRecord[]> {
-  const records: ZipEntryRecord[] = [];
-  for (let at = 0; at + LOCAL_SIZE <= source.size; ) {
-    const header = await viewOf(source, at, at + LOCAL_SIZE);
-    if (header.getUint32(0, true) !== LOCAL) break;
-    const nameEnd = at + LOCAL_SIZE + header.getUint16(26, true);
-    const entry: ZipEntryRecord = {
-      name: await source.slice(at + LOCAL_SIZE, nameEnd).text(),
-      method: header.getUint16(8, true),
-      crc: header.getUint32(14, true),
-      size: header.getUint32(18, true),
-      headerOffset: at,
-      offset: nameEnd + header.getUint16(28, true),
-    };
-    at = entry.offset + entry.size;
-    if (at <= source.size) records.push(entry);
-  }
-  return records;
+  return listed.filter((entry) => certain.has(entry));
 }
 
 function reader(source: Blob, records: ZipEntryRecord[]): ZipReader {
@@ -152,11 +133,14 @@ function reader(source: Blob, records: ZipEntryRecord[]): ZipReader {
 }
 
 export async function read(source: Blob): Promise<ZipReader> {
-  try {
-    return reader(source, await readDirectory(source));
-  } catch (error) {
-    const records = await readWithoutDirectory(source);
-    if (!records.length) throw error;
-    return reader(source, records);
-  }
+  let fault: unknown = new Error("Mục lục ZIP bị hỏng");
+  const { listed, isComplete } = await readDirectory(source).catch((error) => {
+    fault = error;
+    return { listed: [], isComplete: false };
+  });
+  const certain = await readHeaders(source, listed);
+  if (isComplete && certain.length === listed.length) return reader(source, certain);
+  const records = await repairEntries(source, listed, certain);
+  if (!records.length) throw fault;
+  return reader(source, records);
 }

@@ -148,7 +148,7 @@ describe("damaged archives", () => {
     ["the end of the last entry", (bytes) => bytes.subarray(0, central - 1), "a"],
     ["the place of the directory", (b, view) => view.setUint32(b.length - 6, 0xffffffff, true), "a b"],
     ["a record of the directory", (bytes) => void bytes.fill(0, central, central + 4), "a b"],
-    ["the header of an entry", (bytes) => void bytes.fill(0, 0, 4), "b"],
+    ["the header of an entry", (bytes) => void bytes.fill(0, 0, 4), "a b"],
   ])("give what is whole when damage has met %s", async (_, damage, names) => {
     const items = [
       { name: "a", text: "mot" },
@@ -161,12 +161,21 @@ describe("damaged archives", () => {
     expect(await archive.text(archive.names.at(-1)!)).toBe(names.endsWith("b") ? "hai" : "mot");
   });
 
-  it("tell a changed content from a whole one", async () => {
-    const { blob, entries } = await Zip.build([{ name: "a", text: "phim" }]);
+  it("lose nothing but the content in which a byte has changed, and know which one that is", async () => {
+    const texts = { "project.json": "phim", "media/m1.mp4": "hình", trống: "" };
+    const items = Object.entries(texts).map(([name, text]) => ({ name, text }));
+    const { blob, entries } = await Zip.build(items);
     const bytes = await bytesOf(blob);
-    expect(await (await Zip.read(blob)).intact("a")).toBe(true);
-    bytes[entries[0]!.offset]! ^= 1;
-    expect(await (await Zip.read(new Blob([bytes]))).intact("a")).toBe(false);
+    for (let at = 0; at < bytes.length; at++) {
+      const changed = bytes.slice();
+      changed[at]! ^= 0x11;
+      const archive = await Zip.read(new Blob([changed]));
+      for (const { name, offset, size } of entries) {
+        const isHit = at >= offset && at < offset + size;
+        expect([at, name, await archive.intact(name)]).toEqual([at, name, !isHit]);
+        if (!isHit) expect(await archive.text(name)).toBe(texts[name as keyof typeof texts]);
+      }
+    }
   });
 });
 

@@ -145,8 +145,10 @@ export interface FileSection extends Ordered {
   /**
    * Imports the data that `save` has written into a library file. Returns a description for the user, such as "3 động
    * tác".
+   *
+   * `isDamaged`: the file is damaged, so nothing that the user already has may be replaced by its data.
    */
-  load(value: unknown): Promise<string | null>;
+  load(value: unknown, isDamaged: boolean): Promise<string | null>;
 }
 
 /**

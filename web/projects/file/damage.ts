@@ -6,11 +6,12 @@ import { util } from "../../core/util";
 import { checksumInWorker } from "../../engine/file-checks";
 import { Media } from "../../engine/media/api";
 import { isImporting } from "../../engine/media/import";
-import type { ZipEntryRecord, ZipReader } from "../../engine/zip/api";
+import type { ZipReader } from "../../engine/zip/api";
 import type { ProjectJSON } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
 import { UI } from "../../ui/api";
-import { ProjectFile } from "./api";
+import { ProjectFile, type ProjectTarget } from "./api";
+import { DOCUMENT } from "./build";
 import { checksums } from "./media-entry";
 import { ASSET, savedLayers } from "./pictures";
 
@@ -64,39 +65,123 @@ export function tellMissing(file: File, zip: ZipReader, contents: readonly Conte
   return false;
 }
 
-/** Whether the content of a package's entry matches its checksum. Entries without a checksum always match. */
-async function isIntact(
-  source: File,
-  zip: ZipReader,
-  { name, crc, offset, size }: ZipEntryRecord,
-): Promise<boolean> {
+/** Whether an entry of an archive is as it was written. Entries that have no checksum count as intact. */
+export async function isIntact(source: File, zip: ZipReader, name: string): Promise<boolean> {
+  const { crc = 0, offset = 0, size = 0 } = zip.entries.get(name) ?? {};
   if (!crc) return true;
   const found = await checksumInWorker({ source, from: offset, to: offset + size });
   return found === undefined ? zip.intact(name) : found === crc;
 }
 
-const RETRY_MS = 1000;
+/** Documents up to this size (in bytes) are checked in the page, because starting a worker takes longer. */
+const MAX_SIZE_IN_PAGE = 4 * 1_048_576;
 
 /**
- * Checks the files of the package that weren't read when the project was opened, and tells the user which ones are
- * damaged. Reads only while the user is idle. The checksums found here spare the next save from reading these files
- * again.
+ * Whether the document of an archive is as it was written. A single changed character can turn a value into another
+ * one, without any other sign of damage.
  */
-export async function checkContents(file: File, zip: ZipReader, contents: readonly Content[]): Promise<void> {
-  const { mark } = App.project;
-  const damaged: string[] = [];
-  for (const { name, label, mediaId } of contents) {
-    while (ProjectFile.turn() !== "yes" || isImporting())
-      await new Promise((done) => setTimeout(done, RETRY_MS));
-    if (App.project.mark !== mark) return;
-    const medium = Media.get(mediaId)?.file;
-    // An unreadable file isn't reported here: other code notices as soon as the file is needed.
-    const entry = zip.entries.get(name);
-    const intact = entry ? await isIntact(file, zip, entry).catch(() => null) : null;
-    const crc = entry?.crc;
-    if (intact === false) damaged.push(label);
-    else if (intact && medium && crc) checksums.set(medium, crc);
+export function isDocumentIntact(source: File, zip: ZipReader, name: string): Promise<boolean> {
+  const isShort = (zip.entries.get(name)?.size ?? 0) <= MAX_SIZE_IN_PAGE;
+  return isShort ? zip.intact(name) : isIntact(source, zip, name);
+}
+
+export function tellDamagedDocument({ name }: File): void {
+  UI.toast(`Tệp "${name}" bị hỏng: vài phần của dự án có thể mất hoặc sai. Hãy kiểm tra lại.`, "warn");
+}
+
+const RETRY_MS = 1000;
+
+async function untilIdle(): Promise<void> {
+  while (ProjectFile.turn() !== "yes" || isImporting())
+    await new Promise((done) => setTimeout(done, RETRY_MS));
+}
+
+/** Checks the files of a package that were not read when it was opened, and tells the user which ones are damaged. */
+class ContentCheck {
+  private readonly mark = App.project.mark;
+  private readonly damaged: string[] = [];
+  private readonly left: Content[];
+  /** The check that runs now, or the last one. */
+  private latest = Promise.resolve();
+
+  /** `onDamage` is called when the user is told about damage. */
+  constructor(
+    private readonly file: File,
+    private readonly zip: ZipReader,
+    contents: readonly Content[],
+    private readonly onDamage = () => {},
+  ) {
+    // A save reads the pictures of drawings anew, so they must be checked before the first save.
+    this.left = [...contents.filter(({ mediaId }) => !mediaId), ...contents.filter(({ mediaId }) => mediaId)];
   }
-  if (!damaged.length || App.project.mark !== mark) return;
-  UI.toast(`Trong tệp "${file.name}" có nội dung bị hỏng: ${someOf(damaged)}.`, "warn");
+
+  /** Reads only while the user is idle. */
+  async run(): Promise<void> {
+    while (this.left.length) {
+      await untilIdle();
+      if (App.project.mark !== this.mark) return;
+      const next = this.left.shift();
+      if (next) this.latest = this.check(next);
+      await this.latest;
+    }
+    this.report();
+  }
+
+  /** Checks the pictures of all drawings now. */
+  async finishPictures(): Promise<void> {
+    const media = this.left.findIndex(({ mediaId }) => mediaId);
+    const pictures = this.left.splice(0, media < 0 ? this.left.length : media);
+    await Promise.all([this.latest, ...pictures.map((one) => this.check(one))]);
+    this.report();
+  }
+
+  private async check({ name, label, mediaId }: Content): Promise<void> {
+    // An unreadable file isn't reported here: other code notices as soon as the file is needed.
+    if (await isIntact(this.file, this.zip, name).catch(() => true)) return;
+    this.damaged.push(label);
+    const medium = Media.get(mediaId)?.file;
+    // The user knows now. The next project file gets the checksum of the content as it is, so that it opens silently.
+    if (medium) checksums.delete(medium);
+  }
+
+  private report(): void {
+    const damaged = this.damaged.splice(0);
+    if (!damaged.length || App.project.mark !== this.mark) return;
+    UI.toast(`Trong tệp "${this.file.name}" có nội dung bị hỏng: ${someOf(damaged)}.`, "warn");
+    this.onDamage();
+  }
+}
+
+let openFileCheck: ContentCheck | undefined;
+
+/**
+ * Checks the files of the package that the user has opened. If one is damaged, the next save asks for a new file,
+ * since somebody may still be able to repair the old one.
+ */
+export function checkOpened(
+  file: File,
+  zip: ZipReader,
+  contents: readonly Content[],
+  handle: ProjectTarget | null,
+): void {
+  // The checksums of the package spare the next save from reading the media. If a medium is damaged, its checksum
+  // still tells this when the new file is opened.
+  for (const { name, mediaId } of contents) {
+    const medium = Media.get(mediaId)?.file;
+    const crc = zip.entries.get(name)?.crc;
+    if (medium && crc) checksums.set(medium, crc);
+  }
+  openFileCheck = new ContentCheck(file, zip, contents, () => {
+    if (ProjectFile.handle === handle) ProjectFile.handle = null;
+  });
+  void openFileCheck.run();
+}
+
+/** Call this before a save overwrites the open project's file. */
+export const finishPictureCheck = async (): Promise<void> => openFileCheck?.finishPictures();
+
+/** Checks a package whose content was added to the open project or to the library. */
+export function checkImported(file: File, zip: ZipReader, json: ProjectJSON): void {
+  const contents = contentsOf(json).map(({ name, label }) => ({ name, label }));
+  void new ContentCheck(file, zip, [{ name: DOCUMENT, label: "nội dung dự án" }, ...contents]).run();
 }

@@ -9,6 +9,7 @@ import { isProject } from "../../model/project/format/load";
 import { refs } from "../../model/refs";
 import { UI } from "../../ui/api";
 import { type MergeResult, ProjectFile } from "./api";
+import { checkImported } from "./damage";
 import { bindDrawings } from "./pictures";
 import { inMemory, isPackage, openZip, readDocument } from "./read";
 
@@ -60,6 +61,7 @@ export const merging = {
     const { zip, json } = await readPackage(file);
     if (!isProject(json)) throw new Error("Tệp không phải dự án Selvaro");
     const name = (file.name || "Dự án").replace(/\.(svl|kivrel)$/i, "");
+    checkImported(file, zip, json);
     const group = `${name}.${App.Formats.projectExt}`;
     const media = await mergeMedia(json.media ?? [], zip, group);
     await bindDrawings(json, zip);

@@ -1,7 +1,18 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { ProjectJSON } from "../../model/project/api";
-import { addMedium, choose, clipFile, fresh, pictureFile, said, toast } from "./test-kit";
+import {
+  addMedium,
+  choose,
+  clipFile,
+  folder,
+  fresh,
+  onDisk,
+  paint,
+  pictureFile,
+  said,
+  toast,
+} from "./test-kit";
 
 const { Project, Media, ProjectFile } = App;
 
@@ -110,6 +121,31 @@ test("of a damaged file everything whole is opened, the rest is named, and savin
     'Tệp "phim.kivrel" bị hỏng, thiếu "b.mp4". Phần còn lại đã được mở.',
     'Trong tệp "phim.kivrel" có nội dung bị hỏng: "a.mp4".',
   ]);
+});
+
+test("changed characters of a document or drawing are noticed, and the next save leaves the file as it is", async () => {
+  paint(Project.addLayer("drawing", { name: "Nét" }), 1);
+  const { blob, entries } = await ProjectFile.buildPackage();
+  const whole = new Uint8Array(await blob.arrayBuffer());
+  const spoiled = async (at: number, value: number) => {
+    const bytes = whole.slice();
+    bytes[at] = value;
+    const handle = await folder.getFileHandle("phim.kivrel", { create: true });
+    await onDisk("phim.kivrel", bytes);
+    expect(await ProjectFile.openFile(await handle.getFile(), handle)).toBe(true);
+    choose("khác.kivrel");
+    expect(await ProjectFile.save()).toBe(true);
+    expect((await (await handle.getFile()).arrayBuffer()).byteLength).toBe(whole.length);
+    return [ProjectFile.handle?.name, said().filter((text) => text.includes("hỏng"))];
+  };
+  const text = new TextDecoder("latin1").decode(whole);
+  const notice = 'Tệp "phim.kivrel" bị hỏng: vài phần của dự án có thể mất hoặc sai. Hãy kiểm tra lại.';
+  expect(await spoiled(text.indexOf('"fps":30') + 6, 50)).toEqual(["khác.kivrel", [notice]]);
+  expect(App.project.comp.fps).toBe(20);
+  const { offset, size } = entries[1]!;
+  const picture = 'Trong tệp "phim.kivrel" có nội dung bị hỏng: hình của lớp "Nét".';
+  expect(await spoiled(offset + size - 20, 0)).toEqual(["khác.kivrel", [picture]]);
+  expect(await spoiled(0, 80)).toEqual(["phim.kivrel", []]);
 });
 
 test("one damaged layer costs no other one", async () => {

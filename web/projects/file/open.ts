@@ -8,7 +8,8 @@ import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
-import { checkContents, contentsOf, tellMissing } from "./damage";
+import { DOCUMENT } from "./build";
+import { checkOpened, contentsOf, isDocumentIntact, tellDamagedDocument, tellMissing } from "./damage";
 import { remember } from "./on-disk";
 import { bindDrawings, releaseLater } from "./pictures";
 import { inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
@@ -38,11 +39,22 @@ async function copies(json: ProjectJSON, zip: ZipReader): Promise<Map<string, Ui
 
 type LibraryFiles = ReadonlyMap<string, Blob>;
 
-/** Opens a project package. Returns false if the package lacks some of its files. */
-async function openPackage(file: File, box: ProgressBox, libraryFiles?: LibraryFiles): Promise<boolean> {
+/**
+ * Opens a project package. Returns false if the package is damaged or lacks some of its files.
+ *
+ * `handle`: the file that the next save overwrites.
+ */
+async function openPackage(
+  file: File,
+  handle: typeof ProjectFile.handle,
+  box: ProgressBox,
+  libraryFiles?: LibraryFiles,
+): Promise<boolean> {
   const zip = await openZip(file, libraryFiles);
   box.signal.throwIfAborted();
   box.set(0.3, "Đọc project.json");
+  // The document of a library project was put into this package only just now.
+  const checked = libraryFiles ? true : isDocumentIntact(file, zip, DOCUMENT).catch(() => true);
   const json = await readDocument(zip);
   box.signal.throwIfAborted();
   const contents = contentsOf(json);
@@ -50,16 +62,19 @@ async function openPackage(file: File, box: ProgressBox, libraryFiles?: LibraryF
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
   const addresses = await bindDrawings(json, zip);
   const memory = await copies(json, zip);
+  const isWhole = await checked;
   if (box.signal.aborted) addresses.forEach(URL.revokeObjectURL);
   box.signal.throwIfAborted();
   releaseLater(addresses);
   Project.loadJSON(json, { quiet: true, restoreMedia: (list) => Media.fromPackage(list, zip, memory) });
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
-  void checkContents(file, zip, contents);
+  checkOpened(file, zip, contents, handle);
+  if (!isWhole) tellDamagedDocument(file);
   // For a project of the library (`libraryFiles` is set), missing media are not reported here: the library itself
   // offers to relink them.
-  return tellMissing(file, zip, libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents);
+  const expected = libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents;
+  return tellMissing(file, zip, expected) && isWhole;
 }
 
 /**
@@ -80,7 +95,7 @@ async function read(
       await openPlain(file, box);
       return "plain";
     }
-    const isComplete = await openPackage(file, box, libraryFiles);
+    const isComplete = await openPackage(file, handle, box, libraryFiles);
     // A damaged file (`isComplete` is false) is not overwritten, since somebody may still be able to repair it. The
     // next save asks for a new file instead.
     ProjectFile.handle = isComplete ? handle : null;

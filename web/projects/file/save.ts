@@ -5,6 +5,7 @@ import { Media } from "../../engine/media/api";
 import { Zip } from "../../engine/zip/api";
 import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
+import { finishPictureCheck } from "./damage";
 import { askAboutChangedFile, changedSince, remember } from "./on-disk";
 import { isMediaError, mediaError, namesOf, readFrom } from "./sources";
 import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
@@ -40,6 +41,7 @@ async function requireMedia(): Promise<void> {
  * asks for a new file.
  */
 async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
+  if (!asNew && ProjectFile.handle) await finishPictureCheck();
   const { handle } = ProjectFile;
   if (asNew || !handle) return null;
   if (await stillThere(handle)) return handle;

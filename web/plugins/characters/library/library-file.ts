@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { Zip, type ZipItem, type ZipReader } from "../../../engine/zip/api";
+import { isDocumentIntact, isIntact } from "../../../projects/file/damage";
 import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
@@ -86,63 +87,104 @@ function unpack({ assets, ...saved }: SavedItem, zip: ZipReader): LibraryItem | 
   return item;
 }
 
-/** Stores one imported item. Returns false if the item is unusable; the import then continues with the others. */
-async function storeItem(saved: SavedItem | null, zip: ZipReader): Promise<boolean> {
-  let item: LibraryItem | null = null;
-  try {
-    item = saved && unpack(saved, zip);
-  } catch (error) {
-    console.warn("[Thư viện]", saved?.name, error);
-  }
-  if (item) await CharLib._put(item);
-  return item !== null;
+interface OpenedFile {
+  file: File;
+  document: LibraryFile;
+  zip: ZipReader;
+  /** Whether characters of the document have changed since it was written. Every item in it may be wrong then. */
+  isDamaged: boolean;
 }
 
-async function openLibraryFile(file: File): Promise<{ document: LibraryFile; zip: ZipReader }> {
+async function openLibraryFile(file: File): Promise<OpenedFile> {
   const zip = await Zip.read(file);
   const document: LibraryFile = JSON.parse(await zip.text(DOCUMENT));
   if (document?.format !== FORMAT) throw new Error(NO_LIBRARY_FILE);
-  return { document, zip };
+  return { file, document, zip, isDamaged: !(await isDocumentIntact(file, zip, DOCUMENT)) };
+}
+
+/** Whether everything that the library file contains of an item is as it was written. */
+async function isItemIntact({ assets }: SavedItem, { file, zip, isDamaged }: OpenedFile): Promise<boolean> {
+  if (isDamaged) return false;
+  const paths = Object.values(util.isRecord(assets) ? (assets as NonNullable<typeof assets>) : {});
+  for (const asset of paths) if (!(await isIntact(file, zip, asset?.path))) return false;
+  return true;
+}
+
+/**
+ * What became of an item of a library file.
+ *
+ * "damaged": it was imported although parts of it are damaged.
+ *
+ * "kept": it is damaged, and the library keeps the item that it already has.
+ */
+type Outcome = "imported" | "damaged" | "kept" | "unusable";
+
+/** Stores one imported item. If the item is unusable, the import continues with the others. */
+async function storeItem(saved: SavedItem | null, opened: OpenedFile): Promise<Outcome> {
+  let item: LibraryItem | null = null;
+  try {
+    item = saved && unpack(saved, opened.zip);
+  } catch (error) {
+    console.warn("[Thư viện]", saved?.name, error);
+  }
+  if (!item || !saved) return "unusable";
+  const isWhole = await isItemIntact(saved, opened);
+  if (!isWhole && CharLib.get(item.id)) return "kept";
+  await CharLib._put(item);
+  return isWhole ? "imported" : "damaged";
+}
+
+/** Tells the user about the damaged items of a library file. */
+function tellDamage({ name }: File, outcomes: readonly Outcome[]): void {
+  const tell = (outcome: Outcome, consequence: string) => {
+    const count = outcomes.filter((one) => one === outcome).length;
+    if (count) UI.toast(`${count} mục trong tệp "${name}" bị hỏng ${consequence}`, "warn");
+  };
+  tell("unusable", "nên không nhập được.");
+  tell("kept", "nên thư viện giữ bản đang có.");
+  tell("damaged", "một phần. Hãy kiểm tra các mục vừa nhập.");
 }
 
 /**
  * Imports the sections that plugins have written into the library file, such as the user's motions. Sections of
  * unknown plugins are ignored.
  */
-async function loadSections(document: LibraryFile): Promise<string[]> {
+async function loadSections({ document, isDamaged }: OpenedFile): Promise<string[]> {
   const descriptions: string[] = [];
   for (const { id, load } of CharLib.fileSections) {
-    const text = document[id] === undefined ? null : await load(document[id]);
+    const text = document[id] === undefined ? null : await load(document[id], isDamaged);
     if (text) descriptions.push(text);
   }
   return descriptions;
 }
 
 async function importAll(file: File): Promise<number> {
-  const { document, zip } = await openLibraryFile(file);
+  const opened = await openLibraryFile(file);
+  const { document } = opened;
   await CharLib.refresh();
   const items = Array.isArray(document.items) ? document.items : [];
   let stopped = false;
   const job = startJob("Đang nhập thư viện", () => {
     stopped = true;
   });
-  let count = 0;
+  const outcomes: Outcome[] = [];
+  const countImported = () => outcomes.filter((one) => one === "imported" || one === "damaged").length;
   try {
     for (const [i, item] of items.entries()) {
       if (stopped) {
-        UI.toast(`Đã dừng nhập: ${count} / ${items.length} mục đã vào thư viện`, "warn");
-        return count;
+        UI.toast(`Đã dừng nhập: ${countImported()} / ${items.length} mục đã vào thư viện`, "warn");
+        return countImported();
       }
       job.step(`mục ${i + 1} / ${items.length}: ${item?.name ?? ""}`, i / items.length);
-      if (await storeItem(item, zip)) count++;
+      outcomes.push(await storeItem(item, opened));
     }
   } finally {
     job.close();
   }
-  const others = await loadSections(document);
+  const count = countImported();
+  const others = await loadSections(opened);
   UI.toast([`Đã nhập ${count} mục vào thư viện`, ...others].join(" + "), "ok");
-  const left = items.length - count;
-  if (left) UI.toast(`${left} mục trong tệp "${file.name}" bị hỏng nên không nhập được.`, "warn");
+  tellDamage(file, outcomes);
   return count;
 }
 

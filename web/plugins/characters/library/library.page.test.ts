@@ -326,6 +326,20 @@ test("a library file brings everything back, and a damaged one takes nothing awa
   ]);
   expect(await CharLib.get(song.id)!.blobs["media"]!.text()).toBe(await picture.text());
 
+  const bytes = new Uint8Array(await handed!.arrayBuffer());
+  const inDocument = new TextDecoder("latin1").decode(bytes).indexOf('"name":"') + 8;
+  const inPicture = zip.entries.get(`assets/${song.id}/media`)!.offset + 60;
+  for (const [at, kept] of [
+    [inDocument, 2],
+    [inPicture, 1],
+  ] as const) {
+    const changed = bytes.slice();
+    changed[at]! ^= 1;
+    expect(await CharLib.importFile(new File([changed], "b.kivlib"))).toBe(2 - kept);
+    expect(said()[1]).toBe(`${kept} mục trong tệp "b.kivlib" bị hỏng nên thư viện giữ bản đang có.`);
+    expect(await CharLib.get(song.id)!.blobs["media"]!.text()).toBe(await picture.text());
+  }
+
   const foreign = { thumb: "https://example.invalid/a.png", kind: undefined, fav: undefined };
   const items = document.items.map((item: object) => ({ ...item, ...foreign }));
   const png = "https://example.invalid/b.png";

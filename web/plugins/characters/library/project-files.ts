@@ -6,6 +6,7 @@ import type { ZipReader } from "../../../engine/zip/api";
 import type { MediaMeta } from "../../../model/media-item";
 import type { ProjectJSON, SavedLayer } from "../../../model/project/api";
 import { isProject } from "../../../model/project/format/load";
+import { checkImported } from "../../../projects/file/damage";
 import { ASSET } from "../../../projects/file/pictures";
 import { isPackage, openZip, parseDocument, readDocument } from "../../../projects/file/read";
 import { UI } from "../../../ui/api";
@@ -26,6 +27,7 @@ async function openProjectFile(file: File): Promise<Opened> {
   const zip = (await isPackage(file)) ? await openZip(file) : null;
   const json = zip ? await readDocument(zip) : parseDocument(await file.text());
   if (!isProject(json)) throw new Error(NO_PROJECT_FILE);
+  if (zip) checkImported(file, zip, json);
   return { json, zip };
 }
 

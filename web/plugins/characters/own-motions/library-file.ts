@@ -23,8 +23,11 @@ export const motionsSection: FileSection = {
   id: "customMotions",
   order: 10,
   save: loadCustomMotions,
-  async load(value) {
-    const motions = Array.isArray(value) ? value.filter(isMotion) : [];
+  async load(value, isDamaged) {
+    const present = isDamaged ? loadCustomMotions() : [];
+    const isPresent = ({ id, packId }: CustomMotion) =>
+      present.some((motion) => motion.id === id || (packId && motion.packId === packId));
+    const motions = Array.isArray(value) ? value.filter(isMotion).filter((motion) => !isPresent(motion)) : [];
     if (!motions.length) return null;
     const packs = new Map<string, CustomMotion[]>();
     for (const motion of motions) {

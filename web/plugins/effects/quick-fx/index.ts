@@ -58,8 +58,11 @@ plugins.add({
       id: "effectPacks",
       order: 20,
       save: QuickFx.exportAllPacks,
-      async load(packs) {
-        if (!Array.isArray(packs) || !packs.length) return null;
+      async load(value, isDamaged) {
+        await QuickFx.ready();
+        const own = new Set(isDamaged ? QuickFx.currentPacks().map(({ packId }) => packId) : []);
+        const packs = Array.isArray(value) ? value.filter((pack) => !own.has(pack?.packId)) : [];
+        if (!packs.length) return null;
         await QuickFx.importPacks(packs);
         return `${packs.length} gói hiệu ứng`;
       },
