@@ -3,8 +3,10 @@ import type { Server } from "node:http";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { version } from "../package.json";
+import { offlineFiles } from "../scripts/lib/pages.mjs";
 import { serve } from "../scripts/lib/serve.mjs";
 import type { CacheInfo } from "../web/plugins/touch/offline/messages";
 import { Driver } from "./driver";
@@ -24,14 +26,32 @@ const stop = async () => {
   await new Promise((done) => server.close(done));
 };
 
-/** Publishes another version on the test's server. */
+const BRUSH = "brushes/light/vet-sang.vqbrush";
+
+/** Publishes another version on the test's server: another page and another brush. */
 async function deploy(version: string): Promise<void> {
-  const list = join(site, "offline-files.js");
-  const text = await readFile(list, "utf8");
-  await writeFile(list, text.replace(/"version": ".*?"/, `"version": "${version}"`));
   const page = join(site, "index.html");
   const html = await readFile(page, "utf8");
   await writeFile(page, html.replace(/ data-version=".*?"|(?<=<html)/, ` data-version="${version}"`));
+  await writeFile(join(site, BRUSH), version);
+  (offlineFiles.writeBundle as (options: { dir: string }) => void)({ dir: site });
+  const list = join(site, "offline-files.js");
+  const text = await readFile(list, "utf8");
+  await writeFile(list, text.replace(/"version": ".*?"/, `"version": "${version}"`));
+}
+
+/** Looks for a new version and returns what the program says about it. */
+async function lookForUpdate(): Promise<string | null> {
+  await app.eval(() => {
+    for (const earlier of document.querySelectorAll(".toast")) earlier.remove();
+    window.App.runCommand("app.pwa");
+  });
+  await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
+  // The answer appears only when the download of the new version has ended.
+  const answer = app.page.locator(".toast", { hasText: /^(Có bản mới|Đang dùng|Không kiểm tra được)/ });
+  const text = await answer.last().textContent();
+  await app.page.click(".dlg-foot .btn.primary");
+  return text;
 }
 
 const info = () => app.eval(() => window.App.PWA!.swInfo()) as Promise<CacheInfo | null>;
@@ -102,9 +122,18 @@ test("after one visit the program starts without a network, and every file of it
   expect(framed).toBe(true);
   // Answers of server programs aren't cached, because they change.
   expect(await app.eval(() => fetch("/api/x").then(String, () => "no network"))).toBe("no network");
-  await app.eval(() => window.App.PWA!.dialog());
-  await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
-  await app.said("Không kiểm tra được bản mới");
+  expect(await lookForUpdate()).toContain("Không kiểm tra được bản mới");
+  await start();
+});
+
+test("a version that doesn't arrive whole leaves the program as it is, also without a network", async () => {
+  await deploy("2");
+  // The server still has the brush of the previous version.
+  await writeFile(join(site, BRUSH), "1");
+  expect(await lookForUpdate()).toContain("Không kiểm tra được bản mới");
+  await stop();
+  await app.load();
+  expect([await served(), (await versions()).current]).toEqual(["1", "1"]);
   await start();
 });
 
@@ -113,15 +142,10 @@ test("a new version waits until the work is safe; the one before stays and can b
   await app.eval(
     () => void window.App.edit("Thêm", () => window.App.Project.addLayer("text", { name: "Chữ" })),
   );
+  const oldPage = await app.context.newPage();
+  await oldPage.goto(app.url);
   await deploy("2");
-  const part = "brushes/light/vet-sang.vqbrush";
-  await rm(join(site, part));
-  // The answer appears only when the new version is downloaded completely.
-  await app.eval(() => void window.App.runCommand("app.pwa"));
-  await app.page.locator(".pwa-row .btn", { hasText: "Kiểm tra bản mới" }).click();
-  const answer = app.page.locator(".toast", { hasText: /^(Có bản mới|Đang dùng bản mới nhất)$/ });
-  expect(await answer.first().textContent()).toBe("Có bản mới");
-  await app.page.click(".dlg-foot .btn.primary");
+  expect(await lookForUpdate()).toBe("Có bản mới");
   await app.page.waitForSelector("#svl-update");
   expect([await served(), (await versions()).current]).toEqual(["1", "1"]);
   await reloaded(() => app.page.click("#svl-update .primary"));
@@ -130,9 +154,8 @@ test("a new version waits until the work is safe; the one before stays and can b
     { current: "2", previous: "1", pinned: null, caches: 2 },
   ]);
   await expect.poll(() => app.eval(() => window.App.project.layers[0]?.name)).toBe("Chữ");
-  // Another window may still run the old version, which loads some files only when they are needed. They must stay
-  // available.
-  expect(await app.eval(async (path) => (await fetch(path)).ok, part)).toBe(true);
+  const brushIn = (page: Page) => page.evaluate(async (path) => (await fetch(path)).text(), BRUSH);
+  expect([await brushIn(app.page), await brushIn(oldPage)]).toEqual(["2", "1"]);
   const backups = await app.eval(async () =>
     (await window.App.PWA!.listBackups()).map(({ reason, project }) => [reason, project !== null]),
   );
@@ -148,10 +171,13 @@ test("a new version waits until the work is safe; the one before stays and can b
   await app.eval(() => window.App.PWA!.checkUpdate());
   await app.page.waitForSelector("#svl-update");
   await reloaded(() => app.page.click("#svl-update .primary"));
-  expect([await served(), await versions()]).toEqual([
+  // A window that still runs the first version loads some files only when they are needed. They stay available.
+  expect([await served(), await versions(), await brushIn(oldPage)]).toEqual([
     "3",
-    { current: "3", previous: "2", pinned: null, caches: 2 },
+    { current: "3", previous: "2", pinned: null, caches: 3 },
+    "1",
   ]);
+  await oldPage.close();
 });
 
 test("work that can't be put away is never thrown away by a reload that nobody asked for", async () => {

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, sep } from "node:path";
 
 const filesIn = (folder) =>
@@ -33,19 +33,36 @@ export const { version: VERSION } = JSON.parse(
   readFileSync(new URL("../../package.json", import.meta.url), "utf8"),
 );
 
+const isPage = (path) => path.endsWith(".html");
+
 /**
  * Build plugin that writes a list of all built files as a script for the service worker, which stores them for
  * offline use. `build` is a hash of the files' contents, so it changes when any file changes.
+ *
+ * While a server is being updated, it may send some files of the old build. The service worker recognises them by the
+ * hashes in the list. Some servers add scripts of their own to pages, so pages have no hash. They end with a comment
+ * that names their build.
  */
 export const offlineFiles = {
   name: "offline-files",
   apply: "build",
   writeBundle({ dir }) {
-    const paths = filesIn(dir).filter((path) => path !== LIST_FILE && !path.endsWith(".map"));
+    const contents = new Map(
+      filesIn(dir)
+        .filter((path) => path !== LIST_FILE && !path.endsWith(".map"))
+        .map((path) => [path, readFileSync(join(dir, path))]),
+    );
     const sum = createHash("sha256");
-    for (const path of paths) sum.update(`${path}\0`).update(readFileSync(join(dir, path)));
-    const files = paths.filter((path) => path !== WORKER_FILE).map((path) => `./${path}`);
-    const list = { version: VERSION, build: sum.digest("hex").slice(0, 8), files };
+    for (const [path, content] of contents) sum.update(`${path}\0`).update(content);
+    const build = sum.digest("hex").slice(0, 8);
+    for (const path of [...contents.keys()].filter(isPage))
+      appendFileSync(join(dir, path), `<!-- build ${build} -->\n`);
+    const hash = (content) => `sha256-${createHash("sha256").update(content).digest("base64")}`;
+    contents.delete(WORKER_FILE);
+    const files = Object.fromEntries(
+      [...contents].map(([path, content]) => [`./${path}`, isPage(path) ? "" : hash(content)]),
+    );
+    const list = { version: VERSION, build, files };
     writeFileSync(join(dir, LIST_FILE), `self.offlineFiles = ${JSON.stringify(list, null, 1)};\n`);
   },
 };

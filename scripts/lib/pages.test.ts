@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
 import { findPages, offlineFiles } from "./pages.mjs";
 
-it("finds the pages to build and lists every file of them, under another name after each change", () => {
+it("finds the pages to build, and lists every file of a build so that no other build's file is taken for it", () => {
   const folder = mkdtempSync(join(tmpdir(), "kivrel-pages-"));
   const put = (name: string, text = "") => {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
@@ -12,7 +12,7 @@ it("finds the pages to build and lists every file of them, under another name af
   };
   const list = () => {
     (offlineFiles.writeBundle as (options: { dir: string }) => void)({ dir: folder });
-    const scope = { offlineFiles: { build: "", files: [] as string[] } };
+    const scope = { offlineFiles: { build: "", files: {} as Record<string, string> } };
     new Function("self", readFileSync(join(folder, "offline-files.js"), "utf8"))(scope);
     return scope.offlineFiles;
   };
@@ -28,16 +28,18 @@ it("finds the pages to build and lists every file of them, under another name af
       put(name);
     expect(findPages(folder)).toEqual(["help/guide.html", "index.html"].map((name) => join(folder, name)));
     const before = list();
-    expect(before.files).toEqual([
-      "./a.js",
-      "./controls.html",
-      "./help/guide.html",
-      "./index.html",
-      "./public/x.html",
-    ]);
-    expect(list()).toEqual(before);
+    expect(before.files).toEqual({
+      "./a.js": "sha256-47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=",
+      "./controls.html": "",
+      "./help/guide.html": "",
+      "./index.html": "",
+      "./public/x.html": "",
+    });
+    expect(readFileSync(join(folder, "help/guide.html"), "utf8")).toContain(before.build);
     put("a.js", "1");
-    expect(list().build).not.toBe(before.build);
+    const after = list();
+    expect(after.files["./a.js"]).not.toBe(before.files["./a.js"]);
+    expect(readFileSync(join(folder, "help/guide.html"), "utf8")).toContain(after.build);
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -16,6 +16,11 @@ export interface CacheMeta {
    * instead of `current`.
    */
   pinned?: string | null;
+  /**
+   * Caches of the pages that were open when another version was taken into use, by the pages' ids in the browser.
+   * Each page goes on getting its files from its own cache.
+   */
+  pages?: Record<string, string>;
 }
 
 export interface CacheInfo {

@@ -1,7 +1,7 @@
 /**
  * The service worker. It stores every file of the program in a cache, so that the program starts without a network. A
  * new version is downloaded in the background and waits for the page's consent. The previous version is kept, so that
- * users can go back.
+ * users can go back. Pages that are still open keep the files of the version with which they were loaded.
  *
  * This script is built as a separate file and shares no code with the page.
  */
@@ -13,6 +13,8 @@ interface Waitable extends Event {
 
 interface FetchEvent extends Waitable {
   readonly request: Request;
+  /** Id of the page or worker that needs the file. While a page is being opened, the id of the page before it. */
+  readonly clientId: string;
   respondWith(answer: Promise<Response>): void;
 }
 
@@ -26,9 +28,10 @@ interface MessageToWorker extends Waitable {
  * those of pages.
  */
 interface WorkerScope {
-  offlineFiles: { version: string; build: string; files: string[] };
-  registration: { scope: string };
-  clients: { claim(): Promise<void> };
+  /** `files` contains the hash of each file. Pages have none: they end with a comment that contains `build`. */
+  offlineFiles: { version: string; build: string; files: Record<string, string> };
+  registration: Pick<ServiceWorkerRegistration, "scope" | "active" | "waiting" | "installing">;
+  clients: { claim(): Promise<void>; matchAll(options: object): Promise<{ id: string }[]> };
   importScripts(address: string): void;
   skipWaiting(): Promise<void>;
   addEventListener(type: "install" | "activate", listener: (event: Waitable) => void): void;
@@ -51,7 +54,6 @@ const CACHE = `${PREFIX}${version}-${build}`;
 const META = `${PREFIX}meta`;
 const META_KEY = "meta";
 const EDITOR = "./index.html";
-const PRECACHE = ["./", ...files];
 const MISSING = "Ngoại tuyến: chưa có tệp này trong bộ nhớ đệm";
 
 const anywhere = { ignoreSearch: true };
@@ -77,28 +79,69 @@ async function storable(response: Response): Promise<Response> {
   return new Response(await response.blob(), { status, headers });
 }
 
+/**
+ * Downloads a file of this build. Rejects if the server sends anything else: while it is being updated, it may still
+ * have the file of the previous build, or only the first part of the new one.
+ */
+async function download(path: string): Promise<Response> {
+  const integrity = files[path];
+  const response = await fetch(path, { cache: "reload", integrity });
+  const isRight = response.ok && (integrity || (await response.clone().text()).includes(build));
+  if (!isRight) throw new Error(`${path} không thuộc bản ${build}`);
+  return storable(response);
+}
+
 async function install(): Promise<void> {
   const cache = await caches.open(CACHE);
   const keep = async (path: string) => {
-    const response = await fetch(path, { cache: "reload" });
-    if (response.ok) await cache.put(path, await storable(response));
+    // An earlier attempt may have been interrupted after it had stored this file.
+    if (!(await cache.match(path))) await cache.put(path, await download(path));
   };
-  // A file that can't be downloaded now is downloaded again and stored when it is first needed.
-  await Promise.allSettled(PRECACHE.map(keep));
-  // If no older version of the app is in use, this version can start immediately.
-  if (!(await readMeta()).current) await scope.skipWaiting();
+  const results = await Promise.allSettled(["./", ...Object.keys(files)].map(keep));
+  // The first version starts immediately. If one of its files is missing, it is downloaded when it is first needed.
+  if (!scope.registration.active) return scope.skipWaiting();
+  // An incomplete version must not replace the one that is in use, so the installation fails. The browser tries again
+  // at its next check for updates.
+  const failures = results.flatMap((result) => (result.status === "rejected" ? [result.reason] : []));
+  if (!failures.length) return;
+  // If the storage is full, the user's work needs the space more than an incomplete version does.
+  const { current, previous } = await readMeta();
+  const isFull = failures.some(({ name }) => name === "QuotaExceededError");
+  if (isFull && CACHE !== current && CACHE !== previous) await caches.delete(CACHE);
+  throw failures[0];
+}
+
+/**
+ * Call this before pages are loaded from another cache than before. Pages that are open now go on getting their files
+ * from the cache from which they were loaded.
+ */
+async function notePages(meta: CacheMeta): Promise<{ pages: Record<string, string> }> {
+  const usual = meta.pinned ?? meta.current ?? CACHE;
+  const open = await scope.clients.matchAll({ type: "all", includeUncontrolled: true });
+  return { pages: Object.fromEntries(open.map(({ id }) => [id, meta.pages?.[id] ?? usual])) };
 }
 
 async function activate(): Promise<void> {
-  const meta = await readMeta();
-  if (meta.current && meta.current !== CACHE) meta.previous = meta.current;
-  meta.current = CACHE;
-  const keep = [CACHE, META, meta.previous];
-  if (!keep.includes(meta.pinned ?? undefined)) meta.pinned = null;
-  await writeMeta(meta);
-  const old = (await caches.keys()).filter((name) => name.startsWith(PREFIX) && !keep.includes(name));
-  await Promise.all(old.map((name) => caches.delete(name)));
-  await scope.clients.claim();
+  const before = await readMeta();
+  const { pages } = await notePages(before);
+  const replaced = before.current === CACHE ? before.previous : before.current;
+  const versions = [CACHE, replaced];
+  const pinned = versions.includes(before.pinned ?? undefined) ? before.pinned : null;
+  try {
+    await writeMeta({ current: CACHE, previous: replaced, pinned, pages });
+    await deleteExcept([...versions, META, ...Object.values(pages)]);
+  } finally {
+    await scope.clients.claim();
+  }
+}
+
+/** Deletes the caches of all versions but those that are still needed. */
+async function deleteExcept(needed: (string | null | undefined)[]): Promise<void> {
+  const old = (await caches.keys()).filter((name) => name.startsWith(PREFIX) && !needed.includes(name));
+  // The browser may be downloading an even newer version into one of these caches. Then they are deleted when that
+  // version starts.
+  const { installing, waiting } = scope.registration;
+  if (!installing && !waiting) await Promise.all(old.map((name) => caches.delete(name)));
 }
 
 function keepCopy(key: Request | string, response: Response): void {
@@ -122,13 +165,14 @@ async function fromNetwork(key: Request | string, keep: boolean): Promise<Respon
 
 const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).replace(/[?#].*/, "");
 
-async function answer(request: Request): Promise<Response> {
-  const { pinned } = await readMeta();
+async function answer({ request, clientId }: FetchEvent): Promise<Response> {
+  const { pinned, pages } = await readMeta();
+  const opensPage = request.mode === "navigate";
   // Addresses that aren't files of the app open the editor.
-  const opensEditor = request.mode === "navigate" && !files.includes(`./${pathOf(request)}`);
-  const key = opensEditor ? EDITOR : request;
-  const cache = await caches.open(pinned ?? CACHE);
-  return (await cache.match(key, anywhere)) ?? fromNetwork(key, !pinned);
+  const key = opensPage && !(`./${pathOf(request)}` in files) ? EDITOR : request;
+  const name = (opensPage ? null : pages?.[clientId]) ?? pinned ?? CACHE;
+  const cache = await caches.open(name);
+  return (await cache.match(key, anywhere)) ?? fromNetwork(key, name === CACHE);
 }
 
 /**
@@ -149,11 +193,11 @@ async function reply({ type }: WorkerMessage): Promise<object | undefined> {
   }
   if (type === "ROLLBACK") {
     if (!previous) return { ok: false };
-    await writeMeta({ ...meta, pinned: previous });
+    await writeMeta({ ...meta, ...(await notePages(meta)), pinned: previous });
     return { ok: true, pinned: previous };
   }
   if (type === "UNPIN") {
-    await writeMeta({ ...meta, pinned: null });
+    await writeMeta({ ...meta, ...(await notePages(meta)), pinned: null });
     return { ok: true };
   }
   if (type === "SKIP_WAITING") await scope.skipWaiting();
@@ -163,7 +207,7 @@ async function reply({ type }: WorkerMessage): Promise<object | undefined> {
 scope.addEventListener("install", (event) => event.waitUntil(install()));
 scope.addEventListener("activate", (event) => event.waitUntil(activate()));
 scope.addEventListener("fetch", (event) => {
-  if (isFile(event.request)) event.respondWith(answer(event.request));
+  if (isFile(event.request)) event.respondWith(answer(event));
 });
 scope.addEventListener("message", (event) => {
   if (!event.data) return;
