@@ -59,8 +59,8 @@ export interface VideoDecodeSourceApi {
   /** Opens a file for decoding. Resolves to null if only a media element can play it. Never rejects. */
   open(url: string | null | undefined): Promise<FrameSource | null>;
   /**
-   * Decodes the first sound track of a file. Resolves to null if the file or the browser isn't supported. Never
-   * rejects.
+   * Decodes the sound track that media elements play. Resolves to null if the file or the browser isn't supported.
+   * Never rejects.
    */
   decodeAudio(
     url: string | null | undefined,

@@ -8,8 +8,9 @@ export type { SoundPart };
 /** Decodes the sound of media files. */
 export interface MediaSoundApi {
   /**
-   * Decodes the sound of a medium part by part, so that an hour of sound needs no more memory than a minute. Resolves
-   * to false if the medium has no readable sound.
+   * Decodes the sound of a medium part by part, so that an hour of sound needs no more memory than a minute. If sound
+   * is missing in the file, such as after a pause of the recorder, the next part starts later. Resolves to false if the
+   * medium has no readable sound.
    *
    * `use` gets each part of the sound once, even if one decoder fails halfway and another one continues.
    */

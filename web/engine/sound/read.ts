@@ -60,6 +60,6 @@ export const reading = {
     // `buffer` contains the whole sound, which was decoded again after decoding part by part had failed. `use`
     // already has the sound before `end`, so it gets only the rest.
     if (buffer) use(partFrom(buffer, end));
-    return buffer !== null;
+    return buffer !== null || end > 0;
   },
 } satisfies Partial<MediaSoundApi>;
