@@ -1,7 +1,8 @@
 import { App } from "../core/app";
 import type { Bitmap } from "../core/bitmap";
 import type { Keyframe, Layer } from "../core/records";
-import { mend } from "./mend";
+import { util } from "../core/util";
+import { dropInvalid, mend } from "./mend";
 
 /** Interpolation from a keyframe to the next one. */
 export type Interpolation = "linear" | "ease" | "easeIn" | "easeOut" | "hold";
@@ -178,19 +179,35 @@ function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
  */
 const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/-]+\))$/i;
 
+/** Fields that only some layers have, each with a valid value. Invalid values are removed. */
+const OPTIONAL_FIELDS = {
+  row: "",
+  parent: "",
+  matte: {},
+  speed: 1,
+  reverse: false,
+  flipH: false,
+  flipV: false,
+  shy: false,
+  childShift: [0, 0],
+};
+
 /** Reads a layer from a file. Missing or invalid fields get their defaults; all other fields stay unchanged. */
 export function adoptLayer(raw: Layer): Layer {
-  const { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity } = newLayer(
-    "",
-    "",
-    "",
-    [0, 0],
-  );
-  mend(raw, { anchor, pos, scale, start, dur, srcOffset, volume, rotation, opacity });
+  const name = App.layerType(raw)?.label ?? "Lớp";
+  const {
+    id: _id,
+    type: _type,
+    keys: _keys,
+    data: _data,
+    rt: _rt,
+    ...defaults
+  } = newLayer("", "", name, [0, 0]);
+  mend(raw, defaults);
+  dropInvalid(raw, OPTIONAL_FIELDS);
   if (!COLOR.test(String(raw.labelColor))) delete raw.labelColor;
   raw.rt = {};
-  if (typeof raw.data !== "object" || raw.data === null || Array.isArray(raw.data)) raw.data = {};
+  if (!util.isRecord(raw.data)) raw.data = {};
   raw.keys = adoptKeys(raw);
-  raw.muted = Boolean(raw.muted);
   return raw;
 }

@@ -1,7 +1,10 @@
+import { util } from "../core/util";
+
 const isNumber = (value: unknown) => typeof value === "number" && Number.isFinite(value);
 
 /** Whether a value has the same type as the sample: a number, a pair of numbers, and so on. */
 function isLike(value: unknown, sample: unknown): boolean {
+  if (util.isRecord(sample)) return util.isRecord(value);
   if (!Array.isArray(sample)) return isNumber(sample) ? isNumber(value) : typeof value === typeof sample;
   return Array.isArray(value) && value.length === sample.length && value.every(isNumber);
 }
@@ -12,7 +15,19 @@ function isLike(value: unknown, sample: unknown): boolean {
  */
 export function mend<T extends object>(record: T, defaults: Partial<T>): T {
   for (const [field, sample] of Object.entries(defaults)) {
-    if (!isLike(record[field as keyof T], sample)) Object.assign(record, { [field]: sample });
+    const value: unknown = record[field as keyof T];
+    // Other programs write 0 and 1 for false and true.
+    const isSwitch = typeof sample === "boolean" && (value === 0 || value === 1);
+    if (isSwitch) Object.assign(record, { [field]: value === 1 });
+    else if (!isLike(value, sample)) Object.assign(record, { [field]: sample });
   }
   return record;
+}
+
+/** Removes fields whose value has another type than the sample. They may be absent or null. */
+export function dropInvalid<T extends object>(record: T, samples: { [K in keyof T]?: unknown }): void {
+  for (const [field, sample] of Object.entries(samples)) {
+    const name = field as keyof T;
+    if ((record[name] ?? null) !== null && !isLike(record[name], sample)) delete record[name];
+  }
 }

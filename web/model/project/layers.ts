@@ -11,6 +11,7 @@ import { Tracks } from "../tracks/api";
 import { replaceItems } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
 import { rememberCarried } from "./carriers";
+import { allLayersIn, removeAside } from "./format/aside";
 import { emptyRt, mediaAddresses } from "./media";
 
 /** Default duration of a new layer in seconds. */
@@ -115,9 +116,13 @@ export const layers = {
 
   removeLayers(ids: readonly string[]): void {
     const gone = new Set(ids);
-    const [removed, kept] = [true, false].map((out) =>
-      App.project.layers.filter(({ id }) => gone.has(id) === out),
-    ) as [Layer[], Layer[]];
+    const { comp, layers } = App.project;
+    // The pictures of a switch layer are chosen by their position, so unknown ones among them must stay at theirs.
+    if (comp.swOf) removeAside(comp, ids, allLayersIn({ comp, layers }));
+    const [removed, kept] = [true, false].map((out) => layers.filter(({ id }) => gone.has(id) === out)) as [
+      Layer[],
+      Layer[],
+    ];
     removed.forEach(Project._pauseLayer);
     redirectRefs(removed, kept);
     const settle = rememberCarried(kept, gone, App.state.time);
@@ -127,7 +132,7 @@ export const layers = {
       const row = layer.row && Tracks.meta(layer.row)?.parent;
       layer.parent = (row && Tracks.activeClip(row, layer.start, kept)?.id) || null;
     }
-    replaceItems(App.project.layers, kept);
+    replaceItems(layers, kept);
     settle();
     App.setSelection(App.state.selection.filter((id) => kept.some((layer) => layer.id === id)));
     changedStructure();

@@ -1,9 +1,10 @@
+import type { CompData, Composition, Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { util } from "../../../core/util";
 import type { LayerAside } from "../../comp";
 import type { SavedLayer } from "../api";
 
-export const isKnown = ({ type }: SavedLayer): boolean => layerTypes.has(type);
+export const isKnown = ({ type }: Pick<Layer, "type">): boolean => layerTypes.has(type);
 
 /** Returns the saved layers whose types are unknown; undefined if there are none. */
 export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undefined {
@@ -17,16 +18,39 @@ export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undef
   return aside.length ? aside : undefined;
 }
 
-/**
- * While a project is open, layers whose types this program doesn't know are kept separately, in `aside`. Adds them to
- * the other layers for saving. Each is inserted right after the layer with the id `below`, or at the end if that
- * layer was deleted.
- */
-export function withAside(layers: readonly SavedLayer[], aside: readonly LayerAside[] = []): SavedLayer[] {
+/** Inserts each unknown layer right after the layer with the id `below`, or at the end if that layer was deleted. */
+function merge<T extends { id: string }>(
+  layers: readonly T[],
+  aside: readonly LayerAside[],
+  read: (layer: LayerAside["layer"]) => T,
+): T[] {
   const all = [...layers];
   for (const { layer, below } of aside) {
     const above = all.findIndex(({ id }) => id === below);
-    all.splice(below === null ? 0 : above < 0 ? all.length : above + 1, 0, util.clone(layer));
+    all.splice(below === null ? 0 : above < 0 ? all.length : above + 1, 0, read(layer));
   }
   return all;
+}
+
+/**
+ * While a project is open, layers whose types this program doesn't know are kept separately, in `aside`. Adds them to
+ * the other layers for saving.
+ */
+export const withAside = (layers: readonly SavedLayer[], aside: readonly LayerAside[] = []): SavedLayer[] =>
+  merge(layers, aside, util.clone);
+
+/** Returns all layers of a composition in their order, including those whose types this program doesn't know. */
+export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
+  comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
+
+/** Removes layers from `aside`. Layers that were below a removed layer stay at their place. */
+export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
+  if (!comp.aside) return;
+  const left = before.filter(({ id }) => !ids.includes(id));
+  comp.aside = comp.aside
+    .filter(({ layer }) => !ids.includes(layer.id))
+    .map(({ layer }) => ({
+      layer,
+      below: left[left.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
+    }));
 }

@@ -130,6 +130,28 @@ test("what older files lack is filled in", () => {
   ]);
 });
 
+test("no plain field of a layer has a value that features can't work with", () => {
+  const wrong = {
+    parent: 5,
+    matte: "L1",
+    speed: "x",
+    childShift: [1],
+    row: {},
+    flipH: "x",
+    labelColor: "url(x)",
+  };
+  const bare = { type: "text", id: "L1" };
+  const odd = { name: 5, fadeIn: "1", fadeOut: null, visible: 0, locked: "x", expanded: [], ...wrong };
+  Project.loadJSON(document({ layers: [bare, { ...odd, type: "text", id: "L2" }] }));
+  const [first, second] = App.project.layers;
+  const whole = { name: expect.stringMatching(/./), fadeIn: 0, fadeOut: 0, locked: false, expanded: false };
+  expect([first, second]).toMatchObject([
+    { ...whole, visible: true },
+    { ...whole, visible: false, row: expect.any(String) },
+  ]);
+  for (const field of Object.keys(wrong)) if (field !== "row") expect(second).not.toHaveProperty(field);
+});
+
 test("layers that share an id keep a runtime part each, also after an undo", () => {
   const twin = { type: "canvas", id: "L3", start: 0, dur: 1 };
   Project.loadJSON(document({ layers: [twin, twin], comps: [{ comp: { id: "C2" }, layers: [twin] }] }));

@@ -4,6 +4,7 @@ import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { commitWorks } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, type SwitchApi, type SwitchCompatItem, switchData } from "../switch-layer-api";
 
 const round = (value: number) => Math.round(value * 1000) / 1000 || 0;
@@ -36,10 +37,11 @@ export const copying = {
     const child = Switch.inner(layer);
     if (!child) return false;
     const { width, height } = child.comp;
-    const items = Renderer.within({ cur: child }, () =>
-      Switch.kids(layer).map((kid) => itemOf(kid, width, height)),
-    );
     const data = switchData(layer);
+    const savedItem = ({ id }: Layer) => data.items.find((item) => "layerId" in item && item.layerId === id);
+    const items = Renderer.within({ cur: child }, () =>
+      Switch.kids(layer).map((kid) => (!isKnown(kid) && savedItem(kid)) || itemOf(kid, width, height)),
+    );
     if (JSON.stringify(items) === JSON.stringify(data.items)) return false;
     data.items = items;
     return true;

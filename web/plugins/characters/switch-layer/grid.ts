@@ -7,6 +7,7 @@ import { FrameStep } from "../../../engine/frame-step/api";
 import { Media } from "../../../engine/media/api";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, switchData } from "../switch-layer-api";
 import { drawKid } from "./layer-type";
 import { addPictures, choosePicture, removeShown } from "./picture-edits";
@@ -23,7 +24,7 @@ function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void 
   const child = Switch.inner(layer);
   const kid = Switch.kids(layer)[index];
   const ctx = canvas.getContext("2d");
-  if (!child || !kid || !ctx) return;
+  if (!child || !kid || !isKnown(kid) || !ctx) return;
   const { width, height } = child.comp;
   const scale = canvas.width / Math.max(1, width, height);
   ctx.setTransform(1, 0, 0, 1, 0, 0);
@@ -60,7 +61,10 @@ function cellOf(layer: Layer, index: number, choose: () => void): HTMLElement {
 /** Draws the thumbnails again when all photos and drawings are loaded, including those of nested compositions. */
 async function repaint(layer: Layer, cells: readonly HTMLElement[]): Promise<void> {
   const shown = new Set<Layer>();
-  Engine.walkMedia((one) => shown.add(one), { layers: Switch.kids(layer), t: App.state.time });
+  Engine.walkMedia((one) => shown.add(one), {
+    layers: Switch.kids(layer).filter(isKnown),
+    t: App.state.time,
+  });
   await FrameStep.whenReady([...shown]);
   for (const [index, cell] of cells.entries()) {
     const canvas = cell.querySelector("canvas");

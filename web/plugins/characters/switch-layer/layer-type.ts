@@ -7,6 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { imageOf, imageReady, isLoaded } from "../../../layers/images";
 import { accessors } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
+import { isKnown } from "../../../model/project/format/aside";
 import { timeInside } from "../../../model/project/within";
 import { isSwitch, Switch, switchData } from "../switch-layer-api";
 
@@ -102,7 +103,7 @@ layerTypes.add({
 
   whenReady(layer) {
     const all = Switch.isPre(layer)
-      ? Switch.kids(layer).map(kidReady)
+      ? Switch.kids(layer).filter(isKnown).map(kidReady)
       : switchData(layer).items.map(({ mediaId }) => imageReady(layer, mediaId));
     return Promise.allSettled(all);
   },
@@ -113,8 +114,8 @@ layerTypes.add({
     const child = Switch.inner(layer);
     const kid = child && Switch.shownKid(layer, t);
     if (child && kid) drawKid(ctx, layer, child, kid, t);
-    else if (Switch.isPre(layer) || !Switch.count(layer)) drawPlaceholder(ctx, w, h);
-    else drawItem(ctx, layer, Switch.indexAt(layer, t));
+    else if (!Switch.count(layer)) drawPlaceholder(ctx, w, h);
+    else if (!Switch.isPre(layer)) drawItem(ctx, layer, Switch.indexAt(layer, t));
   },
 });
 

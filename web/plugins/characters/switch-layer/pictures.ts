@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
+import { allLayersIn, isKnown } from "../../../model/project/format/aside";
 import { compIn } from "../../../model/project/within";
 import { isSwitch, Switch, type SwitchApi, switchData } from "../switch-layer-api";
 
@@ -45,7 +46,9 @@ export const pictures = {
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),
 
   kids(layer) {
-    const layers = Switch.inner(layer)?.layers ?? [];
+    const inner = Switch.inner(layer);
+    // Pictures whose types this program doesn't know are included, so that the others keep their indexes.
+    const layers = inner ? allLayersIn(inner) : [];
     return layers.filter(({ type }) => !NON_PICTURE_TYPES.includes(type)).reverse();
   },
 
@@ -61,7 +64,8 @@ export const pictures = {
 
   shownKid(layer, t) {
     const kids = Switch.kids(layer);
-    return editedKid(layer, kids) ?? kids[Switch.indexAt(layer, t)] ?? null;
+    const kid = editedKid(layer, kids) ?? kids[Switch.indexAt(layer, t)];
+    return kid && isKnown(kid) ? kid : null;
   },
 
   setKeyAt(layer, t, index) {

@@ -369,6 +369,38 @@ test("what a damaged file holds is shown as an empty frame, and can be edited an
   expect(error).not.toHaveBeenCalled();
 });
 
+test("a picture of an unknown type stays at its place among the others", async () => {
+  const log = vi.spyOn(console, "warn").mockImplementation(() => {});
+  const layer = await gathered(red(), drawing("Lạ", "#0000ff", [0, 0, 9, 9]), lime());
+  Switch.kids(layer).find(({ name }) => name === "Lạ")!.type = "later";
+  const names = () => Switch.kids(App.getLayer(layer.id)!).map(({ name }) => name);
+  const order = names();
+  const show = (name: string) => {
+    choosePicture(layer.id, order.indexOf(name), false);
+    return seen(0, RED, LIME);
+  };
+  const reopen = () => Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+  reopen();
+  await App.layerType(layer)!.whenReady!(App.getLayer(layer.id)!);
+  expect([names(), show("M10"), show("Lạ"), show("A")]).toEqual([order, "r-", "--", "-g"]);
+  expect(switchData(App.getLayer(layer.id)!).items.map(({ name }) => name)).toEqual(order);
+  show("M10");
+  removeShown(layer.id);
+  order.splice(order.indexOf("M10"), 1);
+  expect(names()).toEqual(order);
+  App.registerLayerType({ ...App.reg.layerTypes.get("drawing")!, id: "later" });
+  reopen();
+  expect(names()).toEqual(order);
+  App.reg.layerTypes.remove("later");
+  reopen();
+  show("Lạ");
+  removeShown(layer.id);
+  expect(names()).toEqual(["A"]);
+  History.undo();
+  expect(names()).toEqual(order);
+  log.mockRestore();
+});
+
 describe("made of files", () => {
   test("in the order in which people count, the largest fitted into the composition", async () => {
     const files = await Promise.all(["m10.png", "m2.png", "m1.png"].map((name) => photo(name, 400, 100)));
