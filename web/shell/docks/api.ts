@@ -58,6 +58,11 @@ export interface LayoutSnapshot {
    * user had closed it.
    */
   known: string[];
+  /**
+   * Ids of the panels that were closed. A panel that is neither closed nor in the tree was lost, because the stored
+   * text was damaged. Absent in layouts of earlier versions.
+   */
+  closed?: string[];
 }
 
 export interface WorkspaceApi {

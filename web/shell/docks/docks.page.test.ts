@@ -9,7 +9,7 @@ import "../../engine";
 import "../../model";
 import "./index";
 import "../build";
-import { LS_LAYOUT, restore } from "./layout";
+import { LS_LAYOUT, restore, snapshot } from "./layout";
 
 const comps = new Set<string>();
 const calls: string[] = [];
@@ -229,6 +229,26 @@ test("a stored layout takes in what is new and leaves closed what was closed", (
   expect(shown()).toBe("center: viewer,details,timeline:A*");
   restore({ v: 1, tree: { ...group, tabs: ["gone"] }, known: [] });
   expect(shown()).toBe(START);
+});
+
+test("a stored layout that has lost a part gets its panels back, but none that the user had closed", () => {
+  const { closed: _, ...earlier } = snapshot();
+  UI.closePanel("library", true);
+  const saved = snapshot();
+  const [left, right] = (saved.tree as { kids: object[] }).kids;
+  restore({ ...earlier, tree: right });
+  expect(shown()).toBe("center: viewer* | bottom: timeline:A* | right: details* | right2: tools*,bad");
+  const { width } = document.querySelector(".panel-body[data-panel=viewer]")!.getBoundingClientRect();
+  expect(width).toBeGreaterThan(innerWidth / 2);
+  restore({ ...saved, tree: right });
+  expect(shown()).toBe(
+    "center: viewer* | bottom: timeline:A* | right: details*,project | right2: tools*,bad",
+  );
+  restore({ ...saved, tree: left });
+  expect(shown()).toBe("left: project*,details,tools,bad | center: viewer* | bottom: timeline:A*");
+  UI.closePanel("viewer", true);
+  restore(snapshot());
+  expect(shown()).not.toContain("viewer");
 });
 
 test("a panel registered after the start joins its place", () => {

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { PanelDef } from "../../core/defs";
 import { panels } from "../../core/registry";
 import { stored } from "../../core/stored";
+import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import type { LayoutSnapshot } from "./api";
 import { defaultTree, fitDefault } from "./default-tree";
@@ -26,7 +27,10 @@ const names = {
 
 export function snapshot(): LayoutSnapshot {
   const { root } = layout.tree;
-  return { v: 1, tree: root && saveNode(root, names), known: definitions().map((def) => def.id) };
+  const ids = definitions().map((def) => def.id);
+  const docked = new Set(layout.tree.groups().flatMap(({ tabs }) => tabs.map(names.savedId)));
+  const closed = ids.filter((id) => !docked.has(id));
+  return { v: 1, tree: root && saveNode(root, names), known: ids, closed };
 }
 
 /** Stores the layout. A layout without panels is not stored, so that the last useful one remains. */
@@ -49,25 +53,62 @@ function useDefaultTree(): void {
   layout.tree.root = defaultTree(placed, window.innerWidth, window.innerHeight);
 }
 
+const list = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? value : undefined);
+
 /**
- * Docks panels that were added to the program after the layout was saved. Panels that the user had closed stay
- * closed.
+ * Docks panels that were added to the program after the layout was saved, and those that the stored layout has lost.
+ * Panels that the user had closed stay closed.
  */
-function addNewPanels(known: readonly unknown[]): void {
+function addMissingPanels(saved: Partial<LayoutSnapshot>): void {
+  const known = list(saved.known) ?? [];
+  const closed = list(saved.closed) ?? known;
   for (const def of definitions()) {
-    const old = def.multi || def.startHidden || known.includes(def.id);
-    if (old || !openPanels.has(def.id) || layout.tree.groupOf(def.id)) continue;
+    const isExpected = known.includes(def.id) ? !closed.includes(def.id) : !def.startHidden;
+    if (def.multi || !isExpected || !openPanels.has(def.id) || layout.tree.groupOf(def.id)) continue;
     layout.tree.append(def.id, defaultPlace(def), false);
   }
 }
 
-/** If no timeline is docked, docks the timeline of the open composition, unless the user has closed it. */
-function addTimeline(): void {
+/** Share of the window's width that the viewer gets if its part of the layout was lost. */
+const VIEWER_SHARE = 0.75;
+
+/**
+ * Docks the viewer if the stored layout has lost it. Without the viewer the program is of no use, and many people
+ * wouldn't find the menu that brings it back. Returns the viewer's group if it had to be created.
+ */
+function addViewer(saved: Partial<LayoutSnapshot>): DockGroup | null {
+  const { tree } = layout;
+  const def = panels.get("viewer");
+  if (!def || !openPanels.has(def.id) || tree.groupOf(def.id) || list(saved.closed)?.includes(def.id))
+    return null;
+  const place = slotGroup(def);
+  if (place) {
+    tree.append(def.id, place, true);
+    return null;
+  }
+  tree.dockSide(def.id, null, "left");
+  const group = tree.groupOf(def.id)!;
+  group.slot = def.dock;
+  const others = tree.parentOf(group)!.kids.filter((kid) => kid !== group);
+  group.w = (others.reduce((sum, { w }) => sum + w, 0) * VIEWER_SHARE) / (1 - VIEWER_SHARE);
+  return group;
+}
+
+/**
+ * If no timeline is docked, docks the timeline of the open composition, unless the user has closed it.
+ *
+ * `viewer`: the viewer's group if it was created because a part of the layout was lost.
+ */
+function addTimeline(viewer: DockGroup | null): void {
   const docked = layout.tree.groups().flatMap((group) => group.tabs);
   const def = panels.get("timeline");
   if (!def || docked.some((id) => openPanels.get(id)?.inst) || UI.panelClosedByUser(def.id)) return;
   const id = currentInstance(def);
-  if (openPanels.has(id)) layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
+  if (!openPanels.has(id)) return;
+  if (viewer && !slotGroup(def)) {
+    layout.tree.dockSide(id, viewer, "bottom");
+    layout.tree.groupOf(id)!.slot = def.dock;
+  } else layout.tree.append(id, slotGroup(def) ?? firstGroup(), true);
 }
 
 /**
@@ -87,12 +128,13 @@ function createMissing(): void {
 /** Restores a saved layout, or the default layout if the saved one is unusable. */
 export function restore(saved: unknown): void {
   createMissing();
-  const { tree, known } = (saved ?? {}) as Partial<LayoutSnapshot>;
-  layout.tree = readTree(tree, names);
+  const snapshot = (util.isRecord(saved) ? saved : {}) as Partial<LayoutSnapshot>;
+  layout.tree = readTree(snapshot.tree, names);
   if (layout.tree.root) {
     fitDefault(layout.tree.root, window.innerWidth, window.innerHeight);
-    addNewPanels(Array.isArray(known) ? known : []);
-    addTimeline();
+    const viewer = addViewer(snapshot);
+    addMissingPanels(snapshot);
+    addTimeline(viewer);
   } else useDefaultTree();
   render();
 }
