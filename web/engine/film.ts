@@ -2,6 +2,7 @@ import { VideoDecodeSource } from "./decode/api";
 import { pictureAt } from "./decode/film-pictures";
 import type { Picture } from "./encode-worker";
 import { showPicture } from "./exact-picture";
+import { hasCard } from "./gpu";
 
 /**
  * Delivers pictures of a video file. The requested times must rise. The caller closes each picture; null means that
@@ -15,13 +16,23 @@ export interface Film {
 export const pictureSize = (picture: Picture): [width: number, height: number] =>
   "displayWidth" in picture ? [picture.displayWidth, picture.displayHeight] : [picture.width, picture.height];
 
+/**
+ * Returns a copy of a decoded frame. With a graphics card, the card converts the frame's colours here, as it does for
+ * the viewer. Callers draw the copy on canvases in main memory, for which browsers convert a frame less exactly.
+ */
+const copyOf = async (frame: VideoFrame): Promise<Picture> =>
+  hasCard() ? createImageBitmap(frame) : frame.clone();
+
 async function openByDecoding(url: string): Promise<Film | null> {
   const decoder = await VideoDecodeSource.open(url);
   if (!decoder) return null;
   const { rotation, flip } = decoder.info.turn;
   return {
     async at(fileTime) {
-      if (!(rotation || flip)) return (await decoder.frameAt(fileTime))?.clone() ?? null;
+      if (!(rotation || flip)) {
+        const frame = await decoder.frameAt(fileTime);
+        return frame && copyOf(frame);
+      }
       const picture = await pictureAt(decoder, fileTime);
       return picture && createImageBitmap(picture.whole);
     },
