@@ -15,8 +15,11 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [[], "failed to fetch", "mất kết nối với cửa sổ Kivrel"],
 ];
 
-/** Whether the program wrote the message itself. Nearly every Vietnamese sentence contains accented letters. */
-const isOurs = (message: string): boolean => /[À-ỹ]/.test(message);
+/**
+ * Whether the program wrote the message itself. Nearly every Vietnamese sentence contains accented letters. Browsers
+ * write in English but may quote Vietnamese text, such as a part of a damaged document.
+ */
+const isOurs = (message: string): boolean => /[À-ỹ]/.test(message.replace(/["'`].*["'`]/s, ""));
 
 /**
  * This many entries at the beginning of `REASONS`, the list of translated error messages, also replace messages that

@@ -1,6 +1,8 @@
 import { extensionOf } from "../../core/formats";
 import type { MediaItem } from "../../core/records";
 import { type FilmFacts, filmFacts } from "./film-facts";
+import { MEDIA_TYPES } from "./kinds";
+import { pictureSize } from "./picture-size";
 
 const TO_FILM = "hãy chuyển sang MP4 (H.264)";
 const TO_PICTURE = "hãy chuyển sang JPG hoặc PNG";
@@ -41,11 +43,21 @@ function fromFacts(facts: FilmFacts): string {
   return CUT_OFF;
 }
 
+/** Number of pixels up to which browsers show a picture. Its pixels must fit into 2 GB of memory. */
+const MAX_PIXELS = 2 ** 29;
+
+async function whyNoPicture(name: string, file: Blob): Promise<string> {
+  const [width, height] = (await pictureSize(file).catch(() => null)) ?? [0, 0];
+  if (width * height > MAX_PIXELS) return `ảnh quá lớn, ${width} × ${height} điểm: hãy thu nhỏ ảnh`;
+  // Browsers can show every whole picture of these formats.
+  return Object.hasOwn(MEDIA_TYPES.image, extensionOf(name).toLowerCase()) ? CUT_OFF : UNKNOWN;
+}
+
 /** Returns why a medium can't be shown, with advice for the user. */
 export async function whyRefused({ name, kind, file }: MediaItem): Promise<Refusal> {
   if (!file?.size) return { why: "tệp rỗng, hãy chép hoặc tải lại" };
   const advice = adviceFor(name);
-  if (advice || kind === "image") return { why: advice || UNKNOWN };
+  if (advice || kind === "image") return { why: advice || (await whyNoPicture(name, file)) };
   try {
     const facts = await filmFacts(file);
     return { why: fromFacts(facts), facts };

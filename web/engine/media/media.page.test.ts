@@ -67,6 +67,22 @@ describe("what people bring", () => {
     expect(toast.mock.calls[0]![0]).toContain(advice);
   });
 
+  test("damaged and too large photos are told from others", async () => {
+    const png = new Uint8Array(await (await bytes(pictureUrl)).arrayBuffer());
+    const large = png.slice();
+    new DataView(large.buffer).setUint32(16, 40_000);
+    new DataView(large.buffer).setUint32(20, 40_000);
+    const files = [png, png.slice(0, png.length * 0.6), png.slice(0, 20), large].map(
+      (content, i) => new File([content], `${i}.png`, { type: "image/png" }),
+    );
+    expect((await Media.importFiles(files)).map(({ name }) => name)).toEqual(["0.png", "1.png"]);
+    expect(toast.mock.calls.map(([text]) => text).sort()).toEqual([
+      "Không đọc được tệp: 2.png (tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại)",
+      "Không đọc được tệp: 3.png (ảnh quá lớn, 40000 × 40000 điểm: hãy thu nhỏ ảnh)",
+      'Ảnh "1.png" bị hỏng hoặc chép chưa xong: chỉ phần đọc được hiện ra.',
+    ]);
+  });
+
   test("a film is as long as what can be read of it, and begins with its first picture", async () => {
     const film = await counter({});
     const late = await counter({ timeOf: (i) => 2 + i / 30 });

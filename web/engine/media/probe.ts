@@ -1,6 +1,7 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import { Media, type MediaApi } from "./api";
+import { tellCutPicture } from "./damage";
 import { completeItem, refuse } from "./understand";
 
 const PROBE_TIMEOUT_MS = 15_000;
@@ -39,9 +40,10 @@ function release(element: HTMLMediaElement): void {
  * would block the page for most of a second if it comes from a camera. Formats that can't be decoded that way, such
  * as SVG, are drawn nevertheless.
  */
-async function thumbOf(picture: HTMLImageElement, file: Blob | undefined): Promise<string | undefined> {
+async function thumbOf(picture: HTMLImageElement, item: MediaItem): Promise<string | undefined> {
   const { naturalWidth: width, naturalHeight: height } = picture;
-  const bitmap = file && (await createImageBitmap(file).catch(() => undefined));
+  const bitmap = item.file && (await createImageBitmap(item.file).catch(() => undefined));
+  if (!bitmap) tellCutPicture(item, width, height);
   const thumb = Media._thumb(bitmap ?? picture, width, height);
   bitmap?.close();
   return thumb;
@@ -51,7 +53,7 @@ function image(item: MediaItem, url: string, done: Done): () => void {
   const picture = new Image();
   picture.onload = async () => {
     const { naturalWidth: width, naturalHeight: height } = picture;
-    const thumb = await thumbOf(picture, item.file);
+    const thumb = await thumbOf(picture, item);
     Object.assign(item, { width, height, duration: 0, thumb });
     done(true);
   };
