@@ -180,16 +180,63 @@ test("a new version waits until the work is safe; the one before stays and can b
   await oldPage.close();
 });
 
+/** What the user sees and works with. */
+const place = () =>
+  app.eval(() => {
+    const { App } = window;
+    const { time, selection, tool, fg } = App.state;
+    const brush = App.Brush.get("brush").size;
+    return [
+      App.Project.allLayers().length,
+      App.project.nav,
+      time,
+      selection,
+      tool,
+      fg,
+      brush,
+      App.Viewer.zoom,
+    ];
+  });
+
+test("only a page that nobody uses is reloaded for a new version, and then looks as before", async () => {
+  await app.load();
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Thêm", () => App.Project.addLayer("text", { name: "Ngoài" }));
+    App.Project.openComp(App.Project.createComp());
+    const id = App.edit("Thêm", () => App.Project.addLayer("text", { name: "Trong" }).id);
+    App.Engine.seek(1.5);
+    App.setSelection([id]);
+    App.setTool("brush");
+    App.Brush.set("brush", "size", 77);
+    App.state.fg = "#123456";
+    App.Viewer.setZoom(1.25);
+    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = 1;
+  });
+  const before = await place();
+  await app.page.getByLabel("Tên lớp").fill("");
+  await app.page.keyboard.type("Một câu d");
+  await deploy("4");
+  await app.eval(() => window.App.PWA!.checkUpdate());
+  await app.page.waitForSelector("#svl-update");
+  await app.page.waitForTimeout(4000);
+  await app.page.keyboard.type("ài");
+  await reloaded(() => app.page.keyboard.press("Enter"));
+  expect(await served()).toBe("4");
+  await expect.poll(place).toEqual(before);
+  expect(await app.eval(() => window.App.getSelectedLayer()!.name)).toBe("Một câu dài");
+});
+
 test("work that can't be put away is never thrown away by a reload that nobody asked for", async () => {
   await app.load();
   await app.eval(() => {
     const { App } = window;
-    App.PWA!.AUTO_UPDATE_S = 1;
+    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = 1;
     App.ProjectFile.buildPackage = () => Promise.reject(new Error("đầy"));
     App.Projects.save = App.Projects.saveDocument = async () => false;
     App.edit("Thêm", () => App.Project.addLayer("text", { name: "Chưa lưu" }));
   });
-  await deploy("4");
+  await deploy("5");
   await app.eval(() => window.App.PWA!.checkUpdate());
   await app.page.waitForSelector("#svl-update");
   await app.page.waitForTimeout(4000);
@@ -197,6 +244,6 @@ test("work that can't be put away is never thrown away by a reload that nobody a
     "Chưa lưu",
     true,
   ]);
-  expect([await served(), await app.page.locator("#svl-update").isVisible()]).toEqual(["3", true]);
+  expect([await served(), await app.page.locator("#svl-update").isVisible()]).toEqual(["4", true]);
   app.page.once("dialog", (question) => void question.accept());
 });

@@ -42,6 +42,8 @@ declare module "../../projects/store/migrate" {
     lastAuto: number;
     /** Seconds before a new version of the app is loaded automatically. */
     AUTO_UPDATE_S: number;
+    /** Seconds for which the user must have left the program alone before that countdown begins. */
+    IDLE_S: number;
     /** Whether the page runs as an installed app. */
     standalone(): boolean;
     autosaveNow(key?: string): Promise<boolean>;

@@ -1,9 +1,10 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
-import { ProjectFile } from "../../../projects/file/api";
 import { UI } from "../../../ui/api";
 import { PWA } from "../offline-api";
 import { isDue } from "./autosave";
+import { watchIdle } from "./idle";
+import { keepPlace } from "./place";
 import { askWorker } from "./worker";
 
 /** Maximum milliseconds to wait until a new version's service worker has taken over the page. */
@@ -27,28 +28,33 @@ async function saveEverything(reason: string): Promise<boolean> {
  */
 function reload(safe: boolean): void {
   if (safe) App.markDirty(false);
+  keepPlace();
   location.reload();
 }
 
 let updating = false;
 
 /**
- * Installs a new version of the app. `unasked` is true if the user didn't request the update. Then the update is
- * cancelled if unsaved changes would be lost, and the function returns false.
+ * Installs a new version of the app. `isAway` is given if the user didn't request the update. Then the update is
+ * cancelled, and the function returns false, if unsaved changes would be lost or the user has come back meanwhile.
  */
-async function installUpdate(waiting: ServiceWorker | null | undefined, unasked: boolean): Promise<boolean> {
+async function installUpdate(
+  waiting: ServiceWorker | null | undefined,
+  isAway?: () => boolean,
+): Promise<boolean> {
   if (updating) return true;
   updating = true;
   UI.toast("Đang sao lưu dự án + thư viện trước khi cập nhật...");
   const safe = await saveEverything(`Trước khi cập nhật từ v${App.version}`);
-  if (!safe && unasked) {
+  if (isAway && !(safe && isAway())) {
     updating = false;
     return false;
   }
   // `waiting` is the new version of the app that the browser has downloaded. While the project was being saved, an
   // even newer version may have replaced it. In this case, install the newer one.
   const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
-  if (!next) {
+  // If another window has already installed the new version, this page only needs to be reloaded.
+  if (next?.state !== "installed") {
     reload(safe);
     return true;
   }
@@ -66,9 +72,10 @@ async function installUpdate(waiting: ServiceWorker | null | undefined, unasked:
 
 export const updates = {
   AUTO_UPDATE_S: 15,
+  IDLE_S: 600,
 
   async applyUpdate(waiting?: ServiceWorker | null) {
-    await installUpdate(waiting, false);
+    await installUpdate(waiting);
   },
 
   async rollback() {
@@ -85,24 +92,31 @@ export const updates = {
   },
 };
 
-const isBusy = (): boolean => ProjectFile.turn() !== "yes" || document.querySelector(".dlg-overlay") !== null;
-
-/** Counts down while the user is idle, then installs the new version of the app. */
-function countDown(text: HTMLElement, waiting: ServiceWorker): () => void {
+/**
+ * Installs the new version of the app once the user has left the program alone for a while. Counts down before, so that
+ * a user who is only looking at the screen can prevent it by moving the mouse.
+ */
+function installWhenIdle(text: HTMLElement, waiting: ServiceWorker): () => void {
   let left = PWA.AUTO_UPDATE_S;
+  const watch = watchIdle();
   const show = () => {
-    text.textContent = isBusy()
-      ? "(sẽ tự tải lại khi bạn rảnh tay) "
-      : `Tự tải lại sau ${left} giây (dự án được sao lưu trước). `;
+    text.textContent =
+      left === PWA.AUTO_UPDATE_S
+        ? "(sẽ tự tải lại khi bạn rảnh tay) "
+        : `Tự tải lại sau ${left} giây (dự án được sao lưu trước). `;
   };
-  const stop = () => clearInterval(timer);
+  const stop = () => {
+    clearInterval(timer);
+    watch.stop();
+  };
   const tick = async () => {
     if (!text.isConnected) return stop();
-    if (!isBusy()) left--;
-    if (left > 0) return show();
-    stop();
-    text.textContent = "";
-    await installUpdate(waiting, true);
+    if (updating) return;
+    left = watch.isIdle() ? left - 1 : PWA.AUTO_UPDATE_S;
+    show();
+    if (left > 0) return;
+    if (await installUpdate(waiting, watch.isAway)) stop();
+    else left = PWA.AUTO_UPDATE_S;
   };
   const timer = setInterval(tick, 1000);
   show();
@@ -131,6 +145,6 @@ export function showBanner(waiting: ServiceWorker): void {
     util.h("button", { class: "btn", type: "button", onclick: later }, "Để sau"),
   );
   document.body.append(banner);
-  const stop = countDown(text, waiting);
+  const stop = installWhenIdle(text, waiting);
   App.emit("pwa:update", {});
 }

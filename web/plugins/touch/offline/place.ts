@@ -1,0 +1,95 @@
+/**
+ * Brings the user back to where they were before the page was reloaded for another version of the program: the same
+ * composition, time, selection, tool and view.
+ */
+import { App } from "../../../core/app";
+import type { AppState } from "../../../core/state";
+import { Inplace } from "../../../model/inplace/api";
+import { Project } from "../../../model/project/api";
+import { Viewer } from "../../../panels/viewer/api";
+import { startSteps } from "../../../shell/start";
+import { Brush, type BrushKind } from "../../../tools/brush/api";
+
+/**
+ * Key of the place in `sessionStorage`, which belongs to one tab and survives a reload. One version of the program
+ * writes the place, and another one reads it.
+ */
+const KEY = "svl-place";
+const BRUSHES: BrushKind[] = ["brush", "eraser"];
+
+const brush = (kind: BrushKind) => ({ params: Brush.get(kind), preset: Brush.activeId[kind] });
+
+function currentPlace() {
+  const { tool, toolOpts, fg, bg, time, selection } = App.state;
+  const inner = Inplace.active() ? Inplace.st : null;
+  return {
+    projectId: App.Projects.current,
+    home: App.Projects.homeOpen(),
+    compId: Inplace.dispComp().id,
+    path: App.project.nav,
+    /** The layers in which the edited composition is nested, if the viewer shows an outer one meanwhile. */
+    chain: inner?.chain ?? null,
+    hostTime: Inplace.hostTime(),
+    time,
+    selection,
+    tool,
+    toolOpts,
+    colours: { fg, bg } satisfies Partial<AppState>,
+    brushes: { brush: brush("brush"), eraser: brush("eraser") },
+    views: Viewer.exportViews(),
+    timelineZoom: App.Timeline?.getPps(),
+  };
+}
+
+type Place = ReturnType<typeof currentPlace>;
+
+/** Remembers where the user is. Call this right before the page is reloaded. */
+export function keepPlace(): void {
+  try {
+    sessionStorage.setItem(KEY, JSON.stringify(currentPlace()));
+  } catch (error) {
+    console.warn("[PWA]", error);
+  }
+}
+
+function takePlace(): Place | null {
+  const text = sessionStorage.getItem(KEY);
+  sessionStorage.removeItem(KEY);
+  return text ? JSON.parse(text) : null;
+}
+
+function returnTo(place: Place): void {
+  const { compId, path, chain, hostTime, time, selection } = place;
+  Viewer.resetViews(place.views);
+  Project.openComp(compId, { path, time: hostTime });
+  if (chain && Inplace.enter(compId, chain)) App.Engine.seek(time);
+  App.setSelection(selection.filter((id) => App.getLayer(id)));
+  // The timeline adapts its zoom to the opened project when it is drawn, so its former zoom is set afterwards.
+  requestAnimationFrame(() => setTimeout(zoomTimeline, 0, place));
+}
+
+function zoomTimeline({ timelineZoom, time }: Place): void {
+  const { Timeline } = App;
+  if (timelineZoom) Timeline?.setPps(timelineZoom, Timeline.timeToClientX(time));
+}
+
+function takeUpTools({ tool, toolOpts, colours, brushes }: Place): void {
+  Object.assign(App.state, colours);
+  App.emit("color:changed", {});
+  for (const kind of BRUSHES) Brush.apply(kind, brushes[kind].params, brushes[kind].preset);
+  Object.assign(App.state.toolOpts, toolOpts);
+  App.setTool(tool);
+}
+
+startSteps.add({
+  id: "place",
+  // The project library has opened the project again in step 10.
+  order: 11,
+  async run() {
+    const place = takePlace();
+    if (!place) return;
+    takeUpTools(place);
+    if (place.projectId && place.projectId === App.Projects.current) returnTo(place);
+    if (place.home) await App.Projects.showHome();
+  },
+});
