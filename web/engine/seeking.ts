@@ -15,6 +15,18 @@ export function attempt(act: () => unknown): void {
 }
 
 /**
+ * Media elements that were paused during playback. Such an element may show a picture that is one frame later than
+ * its `currentTime`. So it must seek, even if its `currentTime` is already right.
+ */
+export const pausedWhilePlaying = new WeakSet<HTMLMediaElement>();
+
+export function pauseElement(element: HTMLMediaElement): void {
+  if (element.paused) return;
+  attempt(() => element.pause());
+  pausedWhilePlaying.add(element);
+}
+
+/**
  * How the playhead is being moved. While it moves fast, there is no time to load exact pictures, and previews are
  * shown.
  */

@@ -1,7 +1,7 @@
-import { Project } from "../../model/project/api";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
 import { positionOf } from "../decode/film-pictures";
 import { Media } from "../media/api";
+import { allRuntimes } from "../stand-ins";
 import type { LimitError } from "../time-limit";
 import { type DecoderPool, FrameStep, type FrameStepApi, type PooledDecoder } from "./api";
 
@@ -44,7 +44,7 @@ export function renewPool(dec: DecoderPool): void {
 }
 
 export function clearFrames(): void {
-  for (const { rt } of Project.allLayers()) if (rt?.exportFrame) rt.exportFrame = null;
+  for (const rt of allRuntimes()) if (rt.exportFrame) rt.exportFrame = null;
 }
 
 /**

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { runsFilm } from "../../model/layer";
+import { Project } from "../../model/project/api";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
 import { pictureAt } from "../decode/film-pictures";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
@@ -10,6 +11,7 @@ import { tellDamaged } from "../media/damage";
 import { Engine } from "../playback/api";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
+import { type ClipPlace, castPlaces, isSameTime } from "../stand-ins";
 import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { clearFrames } from "./pool";
@@ -57,21 +59,26 @@ function begin(options: PrepareOptions): Preparation {
 }
 
 /**
- * Returns the video clips that are visible in the frame. A clip is listed only once, even if its composition is
- * nested several times.
+ * Returns the video clips that are visible in the frame. If a clip is visible at several of its times, because its
+ * composition is nested several times, the list also contains stand-ins for it.
  */
 function shownClips(place?: FramePlace): Clip[] {
-  const clips = new Map<Layer, Clip>();
+  const places = new Map<Layer, ClipPlace[]>();
+  Engine.walkMedia((layer, context, above) => {
+    if (!context.active || !runsFilm(layer) || !layer.rt) return;
+    const known = places.get(layer);
+    if (!known) places.set(layer, [{ context, above }]);
+    else if (!known.some((one) => isSameTime(one, { context, above }))) known.push({ context, above });
+  }, place);
   const frame = util.timeOfFrame(1);
-  Engine.walkMedia((layer, { t, active }) => {
-    if (!active || !runsFilm(layer) || !layer.rt || clips.has(layer)) return;
+  return castPlaces(places).map(([layer, { context }]) => {
+    const { t } = context;
     const times = READ_AHEAD_FRAMES.map((i) => t + i * frame).filter((later) =>
       Renderer.isActive(layer, later),
     );
     const next = times.map((later) => App.mediaTimeAt(layer, later));
-    clips.set(layer, { layer, mediaTime: App.mediaTimeAt(layer, t), next, who: layer.name || layer.id });
-  }, place);
-  return [...clips.values()];
+    return { layer, mediaTime: App.mediaTimeAt(layer, t), next, who: layer.name || layer.id };
+  });
 }
 
 async function prepareReversed(
@@ -95,6 +102,7 @@ async function prepareBySeeking(
 ): Promise<boolean> {
   FrameStep.decStats.seek++;
   step(`${how} «${who}»...`);
+  Project.ensureRt(layer);
   const there = await FrameStep.seekEl(layer.rt.video, mediaTime + SEEK_OFFSET_SECONDS);
   await layer.rt.showRightPicture?.();
   return there;

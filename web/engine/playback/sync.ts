@@ -11,6 +11,8 @@ import {
   forgetNextSeek,
   hasPendingSeek,
   notAtPlayhead,
+  pausedWhilePlaying,
+  pauseElement,
   playheadMotion,
   seekInTurn,
 } from "../seeking";
@@ -45,18 +47,6 @@ const PRELOAD_SECONDS = 1;
 const PRELOAD_EMPTY_SECONDS = 5;
 /** Playback waits for the first picture of clips that start within this many seconds after the playhead. */
 const AWAITED_SECONDS = 0.5;
-
-/**
- * Media elements that were paused during playback. Such an element may show a picture that is one frame later than
- * its `currentTime`. So it must seek, even if its `currentTime` is already right.
- */
-const pausedWhilePlaying = new WeakSet<HTMLMediaElement>();
-
-export function pauseElement(element: HTMLMediaElement): void {
-  if (element.paused) return;
-  attempt(() => element.pause());
-  pausedWhilePlaying.add(element);
-}
 
 function seekIfOff(element: HTMLMediaElement, target: number, tolerance: number): void {
   if (Math.abs(element.currentTime - target) > tolerance) {

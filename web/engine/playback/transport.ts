@@ -7,12 +7,12 @@ import { dragNumber } from "../../ui/drag";
 import { awaitsFirstPicture, hasPreviewRequests } from "../previews";
 import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
-import { playheadMotion } from "../seeking";
+import { pauseElement, playheadMotion } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
 import { endHold, holdPlayback, isHeld, isHoldTimedOut } from "./held";
 import { resetTaintedCanvases } from "./marked";
 import { isResuming } from "./rest";
-import { areNextClipsReady, pauseElement } from "./sync";
+import { areNextClipsReady } from "./sync";
 
 function setPlaying(on: boolean): void {
   Engine.playing = on;

@@ -2,10 +2,12 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
+import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { type NestingStep, walkWithin } from "../../model/project/within";
 import { LAST_PICTURE_MARGIN_SECONDS } from "../exact-picture";
 import { Renderer } from "../renderer/api";
+import { castPlaces, isSameTime } from "../stand-ins";
 import { Engine, type EngineApi, type MediaWalkContext } from "./api";
 import { isSilent, layerGain } from "./layer-gain";
 
@@ -30,7 +32,7 @@ function isShown(layer: Layer, t: number, above: NestingStep | null): boolean {
 
 /**
  * One occurrence of a clip with a media element. If a composition is nested several times, its clips occur several
- * times, but each clip has only one element.
+ * times.
  *
  * `above`: the composition layer that contains this occurrence; null at the top level.
  */
@@ -39,40 +41,79 @@ export interface ClipOccurrence {
   context: MediaWalkContext;
   above: NestingStep | null;
 }
+type Occurrence = Omit<ClipOccurrence, "element">;
 
 /**
  * Returns the seconds until the clip and all compositions around it have started. The result is negative after the
  * start.
  */
-export function untilStart(layer: Layer, { context, above }: Omit<ClipOccurrence, "element">): number {
+export function untilStart(layer: Layer, { context, above }: Occurrence): number {
   let wait = layer.start - context.t;
   for (let outer = above; outer; outer = outer.above) wait = Math.max(wait, outer.layer.start - outer.t);
   return wait;
 }
 
-/**
- * A clip occurs several times if its composition is nested several times. Returns whether the clip will start sooner
- * in the first of two occurrences than in the second.
- */
-function isSooner(layer: Layer, first: Omit<ClipOccurrence, "element">, second: ClipOccurrence): boolean {
+/** Returns the seconds until the clip or a composition around it ends. */
+function untilEnd(layer: Layer, { context, above }: Occurrence): number {
+  let left = layer.start + layer.dur - context.t;
+  for (let outer = above; outer; outer = outer.above)
+    left = Math.min(left, outer.layer.start + outer.layer.dur - outer.t);
+  return left;
+}
+
+/** Whether the clip will start sooner in the first of two occurrences than in the second. */
+function isSooner(layer: Layer, first: Occurrence, second: Occurrence): boolean {
   const [firstWait, secondWait] = [untilStart(layer, first), untilStart(layer, second)];
   return firstWait > 0 && (secondWait <= 0 || firstWait < secondWait);
 }
 
 /**
- * Returns for each clip the occurrence that its media element follows. If a composition is nested several times, its
- * clips occur several times, but each clip has only one element. The element follows the first occurrence that plays
- * now, or else the one that starts next.
+ * An occurrence that starts within this many seconds, while the clip still plays elsewhere, gets a media element of
+ * its own beforehand.
+ */
+const PREPARED_SECONDS = 5;
+
+/**
+ * Returns the occurrences that need a media element: those that play now at different times, and the next one if it
+ * starts while the clip still plays elsewhere. If none plays now, returns only the one that starts next.
+ */
+function playedOccurrences(layer: Layer, all: readonly Occurrence[]): readonly Occurrence[] {
+  if (all.length === 1) return all;
+  const playing: Occurrence[] = [];
+  for (const one of all) {
+    if (!one.context.active) continue;
+    const same = playing.findIndex((other) => isSameTime(one, other));
+    if (same < 0) playing.push(one);
+    // One element plays for both. It must be heard even if one of the two is muted.
+    else if (playing[same]!.context.muted) playing[same] = one;
+  }
+  const later = all.filter((one) => !one.context.active && !playing.some((other) => isSameTime(one, other)));
+  if (!later.length) return playing;
+  const next = later.reduce((best, one) => (isSooner(layer, one, best) ? one : best));
+  if (!playing.length) return [next];
+  const wait = untilStart(layer, next);
+  const overlaps = playing.some((one) => untilEnd(layer, one) > wait + util.timeOfFrame(0.5));
+  return wait > 0 && wait < PREPARED_SECONDS && overlaps ? [...playing, next] : playing;
+}
+
+/**
+ * Returns the clips that need a media element now, each with the occurrence that its element follows. If a clip plays
+ * at several of its times at once, the result also contains stand-ins for it.
  */
 export function clipOccurrences(): Map<Layer, ClipOccurrence> {
-  const occurrences = new Map<Layer, ClipOccurrence>();
+  const found = new Map<Layer, Occurrence[]>();
   Engine.walkMedia((layer, context, above) => {
-    const known = occurrences.get(layer);
-    if (known?.context.active) return;
-    if (known && !context.active && !isSooner(layer, { context, above }, known)) return;
-    const element = known?.element ?? App.layerMedia(layer);
-    if (element) occurrences.set(layer, { element, context, above });
+    const known = found.get(layer);
+    if (known) known.push({ context, above });
+    else if (App.layerMedia(layer)) found.set(layer, [{ context, above }]);
   });
+  const played = new Map([...found].map(([layer, all]) => [layer, playedOccurrences(layer, all)]));
+  const occurrences = new Map<Layer, ClipOccurrence>();
+  for (const [layer, occurrence] of castPlaces(played)) {
+    if (!found.has(layer)) Project.ensureRt(layer);
+    const element = App.layerMedia(layer);
+    if (element) occurrences.set(layer, { ...occurrence, element });
+  }
   return occurrences;
 }
 

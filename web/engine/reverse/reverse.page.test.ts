@@ -98,7 +98,7 @@ test("another film behind the same id starts anew, also in the middle of a captu
   expect(VideoReverse.ready(clip)).toBe(false);
   const taken = vi.spyOn(VideoFrame.prototype, "clone");
   const building = VideoReverse.build(clip);
-  await vi.waitFor(() => expect(taken).toHaveBeenCalled());
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled(), { interval: 1 });
   Media.reset();
   expect(await building).toBe(false);
   // A picture that isn't closed blocks the decoder.

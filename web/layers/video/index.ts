@@ -11,6 +11,7 @@ import { previewAt, previewTime } from "../../engine/previews";
 import { Renderer } from "../../engine/renderer/api";
 import { isForViewer } from "../../engine/renderer/missing";
 import { notAtPlayhead, playheadMotion } from "../../engine/seeking";
+import { standInAt } from "../../engine/stand-ins";
 import { shownLength } from "../../model/media-item";
 import { noteNeeded } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
@@ -76,7 +77,8 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
 }
 
 /** Returns the best picture of the clip that is available now. */
-function pictureAt(layer: Layer, t: number): CanvasImageSource | null {
+function pictureAt(clip: Layer, t: number): CanvasImageSource | null {
+  const layer = standInAt(clip, t);
   const { rt, data } = layer;
   noteNeeded(rt);
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
@@ -129,7 +131,8 @@ layerTypes.add({
   decorateBar,
   picture: pictureAt,
 
-  draw(ctx, layer, t, size) {
+  draw(ctx, clip, t, size) {
+    const layer = standInAt(clip, t);
     const { w, h } = size;
     const decoded = exportPicture(layer)?.drawnOn(ctx, w, h);
     const picture = decoded && isOpenFrame(decoded) ? decoded : App.layerType(layer)?.picture?.(layer, t);

@@ -61,7 +61,7 @@ const KEEP_PLAYER_MS = 10_000;
 /** The `rt` objects (runtime data) of all layers that were in the document after its last change of structure. */
 let presentRuntimes = new Set<LayerRuntime>();
 
-function freePlayer(rt: LayerRuntime): void {
+export function freePlayer(rt: LayerRuntime): void {
   App.emit("layer:left", rt);
   if (!element(rt)) return;
   release(rt);
