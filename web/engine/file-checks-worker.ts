@@ -1,3 +1,4 @@
+import { isEndless } from "./svg/effort";
 import { crcUpdate } from "./zip/crc";
 
 /** The part of a file whose checksum is computed. */
@@ -11,13 +12,20 @@ export interface ReadabilityOrder {
   files: Blob[];
 }
 
-export type FileCheckOrder = { id: number } & (ChecksumOrder | ReadabilityOrder);
+/** An SVG file of which is asked whether a browser could show it in a reasonable time. */
+export interface PictureOrder {
+  svg: Blob;
+}
+
+export type FileCheckOrder = { id: number } & (ChecksumOrder | ReadabilityOrder | PictureOrder);
 
 export interface FileCheckAnswer {
   id: number;
   crc?: number;
   /** Whether each file of a `ReadabilityOrder` can be read. */
   readable?: boolean[];
+  /** Whether the file of a `PictureOrder` would take very long. */
+  isEndless?: boolean;
   error?: unknown;
 }
 
@@ -46,10 +54,16 @@ async function areReadable({ files }: ReadabilityOrder): Promise<boolean[]> {
   return answers;
 }
 
+async function answerTo(order: FileCheckOrder): Promise<Omit<FileCheckAnswer, "id">> {
+  if ("files" in order) return { readable: await areReadable(order) };
+  if ("svg" in order) return { isEndless: isEndless(new Uint8Array(await order.svg.arrayBuffer())) };
+  return { crc: await checksumOf(order) };
+}
+
 addEventListener("message", async ({ data }: MessageEvent<FileCheckOrder>) => {
   let answer: Omit<FileCheckAnswer, "id">;
   try {
-    answer = "files" in data ? { readable: await areReadable(data) } : { crc: await checksumOf(data) };
+    answer = await answerTo(data);
   } catch (error) {
     answer = { error };
   }

@@ -1,4 +1,10 @@
-import type { ChecksumOrder, FileCheckAnswer, FileCheckOrder, ReadabilityOrder } from "./file-checks-worker";
+import type {
+  ChecksumOrder,
+  FileCheckAnswer,
+  FileCheckOrder,
+  PictureOrder,
+  ReadabilityOrder,
+} from "./file-checks-worker";
 import FileCheckWorker from "./file-checks-worker?worker&inline";
 
 /**
@@ -35,7 +41,9 @@ function startWorker(): Worker {
   return started;
 }
 
-async function ask(order: ChecksumOrder | ReadabilityOrder): Promise<FileCheckAnswer | undefined> {
+async function ask(
+  order: ChecksumOrder | ReadabilityOrder | PictureOrder,
+): Promise<FileCheckAnswer | undefined> {
   clearTimeout(idleTimer);
   const id = ++lastId;
   const answer = await new Promise<FileCheckAnswer | undefined>((resolve) => {
@@ -50,6 +58,10 @@ async function ask(order: ChecksumOrder | ReadabilityOrder): Promise<FileCheckAn
 /** Returns for each file whether it can be read, or undefined if the worker can't be started. */
 export const areReadableInWorker = async (files: Blob[]): Promise<boolean[] | undefined> =>
   (await ask({ files }))?.readable;
+
+/** Returns whether a browser would take very long to show an SVG file; undefined if the worker can't be started. */
+export const isEndlessInWorker = async (svg: Blob): Promise<boolean | undefined> =>
+  (await ask({ svg }))?.isEndless;
 
 /** Returns the CRC-32 of a part of the file, or undefined if the worker can't be started. */
 export const checksumInWorker = async (order: ChecksumOrder): Promise<number | undefined> =>

@@ -1,5 +1,6 @@
 import { extensionOf } from "../../core/formats";
 import type { MediaItem } from "../../core/records";
+import { ENDLESS_PICTURE, isEndlessPicture } from "../svg/check";
 import { type FilmFacts, filmFacts } from "./film-facts";
 import { MEDIA_TYPES } from "./kinds";
 import { pictureSize } from "./picture-size";
@@ -47,6 +48,7 @@ function fromFacts(facts: FilmFacts): string {
 const MAX_PIXELS = 2 ** 29;
 
 async function whyNoPicture(name: string, file: Blob): Promise<string> {
+  if (await isEndlessPicture(file)) return ENDLESS_PICTURE;
   const [width, height] = (await pictureSize(file).catch(() => null)) ?? [0, 0];
   if (width * height > MAX_PIXELS) return `ảnh quá lớn, ${width} × ${height} điểm: hãy thu nhỏ ảnh`;
   // Browsers can show every whole picture of these formats.

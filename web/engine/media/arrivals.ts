@@ -3,6 +3,8 @@ import type { MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { takingTurns } from "../../core/turns";
 import type { MediaKind, MediaMeta } from "../../model/media-item";
+import { UI } from "../../ui/api";
+import { ENDLESS_PICTURE, isEndlessPicture } from "../svg/check";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
 import { readable } from "./damage";
 
@@ -69,9 +71,22 @@ function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
   return item;
 }
 
-function addFile({ meta, file }: IncomingMedium, content: BlobPart, group?: string): MediaItem {
+const typeOf = ({ meta, file }: IncomingMedium): string =>
+  meta.mime || file?.type || Media.mimeOf(meta.fileName || meta.name, meta.kind);
+
+/** Returns the medium's file. Null if it can't be read, or if showing it would never end. */
+async function usableFile(medium: IncomingMedium): Promise<Blob | null> {
+  const { meta, file } = medium;
+  if (!file || !(await readable(file))) return null;
+  if (!(await isEndlessPicture(file, typeOf(medium)))) return file;
+  UI.toast(`Không đọc được tệp: ${meta.name} (${ENDLESS_PICTURE})`, "error");
+  return null;
+}
+
+function addFile(medium: IncomingMedium, content: BlobPart, group?: string): MediaItem {
+  const { meta } = medium;
   const name = meta.fileName || meta.name;
-  const type = meta.mime || file!.type || Media.mimeOf(name, meta.kind);
+  const type = typeOf(medium);
   const own = new File([content], name, { type });
   const url = URL.createObjectURL(own);
   const item = addItem(meta, {
@@ -110,7 +125,7 @@ async function addMedia(
   const { items } = Media;
   for (const medium of list) {
     const { meta } = medium;
-    const file = medium.file && (await readable(medium.file)) ? medium.file : null;
+    const file = await usableFile(medium);
     const candidates = named ? Media.list().filter(isNamed(meta)) : sortedByMatch(Media.list(), meta.id);
     const same = file && (await findAmong(candidates, file, meta.kind));
     const copy = file && !same ? await medium.copy?.() : null;

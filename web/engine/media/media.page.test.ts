@@ -116,8 +116,19 @@ describe("what people bring", () => {
       new Blob([`<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20">${inside}</svg>`]);
     const page =
       '<foreignObject width="9" height="9"><p xmlns="http://www.w3.org/1999/xhtml">a</p></foreignObject>';
-    const files = [new File([svg("<circle r='9'/>")], "a.svg"), new File([svg(page)], "b.svg")];
-    expect(await Media.importFiles(files)).toMatchObject([{ name: "a.svg", width: 40, height: 20 }]);
+    // The last shape of this file shows more than a billion others.
+    const nested = Array.from(
+      { length: 10 },
+      (_, i) => `<g id="a${i + 1}">${`<use href="#a${i}"/>`.repeat(9)}</g>`,
+    );
+    const endless = svg(`<circle id="a0" r="9"/>${nested.join("")}`);
+    const files = [svg("<circle r='9'/>"), svg(page), endless].map((one, i) => new File([one], `${i}.svg`));
+    expect(await Media.importFiles(files)).toMatchObject([{ name: "0.svg", width: 40, height: 20 }]);
+    const told = "Không đọc được tệp: 2.svg (có quá nhiều hình lồng nhau, hãy xuất nó thành PNG)";
+    expect(toast).toHaveBeenCalledWith(told, "error");
+    const meta = { ...saved("m9", "3.svg"), mime: "image/svg+xml" };
+    const { ids } = await Media.bringIn([{ meta, file: endless }]);
+    expect(Media.get(ids.get("m9"))).toMatchObject({ missing: true });
   });
 });
 

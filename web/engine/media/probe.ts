@@ -1,5 +1,6 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
+import { isEndlessPicture } from "../svg/check";
 import { Media, type MediaApi } from "./api";
 import { tellCutPicture } from "./damage";
 import { completeItem, refuse } from "./understand";
@@ -58,7 +59,10 @@ function image(item: MediaItem, url: string, done: Done): () => void {
     done(true);
   };
   picture.onerror = () => done(false);
-  picture.src = url;
+  void isEndlessPicture(item.file).then((isEndless) => {
+    if (isEndless) done(false);
+    else picture.src = url;
+  });
   return () => {
     picture.onload = picture.onerror = null;
   };

@@ -148,6 +148,37 @@ test("changed characters of a document or drawing are noticed, and the next save
   expect(await spoiled(0, 80)).toEqual(["phim.kivrel", []]);
 });
 
+test("a drawing of shapes that would stop the page is left out, however the file names it", async () => {
+  const nested = Array.from(
+    { length: 10 },
+    (_, i) => `<g id="a${i + 1}">${`<use href="#a${i}"/>`.repeat(9)}</g>`,
+  );
+  const text = `<svg xmlns="http://www.w3.org/2000/svg"><circle id="a0" r="9"/>${nested.join("")}</svg>`;
+  const thumb = `data:image/svg+xml,${encodeURIComponent(text)}`;
+  const meta = {
+    id: "m1",
+    name: "a.png",
+    kind: "image",
+    mime: "image/svg+xml",
+    asset: "media/m1.png",
+    thumb,
+  };
+  const json = { ...Project.toJSON(), media: [meta] };
+  const items = [
+    { name: "project.json", text: JSON.stringify(json) },
+    { name: "media/m1.png", text },
+  ];
+  const { blob } = await App.Zip.build(items);
+  expect(await ProjectFile.openFile(new File([blob], "phim.kivrel"), { name: "phim.kivrel" } as never)).toBe(
+    true,
+  );
+  expect([Media.get("m1")!.missing, Media.get("m1")!.thumb]).toEqual([true, undefined]);
+  expect([said()[0], ProjectFile.handle]).toEqual([
+    expect.stringContaining('"a.png": có quá nhiều hình'),
+    null,
+  ]);
+});
+
 test("one damaged layer costs no other one", async () => {
   const solid = Project.addLayer("solid", { name: "Nền" });
   const json = JSON.parse(JSON.stringify(Project.toJSON()));

@@ -12,7 +12,7 @@ import { DOCUMENT } from "./build";
 import { checkOpened, contentsOf, isDocumentIntact, tellDamagedDocument, tellMissing } from "./damage";
 import { remember } from "./on-disk";
 import { bindDrawings, releaseLater } from "./pictures";
-import { inMemory, isPackage, openZip, parseDocument, readDocument } from "./read";
+import { inMemory, isPackage, leaveOutEndless, openZip, parseDocument, readDocument } from "./read";
 import { offerRelink } from "./relink";
 import { KIND, nativeTarget, PACKAGES, PICKER } from "./target";
 import { during } from "./work";
@@ -57,6 +57,7 @@ async function openPackage(
   const checked = libraryFiles ? true : isDocumentIntact(file, zip, DOCUMENT).catch(() => true);
   const json = await readDocument(zip);
   box.signal.throwIfAborted();
+  const hasEndless = await leaveOutEndless(json, zip);
   const contents = contentsOf(json);
   const count = json.media?.length ?? 0;
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
@@ -74,7 +75,7 @@ async function openPackage(
   // For a project of the library (`libraryFiles` is set), missing media are not reported here: the library itself
   // offers to relink them.
   const expected = libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents;
-  return tellMissing(file, zip, expected) && isWhole;
+  return tellMissing(file, zip, expected) && isWhole && !hasEndless;
 }
 
 /**

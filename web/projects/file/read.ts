@@ -1,6 +1,9 @@
 import { App } from "../../core/app";
+import { isPictureAddress } from "../../core/picture-address";
 import type { MediaItem } from "../../core/records";
+import { someOf } from "../../core/text";
 import { Media } from "../../engine/media/api";
+import { ENDLESS_PICTURE, isEndlessPicture } from "../../engine/svg/check";
 import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import type { ProjectJSON } from "../../model/project/api";
@@ -16,8 +19,6 @@ import { ASSET, savedLayers } from "./pictures";
  */
 const MEMORY_LIMIT = 1200 * 1_048_576;
 
-const isPicture = (address: unknown) => typeof address === "string" && /^data:image\//i.test(address);
-
 export async function isPackage(file: Blob): Promise<boolean> {
   const [p, k] = new Uint8Array(await file.slice(0, 2).arrayBuffer());
   return p === 0x50 && k === 0x4b;
@@ -29,13 +30,13 @@ export async function isPackage(file: Blob): Promise<boolean> {
  */
 function withoutForeign(json: ProjectJSON): ProjectJSON {
   for (const meta of json?.media ?? []) {
-    if (!isPicture(meta.thumb)) delete meta.thumb;
+    if (!isPictureAddress(meta.thumb)) delete meta.thumb;
     delete (meta as Partial<MediaItem>).url;
     delete (meta as Partial<MediaItem>).file;
   }
   for (const { data } of savedLayers(json ?? {})) {
     const png = data?.png;
-    if (typeof png === "string" && !png.startsWith(ASSET) && !isPicture(png)) delete data.png;
+    if (typeof png === "string" && !png.startsWith(ASSET) && !isPictureAddress(png)) delete data.png;
   }
   return json;
 }
@@ -92,6 +93,23 @@ export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Ar
   const copy = size !== undefined && size <= MEMORY_LIMIT && /^(video|audio)$/.test(meta.kind);
   if (!copy || !App.ProjectFile.materializeMedia()) return null;
   return zip.bytes(meta.asset!).catch(() => null);
+}
+
+/**
+ * Leaves out drawings of shapes that would stop the page for good: their media count as missing. Returns whether there
+ * were any.
+ */
+export async function leaveOutEndless(json: ProjectJSON, zip: ZipReader): Promise<boolean> {
+  const names: string[] = [];
+  for (const meta of json.media ?? []) {
+    const { asset, mime, fileName, name, kind } = meta;
+    const type = mime || Media.mimeOf(fileName || asset || name, kind);
+    if (!asset || !zip.has(asset) || !(await isEndlessPicture(zip.blob(asset, type)))) continue;
+    delete meta.asset;
+    names.push(`"${name}"`);
+  }
+  if (names.length) UI.toast(`Không mở được ${someOf(names)}: ${ENDLESS_PICTURE}.`, "warn");
+  return names.length > 0;
 }
 
 export const reading = {

@@ -3,6 +3,7 @@ import type { ProjectsApi } from "../../core/ports";
 import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { areReadable, readable } from "../../engine/media/damage";
+import { isEndlessPicture } from "../../engine/svg/check";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { hasFailedLayers } from "../file/sources";
@@ -43,8 +44,10 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   const item = Media.get(mediaId);
   const size = session.known?.msize?.[key] || record?.blob.size;
   if (!record?.blob.size || record.blob.size !== size || !(await readable(record.blob))) return false;
+  const type = record.mime || item?.file?.type;
+  if (await isEndlessPicture(record.blob, type)) return false;
   if (!item || Projects.current !== projectId) return false;
-  Media.rebind(mediaId, record.blob, record.mime || item.file?.type);
+  Media.rebind(mediaId, record.blob, type);
   return true;
 }
 

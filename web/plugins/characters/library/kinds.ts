@@ -1,3 +1,4 @@
+import { isPictureAddress } from "../../../core/picture-address";
 import { withoutAccents } from "../../../core/text";
 import { util } from "../../../core/util";
 import type { MediaKind } from "../../../model/media-item";
@@ -33,9 +34,6 @@ export function catLabel(item: LibraryItem | null): string {
 }
 
 const fold = (text: string): string => withoutAccents(text).toLowerCase();
-
-export const isPicture = (address: unknown): address is string =>
-  typeof address === "string" && /^data:image\//i.test(address);
 
 /** Returns a stored composition without entries that aren't layers; null if the value is no composition. */
 function adoptComp(raw: unknown): object | null {
@@ -74,7 +72,7 @@ export function adoptItem(raw: unknown): LibraryItem | null {
     kind: itemKind(item),
     fav: Boolean(item.fav),
     name: typeof name === "string" && name ? name : catLabel(item),
-    thumb: isPicture(thumb) ? thumb : "",
+    thumb: isPictureAddress(thumb) ? thumb : "",
     parts: Array.isArray(parts) ? parts : [],
     blobs: util.isRecord(blobs) ? (blobs as LibraryItem["blobs"]) : {},
   };

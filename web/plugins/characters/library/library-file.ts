@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { isPictureAddress } from "../../../core/picture-address";
 import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { Zip, type ZipItem, type ZipReader } from "../../../engine/zip/api";
@@ -6,7 +7,7 @@ import { isDocumentIntact, isIntact } from "../../../projects/file/damage";
 import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
-import { adoptItem, isPicture } from "./kinds";
+import { adoptItem } from "./kinds";
 
 const DOCUMENT = "vqlib.json";
 const FORMAT = "VQLib";
@@ -69,7 +70,7 @@ function documentOf(items: readonly LibraryItem[], exportedAt: string, assets: Z
  */
 function dropForeignPictures({ comps }: CharPayload): void {
   for (const { data } of Object.values(comps ?? {}).flatMap(({ layers }) => layers ?? [])) {
-    if (data?.["png"] && !isPicture(data["png"])) delete data["png"];
+    if (data?.["png"] && !isPictureAddress(data["png"])) delete data["png"];
   }
 }
 

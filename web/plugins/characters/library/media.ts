@@ -5,6 +5,7 @@ import { takingTurns } from "../../../core/turns";
 import { Media } from "../../../engine/media/api";
 import { MEDIA_TYPES } from "../../../engine/media/kinds";
 import { Renderer } from "../../../engine/renderer/api";
+import { ENDLESS_PICTURE, isEndlessPicture } from "../../../engine/svg/check";
 import type { MediaKind } from "../../../model/media-item";
 import { Project } from "../../../model/project/api";
 import type { DropPlace } from "../../../panels/api";
@@ -109,6 +110,10 @@ export const media = {
     const kind = given ?? kindOf(file);
     if (!kind) {
       UI.toast("Chỉ lưu ảnh, âm thanh hoặc video vào thư viện", "warn");
+      return null;
+    }
+    if (await isEndlessPicture(file)) {
+      UI.toast(`Không đọc được tệp: ${nameOf(file)} (${ENDLESS_PICTURE})`, "error");
       return null;
     }
     const found = await probe(file, kind);

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { isPictureAddress } from "../../../core/picture-address";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
@@ -10,7 +11,6 @@ import { checkLine } from "../../../ui/check-line";
 import type { CharHandle, CharRigApi, PartName, SwapSource } from "../auto-rig-api";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
 import { addMediaToProject } from "./insert";
-import { isPicture } from "./kinds";
 import { isSkeleton } from "./source";
 import { orSay } from "./store";
 
@@ -39,7 +39,7 @@ const layersOf = (item: LibraryItem): readonly SavedLayer[] => {
 /** Adds the drawing of a body part to the project as a picture. Returns the id of the new medium. */
 async function bringDrawing(item: LibraryItem, part: PartName, { data }: SavedLayer): Promise<string | null> {
   const png = data["png"];
-  if (!isPicture(png)) return null;
+  if (!isPictureAddress(png)) return null;
   const file = await (await fetch(png)).blob();
   const { w: width, h: height } = data as { w?: number; h?: number };
   const meta = {

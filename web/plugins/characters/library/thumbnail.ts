@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { FrameStep } from "../../../engine/frame-step/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { isEndlessPicture } from "../../../engine/svg/check";
 import { Project } from "../../../model/project/api";
 import type { SaveSource } from "../library-api";
 import { stillTime } from "./capture";
@@ -54,7 +55,7 @@ function shrink(source: CanvasImageSource, { x, y, w, h }: Area): string {
 
 /** Returns a thumbnail of a picture file as a data URL; an empty string if the file can't be read. */
 export async function thumbOfFile(file: Blob | undefined): Promise<string> {
-  if (!file) return "";
+  if (!file || (await isEndlessPicture(file))) return "";
   const image = new Image();
   image.src = URL.createObjectURL(file);
   try {

@@ -1,5 +1,7 @@
 import { App } from "../../../core/app";
+import { isPictureAddress } from "../../../core/picture-address";
 import { util } from "../../../core/util";
+import { ENDLESS_PICTURE, isEndlessPicture } from "../../../engine/svg/check";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 
 const MAX_TIP_SIDE_PX = 256;
@@ -15,6 +17,8 @@ declare module "../../../tools/brush/api" {
 }
 
 async function smaller(data: string): Promise<string> {
+  if (!isPictureAddress(data) && (await isEndlessPicture(await (await fetch(data)).blob())))
+    throw new Error(`ảnh ${ENDLESS_PICTURE}`);
   const picture = new Image();
   picture.src = data;
   await picture.decode().catch(() => {

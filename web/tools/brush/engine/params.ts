@@ -1,3 +1,5 @@
+import { isPictureAddress } from "../../../core/picture-address";
+
 /** The parameters of a brush. This file doesn't depend on the editor. */
 
 export type Blend = "normal" | "erase" | "add" | "screen";
@@ -113,12 +115,6 @@ const COMPOSITING: Record<Blend, GlobalCompositeOperation> = {
   screen: "screen",
 };
 
-/**
- * Brushes may come from files of other people, so only embedded pictures are allowed. Loading a picture from the web
- * would contact a server, and the browser would forbid reading the painted pixels.
- */
-const IMAGE_DATA = /^data:image\//i;
-
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 const percent = (value: unknown, least = 0): number => clamp(Number(value) || 0, least, 100) / 100;
@@ -126,7 +122,7 @@ const percent = (value: unknown, least = 0): number => clamp(Number(value) || 0,
 function normalTip(given: unknown): BrushTip {
   const { type, data } = (given ?? {}) as { type?: unknown; data?: unknown };
   const tip: BrushTip = { type: type === "square" || type === "image" ? type : "round" };
-  if (typeof data === "string" && IMAGE_DATA.test(data)) tip.data = data;
+  if (isPictureAddress(data)) tip.data = data;
   return tip.type === "image" && !tip.data ? { type: "round" } : tip;
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../../../../core/app";
+import { isPictureAddress } from "../../../../core/picture-address";
 import { takingTurns } from "../../../../core/turns";
 import { util } from "../../../../core/util";
 import { UI } from "../../../../ui/api";
@@ -71,7 +72,7 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
   const element = h(
     "div",
     { class: `cm-row${isChosen(item.id, id) ? " on" : ""}`, tabIndex: 0, title, dataset: { motion: id } },
-    /^data:image\//.test(thumb) && h("img", { src: thumb, alt: "", draggable: "false" }),
+    isPictureAddress(thumb) && h("img", { src: thumb, alt: "", draggable: "false" }),
     h("span", { class: "cm-name", text: name }),
     h("span", { class: "cm-time" }, `${Math.round(dur * 10) / 10}s`),
     smallButton("✎", "Đổi tên", () => rename(item, motion)),

@@ -4,6 +4,7 @@ import { stored } from "../../../../core/stored";
 import { isSameName } from "../../../../core/text";
 import { Media } from "../../../../engine/media/api";
 import { Renderer } from "../../../../engine/renderer/api";
+import { ENDLESS_PICTURE, isEndlessPicture } from "../../../../engine/svg/check";
 import { UI } from "../../../../ui/api";
 import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../../whiteboard-api";
 
@@ -19,6 +20,8 @@ export const PROJECT_COPY_PX = 720;
 const LIST_COPY_PX = 420;
 
 export async function loadPicture(source: Blob | string): Promise<HTMLImageElement> {
+  if (typeof source !== "string" && (await isEndlessPicture(source)))
+    throw new Error(`Ảnh ${ENDLESS_PICTURE}`);
   const address = typeof source === "string" ? source : URL.createObjectURL(source);
   const picture = new Image();
   picture.src = address;

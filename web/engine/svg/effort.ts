@@ -1,0 +1,297 @@
+import {
+  attributesOf,
+  stylesIn,
+  type Tag,
+  tagsIn,
+  textOfBytes,
+  withoutEscapes,
+  withoutReferences,
+} from "./scan";
+
+/**
+ * Estimates how long a browser needs to show an SVG file. Elements can show others several times, which can show others
+ * again: a file of a thousand characters may contain a billion shapes, and the page would never get on.
+ */
+
+/** Microseconds that the parts of a picture take on a fast computer: copying a shape, drawing it, and so on. */
+const TIME = { copy: 30, draw: 6, mask: 2400, clip: 190 };
+/** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
+const PATTERN_GAIN = 100;
+/** Pictures that take longer, in microseconds, are refused if they take so long because of nested elements. */
+const MAX_TIME = 20_000_000;
+/** A picture is nested if it takes this many times longer than if everything in its file was shown once. */
+const MAX_GROWTH = 10;
+
+type Role = "plain" | "colour" | "pattern" | "marker" | "mask" | "clip";
+
+const ROLES: Partial<Record<string, Role>> = {
+  linearGradient: "colour",
+  radialGradient: "colour",
+  pattern: "pattern",
+  marker: "marker",
+  mask: "mask",
+  filter: "mask",
+  clipPath: "clip",
+};
+
+/** Returns the time that a mask or clipping path takes each time, whatever it contains. */
+const timeFor = (role: Role | undefined): number => (role === "mask" || role === "clip" ? TIME[role] : 0);
+
+/** What an element shows if everything in it is counted as often as it is shown. */
+interface Total {
+  /** Elements that the browser creates. */
+  shapes: number;
+  /** Corners of paths. A marker can be shown at each of them. */
+  corners: number;
+  /** Microseconds for drawing, and those that are spent on patterns. */
+  time: number;
+  patterns: number;
+}
+
+const nothing = (): Total => ({ shapes: 0, corners: 0, time: 0, patterns: 0 });
+
+function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
+  sum.shapes += shapes;
+  sum.corners += corners;
+  sum.time += time;
+  sum.patterns += patterns;
+}
+
+/** An element that others can show, or that shows others, with the simple elements inside it. */
+class Group {
+  readonly own = nothing();
+  readonly inside: Group[] = [];
+  /** Ids of the elements that this one shows as a copy. */
+  readonly copied: string[] = [];
+  /** Ids of patterns, markers, masks and so on that this element uses. */
+  readonly used: string[] = [];
+  total: Total | undefined;
+
+  constructor(readonly role: Role) {}
+}
+
+/** Returns the id to which an address leads within the file; undefined for all other addresses. */
+function idOf(address: string): string | undefined {
+  const text = address.trim();
+  if (!text.startsWith("#")) return undefined;
+  try {
+    return decodeURIComponent(text.slice(1));
+  } catch {
+    return text.slice(1);
+  }
+}
+
+const ADDRESS = /url\(\s*(?:"([^"]*)"|'([^']*)'|([^()"'\s]*))/gi;
+
+/** Returns the ids of the patterns, masks and so on that a style names. */
+const idsIn = (css: string): string[] =>
+  /#|\\/.test(css)
+    ? [...withoutEscapes(css).matchAll(ADDRESS)].flatMap(([, a, b, c]) => idOf(a ?? b ?? c ?? "") ?? [])
+    : [];
+
+/** Rules of style sheets that name patterns, masks and so on, by what they apply to: `.class`, `#id`, a tag or `*`. */
+type StyleRules = Map<string, Set<string>>;
+
+/** No useful style gives an element more different patterns than this. */
+const MAX_IDS_PER_RULE = 1000;
+
+function readStyles(text: string): StyleRules {
+  const rules: StyleRules = new Map();
+  for (const part of stylesIn(text).split("}")) {
+    const open = part.lastIndexOf("{");
+    const ids = idsIn(part.slice(open + 1));
+    if (!ids.length) continue;
+    const selectors = part.slice(part.lastIndexOf("{", open - 1) + 1, Math.max(0, open));
+    for (const selector of selectors.split(",")) {
+      const last = selector
+        .trim()
+        .split(/[\s>+~;]+/)
+        .at(-1)!;
+      const key = /[.#][^.#:[]+/.exec(last)?.[0] ?? /^[\w-]+/.exec(last)?.[0] ?? "*";
+      const known = rules.get(key) ?? new Set();
+      for (const id of ids) known.add(id);
+      if (known.size > MAX_IDS_PER_RULE) throw new RangeError("Too many patterns");
+      rules.set(key, known);
+    }
+  }
+  return rules;
+}
+
+/** Returns the entities that the file defines; null if they contain elements, which could be nested as well. */
+function readEntities(text: string): Map<string, string> | null {
+  const entities = new Map<string, string>();
+  if (!text.includes("<!ENTITY")) return entities;
+  for (const [, name, double, single] of text.matchAll(
+    /<!ENTITY\s+(?:%\s+)?(\S+)\s+(?:"([^"]*)"|'([^']*)')/g,
+  )) {
+    const value = double ?? single ?? "";
+    if (/<|&(?!amp;)/.test(value)) return null;
+    entities.set(name!, value);
+  }
+  return entities;
+}
+
+const EMBEDDED = /data:image\/svg[^,"')]{0,200},[^"')]*/gi;
+
+function contentOf(address: string): string {
+  const comma = address.indexOf(",");
+  try {
+    const content = decodeURIComponent(address.slice(comma + 1));
+    if (!/;\s*base64\s*$/i.test(address.slice(0, comma))) return content;
+    return textOfBytes(Uint8Array.from(atob(content.replace(/\s/g, "")), (char) => char.charCodeAt(0)));
+  } catch {
+    return "";
+  }
+}
+
+interface Effort {
+  /** Microseconds for drawing the picture once more. */
+  drawing: number;
+  /** Microseconds for loading and drawing the picture. */
+  all: number;
+  /** The same if every element was shown only once. */
+  once: number;
+}
+
+const ENDLESS: Effort = { drawing: Number.POSITIVE_INFINITY, all: Number.POSITIVE_INFINITY, once: 0 };
+
+class Picture {
+  private readonly root = new Group("plain");
+  private readonly byId = new Map<string, Group>();
+  private readonly styles: StyleRules;
+  private readonly hasMarkers: boolean;
+  /** Matches tags with attributes that matter. Reading the attributes of all tags would take long. */
+  private readonly relevant: RegExp;
+  /** Microseconds for loading the pictures that are embedded in this one. */
+  private loading = 0;
+  /** Microseconds for everything if it was shown only once. */
+  private once = 0;
+  private readonly allUsed: string[] = [];
+
+  constructor(
+    text: string,
+    private readonly entities: ReadonlyMap<string, string>,
+    private readonly embedded: Map<string, Effort>,
+  ) {
+    this.styles = readStyles(text);
+    this.hasMarkers = /<(?:[\w-]+:)?marker\b/.test(text);
+    const names = ["id", "href", this.styles.size ? "class" : "", this.hasMarkers ? "d|points" : ""];
+    this.relevant = new RegExp(`\\b(?:${names.filter(Boolean).join("|")})\\s*=|url|data:|[\\\\&]`, "i");
+    const open = [this.root];
+    for (const tag of tagsIn(text)) {
+      if (tag.name.startsWith("!")) continue;
+      if (tag.kind !== "close") {
+        const group = this.read(tag, open.at(-1)!);
+        if (tag.kind === "open") open.push(group);
+      } else if (open.length > 1) open.pop();
+    }
+  }
+
+  /** Counts an element. Returns the group to which the elements inside it belong. */
+  private read({ name, attributes }: Tag, parent: Group): Group {
+    const role = ROLES[name] ?? "plain";
+    const used = [...(this.styles.get("*") ?? []), ...(this.styles.get(name) ?? [])];
+    const copied: string[] = [];
+    const ids: string[] = [];
+    const own = { ...nothing(), shapes: 1, time: TIME.draw };
+    for (const [attribute, raw] of this.relevant.test(attributes) ? attributesOf(attributes) : []) {
+      const value = withoutReferences(raw, this.entities).trim();
+      if (attribute === "id") ids.push(value);
+      else if (attribute === "class")
+        used.push(...value.split(/\s+/).flatMap((one) => [...(this.styles.get(`.${one}`) ?? [])]));
+      else if (attribute === "d" || attribute === "points") own.corners += this.cornersOf(value);
+      else if (attribute === "href" && value.startsWith("#")) copied.push(idOf(value)!);
+      else {
+        used.push(...idsIn(value));
+        for (const [address] of value.matchAll(EMBEDDED)) own.time += this.embed(address);
+      }
+    }
+    for (const id of ids) used.push(...(this.styles.get(`#${id}`) ?? []));
+    this.once += TIME.copy + TIME.draw;
+    for (const id of used) this.allUsed.push(id);
+    const isGroup = role !== "plain" || ids.length || used.length || copied.length;
+    const group = isGroup ? new Group(role) : parent;
+    add(group.own, own);
+    if (group === parent) return parent;
+    parent.inside.push(group);
+    group.used.push(...used);
+    if (name === "use" || name === "pattern") group.copied.push(...copied);
+    for (const id of ids) if (!this.byId.has(id)) this.byId.set(id, group);
+    return group;
+  }
+
+  private cornersOf(path: string): number {
+    return this.hasMarkers ? (path.match(/[\d.]+/g)?.length ?? 0) / 2 : 0;
+  }
+
+  /** Counts an embedded picture. Returns the time for drawing it. */
+  private embed(address: string): number {
+    const effort = this.embedded.get(address) ?? effortOf(contentOf(address), this.embedded);
+    this.embedded.set(address, effort);
+    this.loading += effort.all - effort.drawing;
+    this.once += effort.once;
+    return effort.drawing;
+  }
+
+  effort(): Effort {
+    const { shapes, time, patterns } = this.total(this.root);
+    const drawing = time + patterns;
+    const used = this.allUsed.map((id) => timeFor(this.byId.get(id)?.role));
+    const once = this.once + used.reduce((sum, one) => sum + one, 0);
+    return { drawing, all: drawing + shapes * TIME.copy + this.loading, once };
+  }
+
+  /** Sums up what a group shows. A group that shows itself is left out there, as browsers do. */
+  private total(group: Group): Total {
+    if (group.total) return group.total;
+    group.total = nothing();
+    const sum = { ...group.own };
+    for (const one of group.inside) add(sum, this.total(one));
+    for (const id of group.copied) add(sum, this.totalOf(id) ?? nothing());
+    const { shapes, corners } = sum;
+    for (const id of group.used) {
+      const target = this.byId.get(id);
+      if (target) this.addUse(sum, target, { shapes, corners });
+    }
+    group.total = sum;
+    return sum;
+  }
+
+  private totalOf(id: string): Total | undefined {
+    const target = this.byId.get(id);
+    return target && this.total(target);
+  }
+
+  /**
+   * Adds the time for drawing a pattern, mask and so on. Elements inherit patterns and markers from the element around
+   * them, so these are drawn for all its `shapes` or `corners`.
+   */
+  private addUse(sum: Total, target: Group, { shapes, corners }: Pick<Total, "shapes" | "corners">): void {
+    const { time, patterns } = this.total(target);
+    if (target.role === "pattern") sum.patterns += shapes * (patterns + time / PATTERN_GAIN);
+    if (target.role === "marker") {
+      sum.time += corners * time;
+      sum.patterns += corners * patterns;
+    }
+    if (target.role !== "mask" && target.role !== "clip") return;
+    sum.time += time + timeFor(target.role);
+    sum.patterns += patterns;
+  }
+}
+
+function effortOf(text: string, embedded: Map<string, Effort>): Effort {
+  const entities = readEntities(text);
+  return entities ? new Picture(text, entities, embedded).effort() : ENDLESS;
+}
+
+/** Whether a browser would take very long to show an SVG file, because elements in it show others many times. */
+export function isEndless(file: Uint8Array): boolean {
+  try {
+    const { all, once } = effortOf(textOfBytes(file), new Map());
+    return !(all <= MAX_TIME || all <= once * MAX_GROWTH);
+  } catch (error) {
+    // Only files that were made to cause trouble are nested so deeply that the calls here exceed the stack.
+    if (error instanceof RangeError) return true;
+    throw error;
+  }
+}
