@@ -50,6 +50,8 @@ function shown(): number[] {
 }
 
 test("each place shows the picture of its own time when the playhead rests, in single frames and in films", async () => {
+  // At the playhead only one place has begun, so the other's player is made for this frame and called back at once.
+  expect(numbersIn((await App.FrameStep.frameOf("C1", 1.1))!)).toEqual([33, 18]);
   App.Engine.seek(1);
   await expect.poll(shown).toEqual([30, 15]);
   App.Engine.seek(45 / 30);
@@ -85,6 +87,7 @@ test("both places play and sound at their own time, and further players are free
   await expect.poll(() => elements().length).toBe(2);
   App.Engine.play();
   await expect.poll(() => elements().every(({ paused }) => !paused)).toBe(true);
+  await expect.poll(() => allRuntimes().filter(({ gain }) => gain && gain.gain.value > 0.9).length).toBe(2);
   await expect.poll(() => App.state.time).toBeGreaterThan(1);
   const [one, other] = elements().map(({ currentTime }) => currentTime);
   expect(Math.abs(one! - other!)).toBeGreaterThan(0.3);

@@ -89,6 +89,14 @@ function choosePlayers(own: LayerRuntime, places: readonly ClipPlace[]): Player[
   return chosen;
 }
 
+let latestCast = 0;
+
+/**
+ * Returns a number that changes with each call of `castPlaces`. The media elements that were chosen before may then
+ * have moved to other times.
+ */
+export const castNumber = (): number => latestCast;
+
 const withRuntime = (layer: Layer, rt: LayerRuntime): Layer => (rt === layer.rt ? layer : { ...layer, rt });
 
 /**
@@ -98,6 +106,7 @@ const withRuntime = (layer: Layer, rt: LayerRuntime): Layer => (rt === layer.rt 
 export function castPlaces<Place extends ClipPlace>(
   places: ReadonlyMap<Layer, readonly Place[]>,
 ): [Layer, Place][] {
+  latestCast++;
   const cast: [Layer, Place][] = [];
   const left = new Set(players.keys());
   for (const [layer, all] of places) {

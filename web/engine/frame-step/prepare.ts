@@ -11,7 +11,7 @@ import { tellDamaged } from "../media/damage";
 import { Engine } from "../playback/api";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
-import { type ClipPlace, castPlaces, isSameTime } from "../stand-ins";
+import { type ClipPlace, castNumber, castPlaces, isSameTime } from "../stand-ins";
 import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { clearFrames } from "./pool";
@@ -152,6 +152,20 @@ async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolea
   return source ? prepareByDecoding(clip, source, preparation) : prepareBySeeking(clip, preparation);
 }
 
+/** How often a frame away from the playhead is prepared anew if its clips were called back to the playhead. */
+const MAX_TRIES = 3;
+
+/** Makes the clips show their pictures. Returns the number of clips that may show a wrong one. */
+async function prepareClips(preparation: Preparation, tries = 1): Promise<number> {
+  const { place, current } = preparation;
+  const clips = shownClips(place);
+  const cast = castNumber();
+  const certain = await Promise.all(clips.map((clip) => prepareClip(clip, preparation)));
+  const isDisturbed = place && castNumber() !== cast && current();
+  if (isDisturbed && tries < MAX_TRIES) return prepareClips(preparation, tries + 1);
+  return certain.filter((ok) => !ok).length;
+}
+
 export const prepare = {
   stepText: "",
 
@@ -159,10 +173,7 @@ export const prepare = {
     const preparation = begin(options);
     if (FrameStep.dec) clearFrames();
     try {
-      const certain = await Promise.all(
-        shownClips(options.place).map((clip) => prepareClip(clip, preparation)),
-      );
-      return certain.filter((ok) => !ok).length;
+      return await prepareClips(preparation);
     } finally {
       if (preparation.current()) {
         FrameStep._tallyResets();
