@@ -1,3 +1,4 @@
+import { noteStep } from "../core/movement";
 import type { EncodeOrder } from "./encode-worker";
 import EncodeWorker from "./encode-worker?worker&inline";
 
@@ -17,7 +18,10 @@ export class PictureEncoder {
       this.#worker.onmessage = ({ data }: MessageEvent<Blob | null>) => resolve(data);
       this.#worker.onerror = () => resolve(null);
       this.#worker.postMessage(order, [order.picture]);
-    }).then(done);
+    }).then((data) => {
+      noteStep();
+      done(data);
+    });
   }
 
   close(): void {

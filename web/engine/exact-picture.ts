@@ -1,5 +1,6 @@
 import { util } from "../core/util";
 import { firstPictureStart, pictureStart } from "./decode/times";
+import { limitedForElement } from "./element-steps";
 import { loadNow } from "./loading";
 import { forgetNextSeek } from "./seeking";
 
@@ -19,17 +20,20 @@ const SEEK_MARGIN_SECONDS = 0.004;
  * Start times that differ by less than this many seconds belong to the same picture. Files and browsers round them.
  */
 const SAME_START_SECONDS = 0.0006;
+/** Milliseconds between two looks at the picture that an element shows. */
+const LOOK_INTERVAL_MS = 20;
 /**
- * Milliseconds to wait for the expected picture after a seek. The browser reports the seek before the picture is
- * there, and a busy computer needs long.
+ * Number of looks at a video until the expected picture counts as missing. The browser reports the end of a seek before
+ * the picture is there. Looks are counted instead of time, because a busy computer needs longer for both.
  */
-const EXPECTED_PICTURE_TIMEOUT_MS = 2000;
+const MAX_LOOKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture after a seek. In these films, any new picture is accepted after
- * this many milliseconds.
+ * In some films, browsers show a neighbouring picture after a seek. In these films, the old picture is accepted after
+ * this many looks, and any other one earlier.
  */
-const ANY_PICTURE_TIMEOUT_MS = 300;
-/** Milliseconds until a seek counts as failed. */
+const MAX_LOOKS_FOR_NEW = 100;
+const MAX_LOOKS_FOR_ANY = 15;
+/** A seek has failed if nothing gets on for this many milliseconds. */
 export const SEEK_TIMEOUT_MS = 8000;
 
 /** Returns the start time, in seconds, of the picture that the element shows; null if there is none. */
@@ -89,29 +93,34 @@ export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolea
   return begin !== null && shown !== null && !isSamePicture(shown, begin);
 }
 
-/** Resolves to true at the element's next event `name`, or to false after an error or `limit` milliseconds. */
-function nextEvent(video: HTMLVideoElement, name: string, limit: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const listening = new AbortController();
-    const settle = (ok: boolean) => {
-      clearTimeout(timer);
-      listening.abort();
-      resolve(ok);
-    };
-    const timer = setTimeout(() => settle(false), limit);
-    video.addEventListener(name, () => settle(true), { signal: listening.signal });
-    video.addEventListener("error", () => settle(false), { signal: listening.signal });
+/**
+ * Resolves to true at the element's next event `name`. Resolves to false after an error, or if nothing gets on for
+ * `limit` milliseconds.
+ */
+async function nextEvent(video: HTMLVideoElement, name: string, limit: number): Promise<boolean> {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const event = new Promise<boolean>((resolve) => {
+    video.addEventListener(name, () => resolve(true), { signal });
+    video.addEventListener("error", () => resolve(false), { signal });
   });
+  try {
+    return await limitedForElement(video, event, limit);
+  } catch {
+    return false;
+  } finally {
+    listening.abort();
+  }
 }
 
-/** Waits for the element's next picture, but at most 20 ms: in a hidden page, browsers don't report new pictures. */
+/** Waits for the element's next picture, but at most until the next look: in a hidden page, browsers don't report new pictures. */
 function nextPicture(video: HTMLVideoElement): Promise<void> {
   return new Promise((resolve) => {
     const id = video.requestVideoFrameCallback(() => resolve());
     setTimeout(() => {
       video.cancelVideoFrameCallback(id);
       resolve();
-    }, 20);
+    }, LOOK_INTERVAL_MS);
   });
 }
 
@@ -125,13 +134,12 @@ async function awaitPicture(
   begin: number | null,
   oldPictureStart: number | null,
 ): Promise<boolean> {
-  const start = performance.now();
   const isSure = begin !== null && !(await firstPictureStart(video.currentSrc));
-  for (;;) {
+  for (let looks = 1; ; looks++) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;
-    const limit = shown === oldPictureStart || isSure ? EXPECTED_PICTURE_TIMEOUT_MS : ANY_PICTURE_TIMEOUT_MS;
-    if (performance.now() - start > limit) return shown !== null;
+    const maxLooks = shown === oldPictureStart ? MAX_LOOKS_FOR_NEW : MAX_LOOKS_FOR_ANY;
+    if (looks > (isSure ? MAX_LOOKS_FOR_EXPECTED : maxLooks)) return shown !== null;
     await nextPicture(video);
   }
 }
@@ -141,8 +149,7 @@ async function awaitPicture(
  * test of `hasPicture`.
  */
 async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
-  const start = performance.now();
-  while (!hasPicture(video) && performance.now() - start < ANY_PICTURE_TIMEOUT_MS) await nextPicture(video);
+  for (let looks = 0; !hasPicture(video) && looks < MAX_LOOKS_FOR_ANY; looks++) await nextPicture(video);
 }
 
 async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { canvasBytes, frameNumber, MemoryCache, makeRoom, untilReset, VISIBLE_FRAMES } from "../core/memory";
+import { noteStep } from "../core/movement";
 import { Renderer } from "../engine/renderer/api";
 import { isForViewer } from "../engine/renderer/missing";
 
@@ -61,6 +62,7 @@ function decodeNext(): void {
   decoding++;
   void work().finally(() => {
     decoding--;
+    noteStep();
     Renderer.request();
     decodeNext();
   });

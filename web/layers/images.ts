@@ -1,4 +1,5 @@
 import { App } from "../core/app";
+import { noteStep } from "../core/movement";
 import type { Layer } from "../core/records";
 import { Media } from "../engine/media/api";
 import { failedAt } from "../engine/media/damage";
@@ -30,7 +31,10 @@ export function imageOf({ rt }: Layer, mediaId: string | undefined): HTMLImageEl
 /** Creates an image element that loads the picture at this address. */
 export function pictureAt(url: string): HTMLImageElement {
   const img = new Image();
-  img.onload = () => redrawIfNeeded(img);
+  img.onload = () => {
+    noteStep();
+    redrawIfNeeded(img);
+  };
   img.onerror = () => void failedAt(url);
   img.src = url;
   return img;

@@ -1,5 +1,6 @@
 import { App } from "../core/app";
 import { canvasBytes, MemoryCache, untilReset } from "../core/memory";
+import { noteStep } from "../core/movement";
 import type { Layer, MediaItem } from "../core/records";
 import { takingTurns } from "../core/turns";
 import { mayRead } from "../engine/exchange";
@@ -50,6 +51,7 @@ function startWorker(): Worker {
   started.onmessage = ({ data: { id, part } }: MessageEvent<PaintedPartAnswer>) => {
     pendingRequests.get(id)?.(part);
     pendingRequests.delete(id);
+    noteStep();
     clearTimeout(idle);
     if (!pendingRequests.size) idle = setTimeout(end, WORKER_IDLE_MS);
   };

@@ -1,4 +1,5 @@
 import { memoryHolders } from "../../core/memory";
+import { noteStep } from "../../core/movement";
 import type { CopyAnswer, CopyOrder } from "./copy-worker";
 import CopyWorker from "./copy-worker?worker&inline";
 import { bytesFor, type Pixels } from "./pixels";
@@ -55,6 +56,7 @@ function startWorker(): Worker {
   worker.onmessage = ({ data: { id, pixels } }: MessageEvent<CopyAnswer>) => {
     pendingCopies.get(id)?.(pixels);
     pendingCopies.delete(id);
+    noteStep();
     startIdleTimeout();
   };
   worker.onerror = (event) => {

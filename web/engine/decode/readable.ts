@@ -1,4 +1,5 @@
 import type { EncodedPacketSink, VideoSampleSink } from "mediabunny";
+import { noteStep } from "../../core/movement";
 
 /** Maximum number of pictures that a decoder holds back. These pictures are lost when the decoder fails. */
 const MAX_HELD_PICTURES = 16;
@@ -27,9 +28,14 @@ async function timesAfter(packets: EncodedPacketSink, time: number): Promise<num
 }
 
 async function canDecode(pictures: VideoSampleSink, times: readonly number[]): Promise<boolean> {
+  let decoded = 0;
   try {
-    for await (const picture of pictures.samplesAtTimestamps(times)) picture?.close();
-    return true;
+    for await (const picture of pictures.samplesAtTimestamps(times)) {
+      if (picture) decoded++;
+      picture?.close();
+      noteStep();
+    }
+    return decoded === times.length;
   } catch {
     return false;
   }

@@ -1,9 +1,11 @@
 import type { EncodedPacketSink, Input, InputVideoTrack, VideoSample, VideoSampleSink } from "mediabunny";
 import { type LimitError, limited } from "../time-limit";
 import type { FrameSource } from "./api";
+import { picturesFrom } from "./pictures-from";
 import { readableAfter, toSeconds, WITHOUT_DATA } from "./readable";
 import { turnOf } from "./turn";
 
+/** The decoder has failed if nothing gets on for this many milliseconds. */
 const FRAME_TIMEOUT_MS = 10_000;
 /**
  * Microseconds added to each requested time. Files round the start times of their frames, so a request right before a
@@ -20,6 +22,11 @@ const EARLY_TOLERANCE_MICROSECONDS = 500;
  * For a later time, decoding restarts at a keyframe if there is one in between.
  */
 const JUMP_MICROSECONDS = 500_000;
+/**
+ * A decoder that has failed more often than this without any picture isn't tried again. In a film that could be read
+ * before, decoding goes on after the damage instead, however long the damaged part is.
+ */
+const MAX_FAILURES = 4;
 
 /** Decodes one film from front to back, and restarts at a keyframe only when necessary. */
 export class Source implements FrameSource {
@@ -41,6 +48,9 @@ export class Source implements FrameSource {
   #shown: VideoFrame | null = null;
   #next: VideoFrame | null = null;
   #closed = false;
+  #hasDecoded = false;
+  /** How often decoding has failed since the last decoded picture. */
+  #failures = 0;
 
   private constructor(
     private readonly input: Input,
@@ -124,7 +134,7 @@ export class Source implements FrameSource {
     this.#upcoming?.return();
     this.#afterUpcoming = null;
     this.#startTime = time;
-    this.#upcoming = this.pictures.samples(toSeconds(time));
+    this.#upcoming = picturesFrom(this.pictures, this.packets, toSeconds(time));
   }
 
   /** Returns the next picture; null after the last one. */
@@ -135,6 +145,8 @@ export class Source implements FrameSource {
         if (this.#closed) value?.close();
         this.#throwIfClosed();
         if (value) {
+          this.#hasDecoded = true;
+          this.#failures = 0;
           const frame = value.toVideoFrame();
           value.close();
           return frame;
@@ -156,8 +168,10 @@ export class Source implements FrameSource {
   }
 
   async #continueAfter(error: unknown): Promise<void> {
+    const isRefused = (error as Error).name === "QuotaExceededError";
+    if (++this.#failures > MAX_FAILURES && (isRefused || !this.#hasDecoded)) throw error;
     // Browsers close idle decoders of hidden pages. Decoding simply starts again then.
-    if ((error as Error).name === "QuotaExceededError") return this.#decodeFrom(this.#decodedUntil);
+    if (isRefused) return this.#decodeFrom(this.#decodedUntil);
     const lastDecoded = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
     // If no picture was decoded since the last seek, the seek may have led into a damaged part of the film. Decoding
     // then starts again at the keyframe before this part, to show the last readable picture.

@@ -96,7 +96,7 @@ export const readiness = new OrderedList<Readiness>("Chờ hình");
 
 /** Waits for pictures, and makes every media source show exactly the frame at the playhead. */
 export interface PictureStepApi {
-  /** Time limits in milliseconds. */
+  /** Time limits in milliseconds. Only the time counts in which nothing in the program gets on. */
   TIMEOUT: StepTimeouts;
   dec: DecoderPool | null;
   decStats: DecodeStats;
@@ -106,8 +106,8 @@ export interface PictureStepApi {
    */
   stepText: string;
   /**
-   * Settles like `work`, but rejects if `limit` milliseconds pass or the signal fires first. `work` itself continues
-   * then.
+   * Settles like `work`, but rejects if the signal fires first, or if nothing in the program gets on for `limit`
+   * milliseconds (see `noteStep`). `work` itself continues then.
    */
   guard<T>(work: Promise<T>, limit?: number, what?: string, signal?: AbortSignal | null): Promise<T>;
   /**
@@ -117,8 +117,11 @@ export interface PictureStepApi {
   seekEl(element: HTMLMediaElement | null | undefined, fileTime: number, limit?: number): Promise<boolean>;
   /** Waits for the pictures of these layers, even if the layers were never shown. Never rejects. */
   whenReady(layers: readonly Layer[]): Promise<void>;
-  /** Waits until all pictures, drawings and fonts of the project have loaded. Never rejects. */
-  prepareAll(): Promise<void>;
+  /**
+   * Waits until all pictures, drawings and fonts of the project have loaded, however long that takes. Never rejects.
+   * `onProgress` tells how many of the layers are ready.
+   */
+  prepareAll(signal?: AbortSignal | null, onProgress?: (ready: number, total: number) => void): Promise<void>;
   /**
    * Makes every clip show its picture for the frame that `options.place` describes, by default the frame at the
    * playhead. Resolves to the number of clips that may show a wrong picture.
@@ -166,7 +169,7 @@ declare module "../../core/records" {
 declare module "../../core/app" {
   interface Namespaces {
     FrameStep: FrameStepApi;
-    /** Resolves when the picture has loaded or failed, or after `limit` milliseconds. */
+    /** Resolves when the picture has loaded or failed, or if nothing gets on for `limit` milliseconds. */
     imgReady(picture: HTMLImageElement | null | undefined, limit?: number): Promise<void>;
   }
 }

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi } from "./api";
 
-const IMAGE_TIMEOUT_MS = 8000;
+const IMAGE_TIMEOUT_MS = 30_000;
 
 /** Returns the message that `count` clips could not show their exact picture in time. */
 export const lateNote = (count: number) =>
@@ -13,7 +13,8 @@ export const limits = {
     decode: 45_000,
     render: 120_000,
     probe: 8000,
-    frame: 15_000,
+    /** Must be longer than the waits inside it together, or else it would end them when one gives up for another. */
+    frame: 60_000,
     frameAt: 10_000,
     decodeOpen: 20_000,
     img: IMAGE_TIMEOUT_MS,

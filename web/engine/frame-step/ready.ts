@@ -1,6 +1,8 @@
 import { App } from "../../core/app";
 import type { Box } from "../../core/box";
+import { noteStep } from "../../core/movement";
 import type { CompData, Layer } from "../../core/records";
+import { yieldToPage } from "../../core/turns";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { Engine } from "../playback/api";
@@ -8,7 +10,15 @@ import { Renderer } from "../renderer/api";
 import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi, readiness, warmUps } from "./api";
 
-const READY_TIMEOUT_MS = 20_000;
+/**
+ * Pictures count as broken if nothing gets on for this many milliseconds. Must be longer than the limits of the single
+ * layers.
+ */
+const READY_TIMEOUT_MS = 60_000;
+/** Maximum milliseconds of preparations before the page gets time to react. */
+const MAX_TASK_MS = 50;
+
+document.fonts.addEventListener("loadingdone", noteStep);
 
 /**
  * Waits until a layer can be drawn. If the layer was never shown, its media elements and other runtime data are
@@ -21,12 +31,33 @@ async function layerReady(layer: Layer): Promise<void> {
 }
 
 /**
- * Waits until the layers can be drawn, up to a time limit. Never rejects. Pictures that haven't loaded by then are
+ * Waits until the layers can be drawn, as long as anything gets on. Never rejects. Pictures that can't be loaded are
  * left out of the drawing.
  */
-async function allReady(layers: readonly Layer[]): Promise<void> {
-  const waits = [document.fonts.ready, ...layers.map(layerReady)];
-  await limited(Promise.allSettled(waits), READY_TIMEOUT_MS, "").catch(() => {});
+async function allReady(
+  layers: readonly Layer[],
+  signal?: AbortSignal | null,
+  onProgress?: (ready: number, total: number) => void,
+): Promise<void> {
+  let ready = 0;
+  let isWaiting = true;
+  const tellReady = () => isWaiting && onProgress?.(++ready, layers.length);
+  const waits = layers.map((layer) => layerReady(layer).finally(tellReady));
+  const all = Promise.allSettled([document.fonts.ready, ...waits]);
+  await limited(all, READY_TIMEOUT_MS, "", signal).catch(() => {});
+  isWaiting = false;
+}
+
+/** Runs the slow preparations for drawing. The page can react in between, for example to a cancelled export. */
+async function warmUp(layers: readonly Layer[], signal?: AbortSignal | null): Promise<void> {
+  let begun = performance.now();
+  for (const layer of layers) {
+    warmUps.each((one) => one.run(layer));
+    if (performance.now() - begun < MAX_TASK_MS) continue;
+    await yieldToPage();
+    if (signal?.aborted) return;
+    begun = performance.now();
+  }
 }
 
 /**
@@ -47,18 +78,18 @@ function pictureBox(data: CompData, t: number, whole = false): Box {
 }
 
 export const ready = {
-  whenReady: allReady,
+  whenReady: (layers) => allReady(layers),
 
-  async prepareAll() {
+  async prepareAll(signal, onProgress) {
     const layers = Project.allLayers();
-    await allReady(layers);
-    for (const layer of layers) warmUps.each((one) => one.run(layer));
+    await allReady(layers, signal, onProgress);
+    if (!signal?.aborted) await warmUp(layers, signal);
   },
 
   async settle(signal, place) {
     const shown = new Set<Layer>();
     Engine.walkMedia((layer, { active }) => active && shown.add(layer), place);
-    await allReady([...shown]);
+    await allReady([...shown], signal);
     return FrameStep.prepareFrame({ signal, place });
   },
 

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { canvasBytes, makeRoom } from "../../core/memory";
+import { noteStep } from "../../core/movement";
 import { FrameStep } from "../frame-step/api";
 import { Renderer } from "../renderer/api";
 import type { ReverseFrameCache, VideoReverseApi } from "./api";
@@ -36,6 +37,7 @@ async function decode(cache: ReverseFrameCache, frame: number): Promise<ImageBit
   const blob = cache.blobs.get(frame);
   if (!blob) return null;
   const bitmap = await createImageBitmap(blob).catch(() => null);
+  noteStep();
   if (!bitmap || isCurrent(cache)) return bitmap && keepDecoded(cache, frame, bitmap);
   bitmap.close();
   return null;

@@ -1,3 +1,4 @@
+import { noteStep } from "../../core/movement";
 import { yieldToPage } from "../../core/turns";
 import type { ZipBuildOptions, ZipBuildResult, ZipEntryInfo, ZipItem } from "./api";
 import { Zip } from "./api";
@@ -40,6 +41,7 @@ export async function crcOf(content: Blob, onRange?: (read: number) => void): Pr
     const end = Math.min(at + READ_BYTES, content.size);
     crc = Zip.crcUpdate(crc, new Uint8Array(await content.slice(at, end).arrayBuffer()));
     onRange?.(end);
+    noteStep();
     await yieldToPage();
   }
   return crc;

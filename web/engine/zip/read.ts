@@ -1,3 +1,4 @@
+import { noteStep } from "../../core/movement";
 import type { ZipEntryRecord, ZipReader } from "./api";
 import { crcOf } from "./build";
 import { type ListedEntry, locateContent, repairEntries } from "./repair";
@@ -12,7 +13,9 @@ const READS_AT_ONCE = 64;
 const GROUP_BYTES = 65_536;
 
 async function viewOf(source: Blob, from: number, to: number): Promise<DataView> {
-  return new DataView(await source.slice(from, to).arrayBuffer());
+  const bytes = await source.slice(from, to).arrayBuffer();
+  noteStep();
+  return new DataView(bytes);
 }
 
 /**

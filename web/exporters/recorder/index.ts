@@ -94,8 +94,10 @@ async function record(context: ExportContext, recorder: MediaRecorder): Promise<
 
 /** Prepares all layers for drawing. Resolves with false if the export was cancelled before they were ready. */
 async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> {
-  onProgress(0, "Chuẩn bị...");
-  const ready = FrameStep.prepareAll().then(() => FrameStep.prepareFrame({ signal }));
+  const waitingFor = "Chuẩn bị...";
+  onProgress(0, waitingFor);
+  const tell = (done: number, total: number) => onProgress(0, `${waitingFor} ${done}/${total}`);
+  const ready = FrameStep.prepareAll(signal, tell).then(() => FrameStep.prepareFrame({ signal }));
   await FrameStep.guard(ready, 0, "", signal).catch((error) => {
     if (!signal?.aborted) throw error;
   });

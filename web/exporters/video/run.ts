@@ -126,10 +126,11 @@ class FilmExport {
    * cancelled.
    */
   async #makeSound(): Promise<boolean> {
-    this.context.onProgress(0, "Chuẩn bị ảnh, nét vẽ, video...");
-    // Wait until all media files have loaded. 0 means that this wait has no time limit; only cancelling the export
-    // ends it early.
-    await FrameStep.guard(FrameStep.prepareAll(), 0, "", this.#signal).catch(() => {});
+    const waitingFor = "Chuẩn bị ảnh, nét vẽ, video...";
+    this.context.onProgress(0, waitingFor);
+    await FrameStep.prepareAll(this.#signal, (ready, total) =>
+      this.context.onProgress(0, `${waitingFor} ${ready}/${total}`),
+    );
     if (this.#signal?.aborted) return false;
     const { config, hasAudio } = this;
     this.#sound = ExportSound.open({

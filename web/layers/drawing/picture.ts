@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { type Bitmap, penOf, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
+import { noteStep } from "../../core/movement";
 import type { Layer, LayerRuntime } from "../../core/records";
 import type { SavedPicture } from "../../core/saved-picture";
 import { util } from "../../core/util";
@@ -70,7 +71,10 @@ async function loadWaitingPictures(): Promise<void> {
   // First let the code that opens the project finish. Only then is it known which drawings are visible and must be
   // loaded first.
   await Promise.resolve();
-  for (let next = nextPictureLoad(); next; next = nextPictureLoad()) await next.work();
+  for (let next = nextPictureLoad(); next; next = nextPictureLoad()) {
+    await next.work();
+    noteStep();
+  }
   runningLoaders--;
 }
 

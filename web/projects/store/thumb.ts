@@ -3,7 +3,6 @@ import { util } from "../../core/util";
 import { isDrawing } from "../../engine/graphics";
 import { Engine } from "../../engine/playback/api";
 import { readDisplayedFrame } from "../../engine/playback/marked";
-import { limited } from "../../engine/time-limit";
 
 const MAX_WIDTH = 240;
 const MAX_HEIGHT = 320;
@@ -24,7 +23,10 @@ function scaled(w: number, h: number): [width: number, height: number] {
 export async function untilPictureLoaded(): Promise<void> {
   const { Engine, FrameStep, state } = App;
   if (!Engine.ctx || state.playing || Engine.exporting) return;
-  await limited(FrameStep.settle(), MAX_WAIT_MS, "").catch(() => {});
+  // The user may be waiting for the home screen, so time counts here even while pictures are loading. If the picture
+  // isn't complete by then, the thumbnail follows with a later save.
+  const timeout = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
+  await Promise.race([FrameStep.settle().catch(() => {}), timeout]);
   if (Engine._dirty && !Engine.exporting) Engine.render();
 }
 

@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { noteStep } from "../../../core/movement";
 import type { Layer, LayerSize } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { isLoaded } from "../../../layers/images";
@@ -50,6 +51,7 @@ function detectedLines(
   if (wbTrace && !wbTrace.trace) return null;
   const found = (trace: WhiteboardTrace) => {
     if (rt.wbTrace === job) job.trace = trace;
+    noteStep();
     Renderer.request();
   };
   const failed = (error: unknown) => {

@@ -1,0 +1,30 @@
+import type { EncodedPacketSink, VideoSample, VideoSampleSink } from "mediabunny";
+import { noteStep } from "../../core/movement";
+import { WITHOUT_DATA } from "./readable";
+
+/**
+ * Delivers the pictures of a film, beginning with the one that is shown at `time` seconds.
+ *
+ * Decoding begins at the keyframe before this time. The pictures in between aren't delivered, but each one is reported
+ * as a step: some films have only one keyframe in ten seconds, and a slow computer may need a minute for them.
+ */
+export async function* picturesFrom(
+  pictures: VideoSampleSink,
+  packets: EncodedPacketSink,
+  time: number,
+): AsyncGenerator<VideoSample, void> {
+  const key = await packets.getKeyPacket(time, WITHOUT_DATA);
+  /** Decoded pictures that the caller hasn't got yet. */
+  const held: VideoSample[] = [];
+  try {
+    for await (const picture of pictures.samples(key?.timestamp)) {
+      noteStep();
+      if (picture.timestamp <= time) held.pop()?.close();
+      held.push(picture);
+      while (picture.timestamp >= time && held.length) yield held.shift()!;
+    }
+    if (held.length) yield held.shift()!;
+  } finally {
+    for (const picture of held) picture.close();
+  }
+}
