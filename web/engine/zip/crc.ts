@@ -20,6 +20,9 @@ function makeTables(): Uint32Array[] {
   return all;
 }
 
+/** Returns what each value of a single byte contributes to a checksum. */
+export const byteTable = (): Uint32Array => (tables ??= makeTables())[0]!;
+
 /** Returns the CRC-32 of the bytes. `crc` is the checksum of all bytes before them, or 0 at the start. */
 export function crcUpdate(crc: number, bytes: Uint8Array): number {
   tables ??= makeTables();

@@ -6,6 +6,7 @@ import { crc32 } from "node:zlib";
 import { afterAll, describe, expect, it } from "vitest";
 import "./index";
 import { Zip } from "./api";
+import { repairByte } from "./changed-byte";
 
 const MIB = 1024 * 1024;
 const folder = mkdtempSync(join(tmpdir(), "zip-"));
@@ -177,6 +178,22 @@ describe("damaged archives", () => {
       }
     }
   });
+});
+
+it("repairs a changed byte, and nothing else", () => {
+  const text = '{"tên":"Phim","lớp":[1,2,3]}';
+  const whole = new TextEncoder().encode(text);
+  const repaired = (bytes: Uint8Array<ArrayBuffer>) => {
+    const isRepaired = repairByte(bytes, crc32(bytes) ^ crc32(whole), () => true);
+    return [isRepaired, new TextDecoder().decode(bytes)];
+  };
+  for (let at = 0; at < whole.length; at++) {
+    const bytes = whole.slice();
+    bytes[at]! ^= 1 + ((at * 37) % 255);
+    expect(repaired(bytes)).toEqual([true, text]);
+  }
+  const other = new TextEncoder().encode(text.replace("Phim", "Ảnh"));
+  expect(repaired(other)[0]).toBe(false);
 });
 
 it("opens an archive without reading its contents", async () => {

@@ -6,12 +6,12 @@ import { util } from "../../core/util";
 import { checksumInWorker } from "../../engine/file-checks";
 import { Media } from "../../engine/media/api";
 import { isImporting } from "../../engine/media/import";
-import type { ZipReader } from "../../engine/zip/api";
+import { Zip, type ZipReader } from "../../engine/zip/api";
+import { repairByte } from "../../engine/zip/changed-byte";
 import type { ProjectJSON } from "../../model/project/api";
 import { isProject } from "../../model/project/format/load";
 import { UI } from "../../ui/api";
 import { ProjectFile, type ProjectTarget } from "./api";
-import { DOCUMENT } from "./build";
 import { checksums } from "./media-entry";
 import { ASSET, savedLayers } from "./pictures";
 
@@ -76,13 +76,31 @@ export async function isIntact(source: File, zip: ZipReader, name: string): Prom
 /** Documents up to this size (in bytes) are checked in the page, because starting a worker takes longer. */
 const MAX_SIZE_IN_PAGE = 4 * 1_048_576;
 
+function isDocument(bytes: Uint8Array): boolean {
+  try {
+    JSON.parse(new TextDecoder().decode(bytes));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /**
- * Whether the document of an archive is as it was written. A single changed character can turn a value into another
- * one, without any other sign of damage.
+ * Reads a document from an archive. `isIntact` is false if it isn't as it was written. A single changed character can
+ * turn a value into another one, or make the whole document unreadable, so it is repaired.
  */
-export function isDocumentIntact(source: File, zip: ZipReader, name: string): Promise<boolean> {
-  const isShort = (zip.entries.get(name)?.size ?? 0) <= MAX_SIZE_IN_PAGE;
-  return isShort ? zip.intact(name) : isIntact(source, zip, name);
+export async function readChecked(
+  source: File,
+  zip: ZipReader,
+  name: string,
+): Promise<{ text: string; isIntact: boolean }> {
+  const { size = 0, crc = 0 } = zip.entries.get(name) ?? {};
+  const checking = size > MAX_SIZE_IN_PAGE ? isIntact(source, zip, name) : undefined;
+  const text = await zip.text(name);
+  if (await (checking ?? zip.intact(name))) return { text, isIntact: true };
+  const bytes = await zip.bytes(name);
+  const isRepaired = repairByte(bytes, Zip.crcUpdate(0, bytes) ^ crc, isDocument);
+  return { text: isRepaired ? new TextDecoder().decode(bytes) : text, isIntact: false };
 }
 
 export function tellDamagedDocument({ name }: File): void {
@@ -180,8 +198,10 @@ export function checkOpened(
 /** Call this before a save overwrites the open project's file. */
 export const finishPictureCheck = async (): Promise<void> => openFileCheck?.finishPictures();
 
-/** Checks a package whose content was added to the open project or to the library. */
-export function checkImported(file: File, zip: ZipReader, json: ProjectJSON): void {
-  const contents = contentsOf(json).map(({ name, label }) => ({ name, label }));
-  void new ContentCheck(file, zip, [{ name: DOCUMENT, label: "nội dung dự án" }, ...contents]).run();
-}
+/** Checks the files of a package whose content was added to the open project or to the library. */
+export const checkImported = (file: File, zip: ZipReader, json: ProjectJSON): void =>
+  void new ContentCheck(
+    file,
+    zip,
+    contentsOf(json).map(({ name, label }) => ({ name, label })),
+  ).run();

@@ -44,7 +44,7 @@ function report(file: File, { comp, count }: MergeResult, { added, reused }: Med
 async function readPackage(file: File): Promise<{ zip: ZipReader; json: ProjectJSON }> {
   try {
     const zip = await openZip(file);
-    return { zip, json: await readDocument(zip) };
+    return { zip, json: (await readDocument(file, zip)).json };
   } catch (error) {
     throw new Error(faultOf(error), { cause: error });
   }

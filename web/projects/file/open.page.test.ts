@@ -140,8 +140,18 @@ test("changed characters of a document or drawing are noticed, and the next save
   };
   const text = new TextDecoder("latin1").decode(whole);
   const notice = 'Tệp "phim.kivrel" bị hỏng: vài phần của dự án có thể mất hoặc sai. Hãy kiểm tra lại.';
-  expect(await spoiled(text.indexOf('"fps":30') + 6, 50)).toEqual(["khác.kivrel", [notice]]);
+  // A changed digit gives another document, a changed bracket none at all.
+  for (const [place, value] of [
+    [text.indexOf('"fps":30') + 6, 50],
+    [text.indexOf('"comp":{') + 7, 0],
+  ] as const) {
+    expect(await spoiled(place, value)).toEqual(["khác.kivrel", [notice]]);
+    expect(App.project.comp.fps).toBe(30);
+  }
+  whole[text.indexOf('"fps":30') + 6] = 50;
+  expect(await spoiled(text.indexOf('"duration":10') + 11, 50)).toEqual(["khác.kivrel", [notice]]);
   expect(App.project.comp.fps).toBe(20);
+  whole[text.indexOf('"fps":30') + 6] = 51;
   const { offset, size } = entries[1]!;
   const picture = 'Trong tệp "phim.kivrel" có nội dung bị hỏng: hình của lớp "Nét".';
   expect(await spoiled(offset + size - 20, 0)).toEqual(["khác.kivrel", [picture]]);

@@ -8,8 +8,7 @@ import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
 import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
-import { DOCUMENT } from "./build";
-import { checkOpened, contentsOf, isDocumentIntact, tellDamagedDocument, tellMissing } from "./damage";
+import { checkOpened, contentsOf, tellMissing } from "./damage";
 import { remember } from "./on-disk";
 import { bindDrawings, releaseLater } from "./pictures";
 import { inMemory, isPackage, leaveOutEndless, openZip, parseDocument, readDocument } from "./read";
@@ -53,9 +52,7 @@ async function openPackage(
   const zip = await openZip(file, libraryFiles);
   box.signal.throwIfAborted();
   box.set(0.3, "Đọc project.json");
-  // The document of a library project was put into this package only just now.
-  const checked = libraryFiles ? true : isDocumentIntact(file, zip, DOCUMENT).catch(() => true);
-  const json = await readDocument(zip);
+  const { json, isIntact } = await readDocument(file, zip);
   box.signal.throwIfAborted();
   const hasEndless = await leaveOutEndless(json, zip);
   const contents = contentsOf(json);
@@ -63,7 +60,6 @@ async function openPackage(
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
   const addresses = await bindDrawings(json, zip);
   const memory = await copies(json, zip);
-  const isWhole = await checked;
   if (box.signal.aborted) addresses.forEach(URL.revokeObjectURL);
   box.signal.throwIfAborted();
   releaseLater(addresses);
@@ -71,11 +67,10 @@ async function openPackage(
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
   checkOpened(file, zip, contents, handle);
-  if (!isWhole) tellDamagedDocument(file);
   // For a project of the library (`libraryFiles` is set), missing media are not reported here: the library itself
   // offers to relink them.
   const expected = libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents;
-  return tellMissing(file, zip, expected) && isWhole && !hasEndless;
+  return tellMissing(file, zip, expected) && isIntact && !hasEndless;
 }
 
 /**

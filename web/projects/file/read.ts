@@ -10,7 +10,7 @@ import type { ProjectJSON } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import type { ProjectFile } from "./api";
 import { DOCUMENT } from "./build";
-import { dropDamaged } from "./damage";
+import { dropDamaged, readChecked, tellDamagedDocument } from "./damage";
 import { ASSET, savedLayers } from "./pictures";
 
 /**
@@ -55,8 +55,15 @@ export function parseDocument(text: string): ProjectJSON {
   return withoutForeign(json);
 }
 
-export async function readDocument(zip: ZipReader): Promise<ProjectJSON> {
-  return parseDocument(await zip.text(DOCUMENT));
+/** Reads the document of a package and tells the user if it is damaged. */
+export async function readDocument(
+  file: File,
+  zip: ZipReader,
+): Promise<{ json: ProjectJSON; isIntact: boolean }> {
+  const { text, isIntact } = await readChecked(file, zip, DOCUMENT);
+  const json = parseDocument(text);
+  if (!isIntact) tellDamagedDocument(file);
+  return { json, isIntact };
 }
 
 /** Returns a reader for the package that also finds the files stored beside the package. */
@@ -81,6 +88,9 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
 
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
+  const document = zip.entries.get(DOCUMENT);
+  // The library has put its document into a package only just now, so checking it would be a waste of time.
+  if (beside && document) document.crc = 0;
   return beside?.size ? joined(zip, beside) : zip;
 }
 

@@ -33,7 +33,7 @@ async function findLost(backups: Kept): Promise<Found[]> {
     if (storedIds.has(id)) continue;
     try {
       const file = await backups.read(id);
-      const { comp, layers } = await readDocument(await openZip(file));
+      const { comp, layers } = (await readDocument(file, await openZip(file))).json;
       found.push({ id, at, file, name: comp.name, layers: layers.length });
     } catch (error) {
       console.warn("[Bản sao dự án]", id, error);

@@ -3,7 +3,7 @@ import { isPictureAddress } from "../../../core/picture-address";
 import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { Zip, type ZipItem, type ZipReader } from "../../../engine/zip/api";
-import { isDocumentIntact, isIntact } from "../../../projects/file/damage";
+import { isIntact, readChecked } from "../../../projects/file/damage";
 import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
@@ -98,9 +98,10 @@ interface OpenedFile {
 
 async function openLibraryFile(file: File): Promise<OpenedFile> {
   const zip = await Zip.read(file);
-  const document: LibraryFile = JSON.parse(await zip.text(DOCUMENT));
+  const { text, isIntact } = await readChecked(file, zip, DOCUMENT);
+  const document: LibraryFile = JSON.parse(text);
   if (document?.format !== FORMAT) throw new Error(NO_LIBRARY_FILE);
-  return { file, document, zip, isDamaged: !(await isDocumentIntact(file, zip, DOCUMENT)) };
+  return { file, document, zip, isDamaged: !isIntact };
 }
 
 /** Whether everything that the library file contains of an item is as it was written. */

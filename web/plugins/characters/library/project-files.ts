@@ -25,7 +25,7 @@ interface Opened {
 
 async function openProjectFile(file: File): Promise<Opened> {
   const zip = (await isPackage(file)) ? await openZip(file) : null;
-  const json = zip ? await readDocument(zip) : parseDocument(await file.text());
+  const json = zip ? (await readDocument(file, zip)).json : parseDocument(await file.text());
   if (!isProject(json)) throw new Error(NO_PROJECT_FILE);
   if (zip) checkImported(file, zip, json);
   return { json, zip };

@@ -1,0 +1,54 @@
+import { byteTable } from "./crc";
+
+/** A byte that may have changed. `change` is combined with it by "exclusive or" to get the original. */
+interface Change {
+  at: number;
+  change: number;
+}
+
+/**
+ * Finds the bytes of a content of which a change explains its wrong checksum. `difference`: the wrong and the right
+ * checksum, combined by "exclusive or".
+ *
+ * A changed byte leaves a trace in the checksum that only depends on the change and on the number of bytes that follow.
+ * So the search goes back byte by byte until the trace is that of a change at this place.
+ */
+function findChanges(length: number, difference: number): Change[] {
+  const table = byteTable();
+  const byHighest = new Uint8Array(256);
+  for (const [value, trace] of table.entries()) byHighest[trace >>> 24] = value;
+  const found: Change[] = [];
+  let trace = difference >>> 0;
+  for (let at = length - 1; at >= 0; at--) {
+    const change = byHighest[trace >>> 24]!;
+    if (table[change] === trace) found.push({ at, change });
+    trace = (((trace ^ table[change]!) << 8) | change) >>> 0;
+  }
+  return found;
+}
+
+const isSingleBit = ({ change }: Change): boolean => (change & (change - 1)) === 0;
+
+/**
+ * Repairs a content in which a single byte has changed, as worn memory chips and cables do it. In long contents several
+ * bytes may explain the wrong checksum; then `isValid` decides, and a single changed bit is most likely. Returns false
+ * if the content can't be repaired.
+ */
+export function repairByte(
+  bytes: Uint8Array<ArrayBuffer>,
+  difference: number,
+  isValid: (bytes: Uint8Array<ArrayBuffer>) => boolean,
+): boolean {
+  const fits = ({ at, change }: Change) => {
+    bytes[at]! ^= change;
+    const valid = isValid(bytes);
+    bytes[at]! ^= change;
+    return valid;
+  };
+  const valid = findChanges(bytes.length, difference).filter(fits);
+  const likely = valid.filter(isSingleBit);
+  const [only, ...others] = likely.length ? likely : valid;
+  if (!only || others.length) return false;
+  bytes[only.at]! ^= only.change;
+  return true;
+}
