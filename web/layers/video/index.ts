@@ -16,7 +16,7 @@ import { shownLength } from "../../model/media-item";
 import { noteNeeded } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
-import { initFreeze, whenFrozen } from "./freeze";
+import { captureAgain, initFreeze, whenFrozen } from "./freeze";
 import { initPlayer } from "./player";
 
 declare module "../../core/records" {
@@ -82,6 +82,7 @@ function pictureAt(clip: Layer, t: number): CanvasImageSource | null {
   const { rt, data } = layer;
   noteNeeded(rt);
   if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
+  if (data.freeze) captureAgain(layer);
   const decoded = exportPicture(layer)?.whole;
   if (decoded && isOpenFrame(decoded)) return decoded;
   const reversed = layer.reverse && !data.freeze ? reversedPicture(layer, t) : null;
@@ -120,7 +121,7 @@ layerTypes.add({
   init(layer) {
     const { url } = Media.get(layer.data.mediaId) ?? {};
     if (!url) return;
-    if (layer.data.freeze) initFreeze(layer, url);
+    if (layer.data.freeze) initFreeze(layer);
     else initPlayer(layer, url);
   },
 

@@ -48,6 +48,23 @@ describe("a freeze frame", () => {
     expect([frame(0), frame(29)].map(numberIn)).toEqual([expected, expected]);
     expect([App.layerMedia(layer), App.layerType(layer)?.mediaDuration?.(layer)]).toEqual([null, 0]);
   });
+
+  test("that couldn't be read is read again as soon as it is shown or waited for", async () => {
+    vi.spyOn(console, "warn").mockReturnValue();
+    const { open } = App.VideoDecodeSource;
+    const opened = vi.spyOn(App.VideoDecodeSource, "open").mockResolvedValue(null);
+    const failing = vi.spyOn(globalThis, "createImageBitmap").mockRejectedValue(new Error("hết bộ nhớ"));
+    const [seen, awaited] = [freeze(0.5), freeze(1)];
+    await App.layerType(awaited)?.whenReady?.(awaited);
+    expect([seen, awaited].map(({ rt }) => rt.freezeReady?.())).toEqual([false, false]);
+    failing.mockRestore();
+    opened.mockImplementation(open);
+    await App.layerType(awaited)?.whenReady?.(awaited);
+    expect(awaited.rt.freezeReady?.()).toBe(true);
+    awaited.visible = false;
+    await expect.poll(() => numberIn(frame())).toBe(15);
+    vi.restoreAllMocks();
+  });
 });
 
 test("a clip keeps its picture while it seeks, and shows an export's own frame as long as it lasts", async () => {
