@@ -2,9 +2,8 @@ import { App } from "../core/app";
 import { exporters } from "../core/registry";
 import { util } from "../core/util";
 import { FrameStep } from "../engine/frame-step/api";
-import { lateNote } from "../engine/frame-step/limits";
+import { CompletePictures } from "../engine/frame-step/complete";
 import { Engine } from "../engine/playback/api";
-import { UI } from "../ui/api";
 
 /**
  * Returns the file name without extension. It contains the time, so that several saved frames get different names.
@@ -27,21 +26,24 @@ exporters.add({
   async run({ signal }) {
     Engine.pause();
     const t = App.state.time;
-    let late = await FrameStep.settle(signal);
+    const pictures = new CompletePictures(signal);
+    const settle = async () => {
+      pictures.late = await FrameStep.settle(signal, undefined, pictures.noteLate);
+    };
+    await settle();
     if (App.state.time !== t) {
       Engine.seek(t);
-      late = await FrameStep.settle(signal);
+      await settle();
     }
-    if (late) UI.toast(lateNote(late), "warn");
     const filename = `${baseName()}.png`;
     const release = Engine.holdExport();
     try {
-      Engine.render();
+      await pictures.draw(() => Engine.render());
     } finally {
       release();
     }
     const blob = await new Promise<Blob | null>((resolve) => Engine.canvas.toBlob(resolve, "image/png"));
     if (!blob) throw new Error("Không tạo được ảnh");
-    return { blob, filename };
+    return { blob, filename, losses: pictures.losses };
   },
 });

@@ -75,7 +75,7 @@ layerTypes.add({
       if (shown) ctx.drawImage(shown, -w / 2, -h / 2, w, h);
       return;
     }
-    if (!Media.get(layer.data.mediaId)?.missing) Renderer.reportMissing("part");
+    if (!Media.get(layer.data.mediaId)?.missing) Renderer.reportMissing("part", layer);
     ctx.fillStyle = "#2a2a2a";
     ctx.fillRect(-w / 2, -h / 2, w, h);
   },

@@ -58,6 +58,8 @@ export interface PrepareOptions {
   place?: FramePlace;
   signal?: AbortSignal | null;
   onStep?(text: string): void;
+  /** Called for each video clip that may show a wrong picture. */
+  onLate?(layer: Layer): void;
   /** If true, each picture is fetched by seeking in the clip's media element. Decoders aren't used. */
   forceSeek?: boolean;
 }
@@ -116,7 +118,7 @@ export interface PictureStepApi {
    */
   seekEl(element: HTMLMediaElement | null | undefined, fileTime: number, limit?: number): Promise<boolean>;
   /** Waits for the pictures of these layers, even if the layers were never shown. Never rejects. */
-  whenReady(layers: readonly Layer[]): Promise<void>;
+  whenReady(layers: readonly Layer[], signal?: AbortSignal | null): Promise<void>;
   /**
    * Waits until all pictures, drawings and fonts of the project have loaded, however long that takes. Never rejects.
    * `onProgress` tells how many of the layers are ready.
@@ -129,9 +131,10 @@ export interface PictureStepApi {
   prepareFrame(options?: PrepareOptions): Promise<number>;
   /**
    * Waits until all visible layers can be drawn. These are the layers at the playhead, or the layers and time given
-   * in `place`. Resolves to the number of video clips that may show a wrong picture.
+   * in `place`. Resolves to the number of video clips that may show a wrong picture. `onLate` is called for each of
+   * them.
    */
-  settle(signal?: AbortSignal | null, place?: FramePlace): Promise<number>;
+  settle(signal?: AbortSignal | null, place?: FramePlace, onLate?: PrepareOptions["onLate"]): Promise<number>;
   /**
    * Draws a finished picture of any composition at time `t`, even if the composition isn't displayed. Playback is
    * paused. Resolves to null if the composition no longer exists.

@@ -163,7 +163,9 @@ async function prepareClips(preparation: Preparation, tries = 1): Promise<number
   const certain = await Promise.all(clips.map((clip) => prepareClip(clip, preparation)));
   const isDisturbed = place && castNumber() !== cast && current();
   if (isDisturbed && tries < MAX_TRIES) return prepareClips(preparation, tries + 1);
-  return certain.filter((ok) => !ok).length;
+  const late = clips.filter((_, i) => !certain[i]);
+  for (const { layer } of late) preparation.onLate?.(layer);
+  return late.length;
 }
 
 export const prepare = {

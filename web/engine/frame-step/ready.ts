@@ -78,7 +78,7 @@ function pictureBox(data: CompData, t: number, whole = false): Box {
 }
 
 export const ready = {
-  whenReady: (layers) => allReady(layers),
+  whenReady: (layers, signal) => allReady(layers, signal),
 
   async prepareAll(signal, onProgress) {
     const layers = Project.allLayers();
@@ -86,11 +86,11 @@ export const ready = {
     if (!signal?.aborted) await warmUp(layers, signal);
   },
 
-  async settle(signal, place) {
+  async settle(signal, place, onLate) {
     const shown = new Set<Layer>();
     Engine.walkMedia((layer, { active }) => active && shown.add(layer), place);
     await allReady([...shown], signal);
-    return FrameStep.prepareFrame({ signal, place });
+    return FrameStep.prepareFrame({ signal, place, onLate });
   },
 
   async frameOf(compId, t, { signal, whole, ...options } = {}) {

@@ -227,8 +227,11 @@ export interface RendererApi extends DrawScope {
    * null if the layer may look different in each frame.
    */
   looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
-  /** Reports that a part of the picture couldn't be drawn, because media are still loading. */
-  reportMissing(what: Missing): void;
+  /**
+   * Reports that a part of the picture couldn't be drawn, because media are still loading. Exports wait for the pictures
+   * of `layer` and draw the frame again.
+   */
+  reportMissing(what: Missing, layer?: Layer): void;
   /** Runs `draw` and returns what couldn't be drawn. Use this when the drawn picture is cached. */
   missingAfter(draw: () => void): Missing;
   /**

@@ -1,4 +1,5 @@
 import type { Missing } from "../../core/memory";
+import type { Layer } from "../../core/records";
 import { Renderer, type RendererApi } from "./api";
 
 /** All values of `Missing`, from a complete picture to the least complete one. */
@@ -10,6 +11,22 @@ const worse = (one: Missing, other: Missing): Missing =>
 /** What is missing so far in the picture being drawn. */
 let missingSoFar: Missing = "nothing";
 
+/** The layers that lack pictures in what is being drawn; null if nobody wants to know them. */
+let lackingLayers: Set<Layer> | null = null;
+
+/** Runs `draw` and returns the layers whose pictures couldn't be drawn. */
+export function layersLackingAfter(draw: () => void): Layer[] {
+  const outer = lackingLayers;
+  const lacking = new Set<Layer>();
+  lackingLayers = lacking;
+  try {
+    draw();
+    return [...lacking];
+  } finally {
+    lackingLayers = outer;
+  }
+}
+
 /**
  * Whether the picture is drawn for the viewer. Missing parts are acceptable in the viewer, since they are added in
  * one of the next frames.
@@ -18,8 +35,9 @@ export const isForViewer = (): boolean => Renderer.purpose === "show" || Rendere
 
 /** Keeps track of parts that couldn't be drawn yet, so that incomplete pictures aren't cached as complete ones. */
 export const completeness = {
-  reportMissing(what: Missing): void {
+  reportMissing(what: Missing, layer?: Layer): void {
     missingSoFar = worse(missingSoFar, what);
+    if (layer) lackingLayers?.add(layer);
   },
 
   missingAfter(draw: () => void): Missing {

@@ -28,6 +28,7 @@ export function guarded(ctx: CanvasRenderingContext2D, layer: Layer, work: () =>
     Renderer.borrowing(work, ctx);
   } catch (error) {
     reportOnce(`layer:${layer.id}`, `Lỗi khi vẽ lớp "${layer.name}":`, error);
+    if (Renderer.purpose === "film") Renderer.reportMissing("part", layer);
   }
   for (let i = 0; i < MAX_SAVED && ctx.shadowColor !== MARKING_COLOR; i++) ctx.restore();
   ctx.shadowColor = shadow;

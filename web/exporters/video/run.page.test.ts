@@ -178,8 +178,31 @@ describe("trouble with a frame", () => {
     expect(result).toMatchObject({ seekTimeouts: 1, frames: 6 });
     expect(toast.mock.calls.map(([text]) => text)).toEqual([
       "Khung 0:00.1 bị kẹt (tua video «đếm.mp4»...) — dùng khung trước.",
+    ]);
+    expect(result.losses).toEqual([
       "Có 1 lần video tua quá lâu (tệp lỗi / quá nặng) — khung đó dùng hình gần nhất.",
     ]);
+  });
+
+  it("that lacks a picture waits for it, and names one that can't be had", async () => {
+    open(3);
+    let asked = 0;
+    App.registerLayerType({
+      id: "late",
+      getSize: () => ({ w: 160, h: 32 }),
+      whenReady: async ({ name }) => void (name === "muộn" && asked++),
+      draw(ctx, layer) {
+        ctx.fillStyle = "#fff";
+        // It is asked for the first time before the export, and then only if a frame waits for it.
+        if (layer.name === "muộn" && asked > 1) ctx.fillRect(-80, -16, 160, 32);
+        else Renderer.reportMissing("part", layer);
+      },
+    });
+    for (const name of ["muộn", "hỏng"])
+      Object.assign(Project.addLayer("late", {}), { name, start: 0, dur: 1 });
+    const result = await run();
+    expect(await numbers(result)).toEqual([65_535, 65_535, 65_535]);
+    expect(result.losses).toEqual(['Thiếu hình của lớp "hỏng" ở 3 khung hình, từ 0:00.']);
   });
 
   it("while drawing stops the export and names it", async () => {

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
 import { reasonOf } from "../../core/reasons";
 import { type DecodeStats, FrameStep } from "../../engine/frame-step/api";
-import { lateNote } from "../../engine/frame-step/limits";
+import { CompletePictures } from "../../engine/frame-step/complete";
 import { renewPool } from "../../engine/frame-step/pool";
 import { Engine } from "../../engine/playback/api";
 import { Renderer } from "../../engine/renderer/api";
@@ -39,7 +39,7 @@ class FilmExport {
   #pictures: PictureEncoder | null = null;
   #sound!: Soundtrack;
   #error: unknown = null;
-  #missed = 0;
+  readonly #complete: CompletePictures;
   #decoded: DecodeStats = { dec: 0, seek: 0, hw: null };
   #yielded = performance.now();
   #shown = Number.NEGATIVE_INFINITY;
@@ -55,6 +55,9 @@ class FilmExport {
     this.#total = Math.max(1, Math.round(duration * this.#fps));
     this.#progress = new ExportProgress(context.onProgress, this.#total, this.#fps);
     this.#signal = context.signal;
+    this.#complete = new CompletePictures(context.signal, () =>
+      this.#progress.step("chờ ảnh, nét vẽ, video..."),
+    );
   }
 
   get #stopped(): boolean {
@@ -76,12 +79,12 @@ class FilmExport {
         config: this.config,
         frames: this.#total,
         fps: this.#fps,
-        missed: this.#missed,
+        missed: this.#complete.late,
         decoded: this.#decoded,
         seconds,
         sound,
         soundReport,
-        losses: [],
+        losses: this.#complete.losses,
       });
     } finally {
       this.#sound?.close();
@@ -170,7 +173,7 @@ class FilmExport {
       const ready = await this.#prepare();
       this.#pictures.expect(await contents.at(i));
       if (this.#stopped) return;
-      this.#encode(i, ready);
+      await this.#encode(i, ready);
       this.keepAlive.progress((i + 1) / this.#total);
       await this.#giveWay(i + 1);
     }
@@ -183,7 +186,7 @@ class FilmExport {
   async #prepare(): Promise<boolean> {
     this.#progress.step("tua video...");
     try {
-      this.#missed += await this.#bring(this.#progress.label());
+      this.#complete.late += await this.#bring(this.#progress.label());
       return true;
     } catch (error) {
       if (isAbort(error)) throw error;
@@ -198,11 +201,11 @@ class FilmExport {
     this.#progress.step(`quá giờ tại ${time}${step && ` — ${step}`}, chuyển sang tua dự phòng...`);
     if (FrameStep.dec) renewPool(FrameStep.dec);
     try {
-      this.#missed += 1 + (await this.#bring(`tua dự phòng ${time}`, true));
+      this.#complete.late += 1 + (await this.#bring(`tua dự phòng ${time}`, true));
       return true;
     } catch (second) {
       if (isAbort(second)) throw second;
-      this.#missed++;
+      this.#complete.late++;
       const reason = step || reasonOf(error) || "quá giờ";
       UI.toast(`Khung ${time} bị kẹt (${reason}) — dùng khung trước.`, "warn");
       this.#progress.step(`dùng khung trước (kẹt tại ${time})...`);
@@ -215,14 +218,18 @@ class FilmExport {
       signal: this.#signal,
       forceSeek,
       onStep: (text) => this.#progress.step(text),
+      onLate: this.#complete.noteLate,
     });
     return FrameStep.guard(work, FrameStep.TIMEOUT.frame, what, this.#signal);
   }
 
-  #encode(i: number, ready: boolean): void {
+  async #encode(i: number, ready: boolean): Promise<void> {
     this.#progress.step("vẽ lớp...");
     try {
-      if (ready) this.#draw(this.#pictures!.nextCanvas());
+      if (ready) {
+        const ctx = this.#pictures!.nextCanvas();
+        await this.#complete.draw(() => this.#draw(ctx));
+      }
     } catch (error) {
       throw new Error(`Lỗi vẽ ${this.#progress.label()} — ${FrameStep.stepText}: ${reasonOf(error)}`);
     }
@@ -258,8 +265,7 @@ class FilmExport {
   }
 
   #warn(before: string[], after: string[]): void {
-    for (const text of [...before, ...(this.#missed ? [lateNote(this.#missed)] : []), ...after])
-      UI.toast(text, "warn");
+    for (const text of [...before, ...after]) UI.toast(text, "warn");
   }
 }
 

@@ -134,7 +134,7 @@ layerTypes.add({
 
   draw(ctx, layer, _t, { w, h }) {
     const { canvas, stroke, loading } = layer.rt;
-    if (loading) Renderer.reportMissing("part");
+    if (loading) Renderer.reportMissing("part", layer);
     const part = shownPart(layer);
     if (part) part.draw(ctx, canvas!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);

@@ -145,7 +145,7 @@ layerTypes.add({
     } else {
       if (layer.rt.video && playheadMotion.isStill) loadNow(layer.rt.video);
       const isGone = Media.get(layer.data.mediaId)?.missing || layer.rt.video?.error;
-      if (!isGone) Renderer.reportMissing("part");
+      if (!isGone) Renderer.reportMissing("part", layer);
       drawNotice(ctx, layer, size);
     }
   },

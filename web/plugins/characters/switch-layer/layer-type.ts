@@ -66,7 +66,7 @@ function marginAround(layer: Layer, child: CompData, t: number): number {
 function drawItem(ctx: Ctx, layer: Layer, index: number): void {
   const { mediaId, dx = 0, dy = 0, k } = switchData(layer).items[index]!;
   const img = imageOf(layer, mediaId);
-  if (img?.complete === false) Renderer.reportMissing("part");
+  if (img?.complete === false) Renderer.reportMissing("part", layer);
   if (!isLoaded(img)) return;
   const { width, height } = Media.get(mediaId)!;
   const [w, h] = [width * (k || 1), height * (k || 1)];

@@ -79,7 +79,7 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
     return true;
   }
   const plan = Whiteboard.plan(layer, t);
-  if (isDetectingLines(layer)) Renderer.reportMissing("part");
+  if (isDetectingLines(layer)) Renderer.reportMissing("part", layer);
   if (!plan && isDetectingLines(layer)) {
     drawBackground(ctx, layer, size);
     return true;

@@ -49,9 +49,9 @@ function pictureOf(mediaId: string | undefined): Loaded | undefined {
   return entry;
 }
 
-function drawPictureHand(ctx: Ctx, { media, tip: [u, v] = [0, 0] }: PictureHand): void {
+function drawPictureHand(ctx: Ctx, owner: Layer, { media, tip: [u, v] = [0, 0] }: PictureHand): void {
   const picture = pictureOf(media)?.picture;
-  if (picture && !picture.complete) Renderer.reportMissing("part");
+  if (picture && !picture.complete) Renderer.reportMissing("part", owner);
   if (!picture?.complete || !picture.naturalWidth) return;
   const { naturalWidth, naturalHeight } = picture;
   const scale = HAND_HEIGHT / naturalHeight;
@@ -144,7 +144,7 @@ readiness.add({
 
 export const handPictures = {
   draw(ctx, layer, t, { hand, ch, hl }) {
-    if (hand === "custom" && ch) drawPictureHand(ctx, ch);
+    if (hand === "custom" && ch) drawPictureHand(ctx, layer, ch);
     else if (hand === "layer" && hl) drawLayerHand(ctx, layer, t, hl);
     else App.WBHands?.draw(ctx, hand);
   },
