@@ -1,20 +1,23 @@
 import { spawn } from "node:child_process";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { needBrowser } from "./lib/browser.mjs";
+import { dataFolder, instanceAddress, sendFiles } from "./lib/instance.mjs";
 import { serve } from "./lib/serve.mjs";
 import { needBuild, needPackages, ROOT } from "./lib/setup.mjs";
 
-needPackages();
-needBuild();
+/** The folder in which the user ran the command. File names on the command line are relative to it. */
+const folder = process.env.INIT_CWD ?? process.cwd();
 
-/**
- * Opens the desktop window. Relative file names on the command line are resolved in the folder in which the user ran
- * the command.
- */
+/** Passes the files on the command line to the editor's window, if one is open. Returns whether there is one. */
+async function useOpenWindow() {
+  const files = process.argv.slice(2).map((name) => resolve(folder, name));
+  return (await sendFiles(instanceAddress(dataFolder()), files)) === "taken";
+}
+
 function openWindow() {
   needBrowser();
   const host = spawn(process.execPath, [join(ROOT, "dist/main/index.js"), ...process.argv.slice(2)], {
-    cwd: process.env.INIT_CWD ?? process.cwd(),
+    cwd: folder,
     stdio: "inherit",
   });
   // On Windows, Ctrl+C and closing the console end this process and with it the host. The signals are ignored here,
@@ -32,5 +35,12 @@ async function servePage() {
 }
 
 const display = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-if (display) openWindow();
-else await servePage();
+// Nothing is installed or built below an open window.
+if (display && (await useOpenWindow()))
+  console.log("The editor is already open. To get a newer version, close it and start again.");
+else {
+  needPackages();
+  needBuild();
+  if (display) openWindow();
+  else await servePage();
+}

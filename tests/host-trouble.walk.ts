@@ -173,4 +173,14 @@ describe.runIf(process.platform === "linux")("the desktop window in trouble", ()
     expect(await app.run(`return App.Projects.open("${id}")`)).toBe(true);
     expect(await app.run("return App.Media.list()[0].missing")).toBe(false);
   });
+
+  it("still exports films when a new version has replaced its files", async () => {
+    await edit("phim");
+    // A page reads these parts of the program only when it needs them.
+    for (const part of ["web/assets", "page.js", "files.js"])
+      rmSync(join(app.home, "program", part), { recursive: true });
+    const size = `App.project.comp.duration = 0.2;
+      return (await App.runExporter("video")).blob.size`;
+    expect(await app.run(size)).toBeGreaterThan(1000);
+  });
 });

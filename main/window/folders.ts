@@ -3,17 +3,6 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { registryFolders } from "./registry";
 
-/** Returns the path of the program's data folder for this user. */
-export function dataFolder(): string {
-  const { env, platform } = process;
-  const home = homedir();
-  // Uses the local application data folder. Companies often copy the roaming one to a server at each logoff, which
-  // would be slow with large projects.
-  if (platform === "win32") return join(env.LOCALAPPDATA ?? join(home, "AppData", "Local"), "Kivrel");
-  if (platform === "darwin") return join(home, "Library", "Application Support", "Kivrel");
-  return join(env.XDG_CONFIG_HOME || join(home, ".config"), "Kivrel");
-}
-
 export type UserFolder = "Videos" | "Pictures" | "Documents" | "Downloads" | "Desktop";
 
 /**

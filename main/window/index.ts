@@ -98,10 +98,12 @@ async function openWindow(server: EditorServer, { browser, session }: Started): 
   let handlers: PageHandlers | undefined;
   return {
     ...choosers(),
-    open: (page) => {
+    open: async (page) => {
       handlers = page;
       editor = new BrowserWindow("editor", session, gone, page, absent);
-      return editor.open(server);
+      await editor.open(server);
+      // If this fails, the files are read from the disk when they are needed.
+      void server.keepFiles().catch(() => {});
     },
     openScreen: async (kind, place) => {
       if (!editor || !handlers) throw new Error("Cửa sổ Kivrel chưa mở");

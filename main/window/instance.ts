@@ -1,48 +1,12 @@
-import { createHash } from "node:crypto";
 import { closeSync, openSync, rmSync, statSync } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
-import { join, relative } from "node:path";
+import { createServer, type Server } from "node:net";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { instanceAddress, sendFiles } from "../../scripts/lib/instance.mjs";
 
 /** Milliseconds after which a lock file is ignored, because the process that created it must have crashed. */
 const MAX_LOCK_AGE_MS = 5000;
 const MAX_ATTEMPTS = 200;
-
-/**
- * Returns the address of the socket on which the running instance listens. On Linux and macOS it is the shorter of
- * the absolute and the relative path, because the system limits the length of socket paths.
- */
-function address(folder: string): string {
-  if (process.platform === "win32")
-    return `\\\\.\\pipe\\kivrel-${createHash("sha1").update(folder).digest("hex")}`;
-  const full = join(folder, "instance.sock");
-  const near = relative(process.cwd(), full);
-  return near.length < full.length ? near : full;
-}
-
-/**
- * The running instance's answer. "busy" means that an instance exists but can't accept the files, for example because
- * it is closing.
- */
-type Answer = "taken" | "busy" | "nobody";
-
-/** Sends the files to the running instance. */
-function sendFiles(path: string, files: readonly string[]): Promise<Answer> {
-  return new Promise((done) => {
-    const socket = connect(path);
-    let answer: Answer = "nobody";
-    socket.on("connect", () => {
-      answer = "busy";
-      socket.write(`${JSON.stringify(files)}\n`);
-    });
-    socket.on("data", () => {
-      answer = "taken";
-      socket.end();
-    });
-    socket.on("error", () => done(answer));
-    socket.on("close", () => done(answer));
-  });
-}
 
 /**
  * Receives the files that another start of the program passes on. Returns false if this instance is closing and can't
@@ -116,7 +80,7 @@ export async function becomeOnlyInstance(
   files: readonly string[],
   openFiles: FilesReceiver,
 ): Promise<Server | null> {
-  const path = address(folder);
+  const path = instanceAddress(folder);
   const lock = join(folder, "instance.lock");
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const answer = await sendFiles(path, files);

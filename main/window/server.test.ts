@@ -57,6 +57,23 @@ it("shows the editor only to the browser with this run's secret, at the editor's
   expect(await ask("/boot", { host: "example.com" })).toEqual(REFUSED);
 });
 
+it("goes on serving the editor's files when a new version has replaced them on the disk", async () => {
+  const put = (name: string, text: string) => writeFileSync(join(folder, name), text);
+  put("part.js", "old part");
+  put(
+    "offline-files.js",
+    `self.offlineFiles = ${JSON.stringify({ files: { "./index.html": "", "./part.js": "" } })};`,
+  );
+  await server.keepFiles();
+  rmSync(join(folder, "part.js"));
+  put("index.html", "new editor");
+  put("later.txt", "later");
+  const headers = { host: HOST, cookie };
+  expect(await ask("/?x=1", headers)).toEqual([200, "editor"]);
+  expect(await ask("/part.js", { ...headers, range: "bytes=4-7" })).toEqual([206, "part"]);
+  expect(await ask("/later.txt", headers)).toEqual([200, "later"]);
+});
+
 it("survives whoever asks for nonsense or hangs up at once", async () => {
   const head = `HTTP/1.1\r\nHost: ${HOST}\r\nCookie: ${cookie}\r\n`;
   const rude = [

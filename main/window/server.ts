@@ -1,6 +1,8 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import type { Duplex, Readable } from "node:stream";
 import { sendFile } from "../../scripts/lib/serve.mjs";
 import { failure } from "./failure";
@@ -46,6 +48,7 @@ export class EditorServer {
   readonly secret = randomBytes(32).toString("hex");
   readonly cookie = { name: COOKIE, value: this.secret };
   port = 0;
+  private readonly files = new Map<string, Uint8Array>();
   private readonly receivers = new Map<string, BytesReceiver>();
   /** True when the browser has loaded its first page from this server. */
   booted = false;
@@ -83,6 +86,17 @@ export class EditorServer {
     this.server.closeAllConnections();
   }
 
+  /**
+   * Keeps all files of the editor in memory. The page loads some of them only when they are needed, and by then a new
+   * version may have replaced them on the disk. They take a few megabytes.
+   */
+  async keepFiles(): Promise<void> {
+    const list = await readFile(join(this.folder, "offline-files.js"), "utf8");
+    const { files } = JSON.parse(list.slice(list.indexOf("{"), list.lastIndexOf("}") + 1));
+    for (const path of Object.keys(files).map((name) => name.slice(1)))
+      this.files.set(path, await readFile(join(this.folder, path)));
+  }
+
   /** Returns an address to which the page can send bytes once. `receiveBytes` is called with these bytes. */
   async expect(receiveBytes: BytesReceiver): Promise<string> {
     await this.giveSecret();
@@ -105,7 +119,7 @@ export class EditorServer {
       await this.giveSecret();
       response.writeHead(307, { Location: path + SECOND_REQUEST }).end();
     } else if (method === "POST") await this.receiveBytes(path, request, response);
-    else if (reads) sendFile(this.folder, request, response);
+    else if (reads) sendFile(this.folder, request, response, this.files);
     else refuse(response);
   }
 

@@ -24,6 +24,14 @@ const PAGES: Record<WindowKind, string> = {
   region: "plugins/capture/screen/overlay.html",
 };
 
+let readScript = "";
+
+/** Returns the script for the host's pages. It is read only once, because a new version may replace the file. */
+function pageScript(): string {
+  readScript ||= readFileSync(fileURLToPath(new URL("page.js", import.meta.url)), "utf8");
+  return readScript;
+}
+
 const BINDING = "kivrelHost";
 const RECEIVER = "kivrel.host";
 const PAGE_RECEIVER = `globalThis[Symbol.for(${JSON.stringify(RECEIVER)})]`;
@@ -215,8 +223,7 @@ export class BrowserWindow implements HostWindow {
     const { kind, absent } = this;
     const names = { binding: BINDING, receiver: RECEIVER, titlePrefix: "Kivrel — " };
     const config: PageConfig = { kind, origin: ORIGIN, ...names, absent };
-    const source = readFileSync(fileURLToPath(new URL("page.js", import.meta.url)), "utf8");
-    return `(() => { const hostConfig = ${JSON.stringify(config)};\n${source}\n})()`;
+    return `(() => { const hostConfig = ${JSON.stringify(config)};\n${pageScript()}\n})()`;
   }
 
   private contextCreated({ id, origin }: Context): void {

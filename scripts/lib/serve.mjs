@@ -27,8 +27,11 @@ function range(header, size) {
   return first <= last ? { first, last } : undefined;
 }
 
-/** Opens the file for the address of a request. Returns an HTTP status code if the file can't be served. */
-function open(root, url) {
+/**
+ * Finds the file for the address of a request, in `kept` or on the disk. Returns an HTTP status code if the file can't
+ * be served.
+ */
+function open(folder, url, kept) {
   let path;
   try {
     // The address is not parsed with `URL`, which would silently resolve "..": such addresses must be refused.
@@ -37,8 +40,12 @@ function open(root, url) {
   } catch {
     return 400;
   }
+  const name = path.endsWith("/") ? `${path}index.html` : path;
+  const content = kept?.get(name);
+  if (content) return { file: name, content, size: content.length };
+  const root = realpathSync(folder);
   const inside = (file) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep);
-  const asked = resolve(join(root, path.endsWith("/") ? `${path}index.html` : path));
+  const asked = resolve(join(root, name));
   if (!inside(asked)) return 403;
   try {
     const file = realpathSync(asked);
@@ -56,14 +63,17 @@ function open(root, url) {
 
 const REFUSALS = { 400: "Bad request", 403: "Forbidden", 404: "Not found" };
 
-/** Answers a request with a file from the folder. Supports byte ranges, which videos need for seeking. */
-export function sendFile(folder, request, response) {
-  const found = open(realpathSync(folder), request.url);
+/**
+ * Answers a request with a file from the folder. Supports byte ranges, which videos need for seeking. `kept` contains
+ * files in memory, by their paths from the folder, such as "/index.html". They are sent instead of those on the disk.
+ */
+export function sendFile(folder, request, response, kept) {
+  const found = open(folder, request.url, kept);
   if (typeof found === "number") {
     response.writeHead(found, { "Content-Type": "text/plain" }).end(REFUSALS[found]);
     return;
   }
-  const { file, fd, size } = found;
+  const { file, fd, content, size } = found;
   const part = range(request.headers.range, size);
   const { first, last } = part ?? { first: 0, last: size - 1 };
   if (part === undefined) response.writeHead(416, { "Content-Range": `bytes */${size}` });
@@ -76,8 +86,12 @@ export function sendFile(folder, request, response) {
       ...(part && { "Content-Range": `bytes ${first}-${last}/${size}` }),
     });
   if (part === undefined || request.method === "HEAD" || size === 0) {
-    closeSync(fd);
+    if (fd !== undefined) closeSync(fd);
     response.end();
+    return;
+  }
+  if (content) {
+    response.end(content.subarray(first, last + 1));
     return;
   }
   // Errors are ignored, because the client may close the connection at any time.
