@@ -237,7 +237,9 @@ test("a stored layout that has lost a part gets its panels back, but none that t
   const saved = snapshot();
   const [left, right] = (saved.tree as { kids: object[] }).kids;
   restore({ ...earlier, tree: right });
-  expect(shown()).toBe("center: viewer* | bottom: timeline:A* | right: details* | right2: tools*,bad");
+  expect(shown()).toBe(
+    "center: viewer* | bottom: timeline:A* | right: details*,project,library | right2: tools*,bad",
+  );
   const { width } = document.querySelector(".panel-body[data-panel=viewer]")!.getBoundingClientRect();
   expect(width).toBeGreaterThan(innerWidth / 2);
   restore({ ...saved, tree: right });

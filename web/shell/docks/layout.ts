@@ -59,9 +59,10 @@ const list = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? 
  * Docks panels that were added to the program after the layout was saved, and those that the stored layout has lost.
  * Panels that the user had closed stay closed.
  */
-function addMissingPanels(saved: Partial<LayoutSnapshot>): void {
-  const known = list(saved.known) ?? [];
-  const closed = list(saved.closed) ?? known;
+function addMissingPanels(saved: Partial<LayoutSnapshot>, wasViewerLost: boolean): void {
+  const closed = list(saved.closed) ?? list(saved.known) ?? [];
+  // Layouts of earlier versions don't tell which panels were closed. Those that have lost the viewer get all panels.
+  const known = wasViewerLost && !saved.closed ? [] : (list(saved.known) ?? []);
   for (const def of definitions()) {
     const isExpected = known.includes(def.id) ? !closed.includes(def.id) : !def.startHidden;
     if (def.multi || !isExpected || !openPanels.has(def.id) || layout.tree.groupOf(def.id)) continue;
@@ -133,7 +134,7 @@ export function restore(saved: unknown): void {
   if (layout.tree.root) {
     fitDefault(layout.tree.root, window.innerWidth, window.innerHeight);
     const viewer = addViewer(snapshot);
-    addMissingPanels(snapshot);
+    addMissingPanels(snapshot, viewer !== null);
     addTimeline(viewer);
   } else useDefaultTree();
   render();
