@@ -5,12 +5,20 @@
  */
 import { App, type AppObject } from "../../../core/app";
 import { keepCopy } from "../../../core/kept";
-import type { LayerData } from "../../../core/records";
+import type { Layer, LayerData } from "../../../core/records";
 
 interface CounterData extends LayerData {
   size: number;
   color: string;
   prefix: string;
+}
+
+const NEW_COUNTER: CounterData = { size: 120, color: "#ffe066", prefix: "" };
+
+/** Returns the settings of a counter. A damaged project file may lack some of them. */
+function counterOf(layer: Layer): CounterData {
+  const { size, color, prefix } = { ...NEW_COUNTER, ...layer.data } as CounterData;
+  return { size: Number(size) || NEW_COUNTER.size, color, prefix: String(prefix) };
 }
 
 /**
@@ -75,16 +83,16 @@ function addCounterLayer(app: AppObject): void {
     ],
     create(layer) {
       layer.name = "Đồng hồ đếm";
-      layer.data = { size: 120, color: "#ffe066", prefix: "" } satisfies CounterData;
+      layer.data = { ...NEW_COUNTER };
     },
     getSize(layer) {
-      const { size, prefix } = layer.data as CounterData;
+      const { size, prefix } = counterOf(layer);
       // `bleed`: pixels by which a long prefix extends beyond the frame. Deformed and masked layers need this margin.
       return { w: 4 * size, h: 1.4 * size, bleed: (prefix.length * size) / 2 };
     },
     // The picture depends only on the layer and the time, so preview, export and nested compositions show the same.
     draw(ctx, layer, time) {
-      const { size, color, prefix } = layer.data as CounterData;
+      const { size, color, prefix } = counterOf(layer);
       ctx.font = `bold ${size}px Arial`;
       ctx.textAlign = "center";
       ctx.textBaseline = "middle";
