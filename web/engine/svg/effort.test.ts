@@ -28,7 +28,7 @@ const bytes = (text: string) => new TextEncoder().encode(text);
 
 it.each<[string, string]>([
   ["copies of copies", nested(7, "g", use)],
-  ["with another prefix", nested(7, "s:g", (id) => `<s:use x:href=' #${id}'/>`)],
+  ["with another prefix", nested(7, "s:g", (id) => `<s:use x:href =${" ".repeat(200)}' #${id}'/>`)],
   ["patterns", nested(13, "pattern", filled('fill="url(#ID)"'))],
   ["inherited patterns", nested(13, "pattern", (id) => `<g fill="url(#${id})">${shape}</g>`)],
   ["masks", nested(6, "mask", filled("style=\"mask:url('#ID')\""))],

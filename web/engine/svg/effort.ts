@@ -1,3 +1,8 @@
+/**
+ * Estimates how long a browser needs to show an SVG file. Elements can show others several times, which can show others
+ * again: a file of a thousand characters may contain a billion shapes, and the page would never get on.
+ */
+
 import {
   attributesOf,
   stylesIn,
@@ -7,11 +12,6 @@ import {
   withoutEscapes,
   withoutReferences,
 } from "./scan";
-
-/**
- * Estimates how long a browser needs to show an SVG file. Elements can show others several times, which can show others
- * again: a file of a thousand characters may contain a billion shapes, and the page would never get on.
- */
 
 /** Microseconds that the parts of a picture take on a fast computer: copying a shape, drawing it, and so on. */
 const TIME = { copy: 30, draw: 6, mask: 2400, clip: 190 };

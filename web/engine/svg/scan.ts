@@ -49,6 +49,8 @@ export function* tagsIn(text: string): Iterable<Tag> {
   }
 }
 
+const VALUE = /\S/g;
+
 /** Returns the attributes of a tag, without the prefixes of their names. */
 export function attributesOf(text: string): [name: string, value: string][] {
   const found: [string, string][] = [];
@@ -56,11 +58,11 @@ export function attributesOf(text: string): [name: string, value: string][] {
     const equals = text.indexOf("=", at);
     if (equals < 0) return found;
     const name = text.slice(at, equals).trim();
-    const [quote = ""] = /\S/.exec(text.slice(equals + 1, equals + 100)) ?? [];
-    const start = text.indexOf(quote, equals + 1) + 1;
-    const end = text.indexOf(quote, start);
-    if (!/["']/.test(quote) || end < 0) return found;
-    found.push([name.slice(name.indexOf(":") + 1), text.slice(start, end)]);
+    VALUE.lastIndex = equals + 1;
+    const quote = VALUE.exec(text);
+    const end = quote && /["']/.test(quote[0]) ? text.indexOf(quote[0], quote.index + 1) : -1;
+    if (!quote || end < 0) return found;
+    found.push([name.slice(name.indexOf(":") + 1), text.slice(quote.index + 1, end)]);
     at = end + 1;
   }
 }
