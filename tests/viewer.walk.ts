@@ -34,6 +34,20 @@ beforeAll(async () => {
 
 afterAll(() => app.close());
 
+test("a pinch zooms the picture as much as the fingers spread, and never magnifies the interface", async () => {
+  const zoom = () => app.eval(() => window.App.Viewer.zoom);
+  const before = await zoom();
+  const pinch = async (gestureSourceType: "mouse" | "touch", x: number, y: number) => {
+    await app.cdp.send("Input.synthesizePinchGesture", { x, y, scaleFactor: 1.3, gestureSourceType });
+    expect(await app.eval(() => visualViewport!.scale)).toBe(1);
+  };
+  await pinch("mouse", stage.x + 200, stage.y + 200);
+  expect((await zoom()) / before).toBeCloseTo(1.3, 2);
+  const panel = (await app.page.locator(".props-panel").boundingBox())!;
+  for (const source of ["mouse", "touch"] as const) await pinch(source, panel.x + 90, panel.y + 90);
+  expect((await zoom()) / before).toBeCloseTo(1.3, 2);
+});
+
 test("zooming keeps the point under the mouse, panning follows it, and nothing is drawn anew", async () => {
   await app.eval(() => {
     const counter = window as { drawn?: number };

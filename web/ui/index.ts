@@ -2,6 +2,7 @@
 import "./style/index.css";
 import "./first-input";
 import "./icons";
+import "./page-gestures";
 import "./page-size";
 import { type ToolkitApi, UI } from "./api";
 import { collapse } from "./collapse";

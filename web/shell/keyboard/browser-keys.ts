@@ -1,6 +1,12 @@
 import { isTyping } from "./focus";
 import { names } from "./names";
 
+/** Keys that lead to the previous or next page, also from text fields. "Ctrl" stands for the Command key on macOS. */
+const isMac = /Mac/.test(globalThis.navigator?.platform ?? "");
+const HISTORY = isMac ? ["Ctrl+[", "Ctrl+]"] : ["Alt+Left", "Alt+Right", "BrowserBack", "BrowserForward"];
+/** Keys that edit the text in a text field, but lead to another page elsewhere, depending on the browser. */
+const HISTORY_OUTSIDE_TEXT = ["Backspace", "Shift+Backspace", ...(isMac ? ["Ctrl+Left", "Ctrl+Right"] : [])];
+
 /**
  * Shortcuts of the browser that would interrupt the user's work. They are suppressed everywhere, also in dialogs and
  * text fields, even if the editor has no use for the key.
@@ -16,6 +22,7 @@ const SUPPRESSED = new Set([
   "Ctrl+Shift+I", // opens the developer tools
   "Ctrl+Shift+C", // opens the developer tools too
   "Ctrl+Shift+J", // opens the console of the developer tools
+  ...HISTORY,
 ]);
 
 /**
@@ -25,5 +32,8 @@ const SUPPRESSED = new Set([
 const isLoneAlt = (event: KeyboardEvent): boolean => event.key === "Alt" && !isTyping(event.target);
 
 export function suppressBrowserKeys(event: KeyboardEvent): void {
-  if (isLoneAlt(event) || SUPPRESSED.has(names.combo(event))) event.preventDefault();
+  const combo = names.combo(event);
+  const isForPage =
+    SUPPRESSED.has(combo) || (HISTORY_OUTSIDE_TEXT.includes(combo) && !isTyping(event.target));
+  if (isLoneAlt(event) || isForPage) event.preventDefault();
 }

@@ -204,6 +204,16 @@ test("an open dialog blocks every command, yet the browser does not open or save
   expect(ran).toEqual([]);
 });
 
+test("no key leads to the previous page, and text fields keep Backspace", () => {
+  const kept = () =>
+    [press("ArrowLeft", { altKey: true }), press("BrowserBack"), press("Backspace")].map(
+      (event) => event.defaultPrevented,
+    );
+  expect(kept()).toEqual([true, true, true]);
+  focused(util.h("input", { type: "text" }));
+  expect(kept()).toEqual([true, true, false]);
+});
+
 test("the recorder sees a key before dialogs, fields and commands", () => {
   const dialog = vi.fn();
   document.addEventListener("keydown", dialog, { capture: true, once: true });

@@ -1,0 +1,22 @@
+/**
+ * Turns off the browser's own gestures for the whole page. They would magnify the interface until menus leave the
+ * screen, or leave the editor. Zooming the page by keys and by the browser's menu still works. Gestures of touch screens
+ * and sideways swipes are turned off in `style/controls.css`.
+ */
+
+/** Pinching on a touchpad, and turning the wheel while Ctrl is held. */
+const keepSize = (event: WheelEvent) => {
+  if (event.ctrlKey) event.preventDefault();
+};
+
+/** The buttons "back" and "forward" at the side of a mouse. */
+const SIDE_BUTTONS = [3, 4];
+const stay = (event: MouseEvent) => {
+  if (SIDE_BUTTONS.includes(event.button)) event.preventDefault();
+};
+
+if (typeof window !== "undefined") {
+  window.addEventListener("wheel", keepSize, { capture: true, passive: false });
+  for (const type of ["mousedown", "mouseup", "auxclick"] as const)
+    window.addEventListener(type, stay, { capture: true });
+}
