@@ -18,7 +18,8 @@ import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
 
 /** Lets a plain mouse wheel scroll the tab bars and the toolbar sideways when they are too narrow. */
 function followWheel(root: HTMLElement): void {
-  const onWheel = ({ target, deltaY }: WheelEvent) => {
+  const onWheel = ({ target, deltaY, ctrlKey }: WheelEvent) => {
+    if (ctrlKey) return;
     const bar = (target as Element).closest(".dock-tabs, .toolbar");
     if (bar) bar.scrollLeft += deltaY;
   };

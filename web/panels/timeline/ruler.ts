@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { SAMPLE_LABELS, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
 import type { Timeline } from "./timeline";
+import { showZoom } from "./zoom";
 
 const RULER_HEIGHT = 28;
 const LABEL_GAP = 14;
@@ -69,6 +70,8 @@ export function drawRuler(tl: Timeline): void {
   const state = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
   if (state === tl.rulerShows) return;
   tl.rulerShows = state;
+  // The range of the slider depends on the length of the film and on the width of the timeline.
+  showZoom(tl);
   cachedLook ??= readLook(canvas);
   const colors = cachedLook;
   const { ctx, width } = resizeCanvas(canvas, Math.max(MIN_WIDTH, tl.seen.width));

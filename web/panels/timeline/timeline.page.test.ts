@@ -171,14 +171,28 @@ test("a long row of keyframes has marks where it is in view, also after scrollin
   expect([times()[0]! <= from, times().at(-1)! >= to]).toEqual([true, true]);
 });
 
-test.each([25, 600])("a film of %s minutes fits into the timeline", (minutes) => {
+test.each([25, 600])("wheel and slider go down to the zoom at which a film of %s minutes fits", (minutes) => {
   const duration = minutes * 60;
   App.project.replace([{ comp: { ...defaultComp(), id: "C0", duration }, layers: [] }], "C0");
   open("C0");
   tl.api.fit();
   expect(tl.api.xToTime(innerWidth)).toBeGreaterThan(duration);
-  tl.api.setPps(tl.api.getPps());
-  expect(tl.api.getPps()).toBe(4);
+  const fitting = tl.api.getPps();
+  const turn = (deltaY: number) =>
+    tl.scroll.dispatchEvent(new WheelEvent("wheel", { deltaY, altKey: true, cancelable: true }));
+  turn(-100);
+  expect(tl.api.getPps()).toBeCloseTo(fitting * 1.15, 6);
+  for (let i = 0; i < 3; i++) turn(100);
+  expect(tl.api.getPps()).toBeCloseTo(fitting, 6);
+
+  const slider = document.querySelector<HTMLInputElement>(".tl-zoom")!;
+  const slideTo = (value: number) => {
+    slider.value = String(value);
+    slider.dispatchEvent(new Event("input"));
+    return [slider.value, tl.api.getPps()];
+  };
+  expect(slideTo(100)).toEqual(["100", 1200]);
+  expect(slideTo(0)).toEqual(["0", expect.closeTo(fitting, 6)]);
 });
 
 test("a film also fits into a narrow dock, where its clips can still be seen", () => {

@@ -11,7 +11,7 @@ import { followSlider } from "../../ui/drag";
 import { iconButton, iconEl } from "../../ui/icons";
 import { headCells } from "./api";
 import type { Timeline } from "./timeline";
-import { fromSlider, toSlider } from "./zoom";
+import { showZoom, zoomBySlider } from "./zoom";
 
 const { h } = util;
 const NEXT_MODE: Record<TimeMode, TimeMode> = { tc: "frames", frames: "sf", sf: "tc" };
@@ -140,8 +140,8 @@ function fitButton(tl: Timeline): HTMLElement {
 
 export function buildToolbar(tl: Timeline): HTMLElement {
   const { slider } = tl;
-  slider.value = String(toSlider(tl.pps));
-  slider.addEventListener("input", () => tl.api.setPps(fromSlider(Number(slider.value))));
+  showZoom(tl);
+  slider.addEventListener("input", () => zoomBySlider(tl));
   followSlider(slider, () => {
     const { pps, scroll } = tl;
     const { scrollLeft } = scroll;

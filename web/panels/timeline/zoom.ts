@@ -1,10 +1,12 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { Keyboard } from "../../shell/keyboard/api";
+import { wheelZoom } from "../../ui/wheel";
 import { pressSteps } from "./api";
 import { headW, seenWidth } from "./scale";
 import type { Timeline } from "./timeline";
 
+/** The smallest zoom in pixels per second, unless a long film needs a smaller one to be seen as a whole. */
 const MIN_PPS = 4;
 const MAX_PPS = 1200;
 const WHEEL_FACTOR = 1.15;
@@ -14,24 +16,39 @@ const WHEEL_FACTOR = 1.15;
  */
 const SLIDER_ANCHOR = 60;
 const FIT_MARGIN = 40;
-/**
- * Smallest zoom for showing a whole film, in pixels per second. The smallest zoom that the user can set (`MIN_PPS`)
- * would be too large for long films.
- */
-const MIN_FIT_PPS = 0.001;
 
-/** Converts the zoom to a slider position from 0 to 100. Each step changes the zoom by the same factor. */
-export const toSlider = (pps: number): number =>
-  Math.round((Math.log(pps / MIN_PPS) / Math.log(MAX_PPS / MIN_PPS)) * 100);
-export const fromSlider = (value: number): number => MIN_PPS * (MAX_PPS / MIN_PPS) ** (value / 100);
+/** Returns the zoom at which the whole open composition fits into the given width. */
+function fittingPps(width: number): number {
+  // In a narrow dock, the whole margin would leave no room for the clips.
+  const margin = Math.min(FIT_MARGIN, width / 4);
+  return (width - margin) / Math.max(0.5, App.project.comp.duration);
+}
 
-export function setPps(tl: Timeline, value: number, anchorX?: number | null, minPps = MIN_PPS): void {
+/** Returns the smallest zoom that the user can set. */
+function minPps(tl: Timeline): number {
+  const { width } = tl.seen;
+  return width > 0 ? Math.min(MIN_PPS, tl.inComp(() => fittingPps(width)) ?? MIN_PPS) : MIN_PPS;
+}
+
+/** Shows the zoom on the slider, from 0 to 100. Each step of the slider changes the zoom by the same factor. */
+export function showZoom(tl: Timeline): void {
+  const min = minPps(tl);
+  tl.slider.value = String(Math.round((Math.log(tl.pps / min) / Math.log(MAX_PPS / min)) * 100));
+}
+
+export function zoomBySlider(tl: Timeline): void {
+  const min = minPps(tl);
+  tl.api.setPps(min * (MAX_PPS / min) ** (Number(tl.slider.value) / 100));
+}
+
+export function setPps(tl: Timeline, value: number, anchorX?: number | null, min = minPps(tl)): void {
   const { scroll, ruler } = tl;
   const { left } = scroll.getBoundingClientRect();
   const anchor = anchorX ?? left + headW(tl) + SLIDER_ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
-  tl.pps = util.clamp(value, minPps, MAX_PPS) || tl.pps;
-  tl.slider.value = String(toSlider(tl.pps));
+  // The film may have been longer when the zoom was set. Zooming out must not zoom in then.
+  tl.pps = util.clamp(value, Math.min(min, tl.pps), MAX_PPS) || tl.pps;
+  showZoom(tl);
   tl.goTo = { left: left + headW(tl) + t * tl.pps - anchor };
   tl.api.render();
 }
@@ -41,10 +58,8 @@ export function fitAll(tl: Timeline): void {
   tl.inComp(() => {
     const width = seenWidth(tl);
     if (width <= 0) return;
-    const seconds = Math.max(0.5, App.project.comp.duration);
-    // In a narrow dock, the whole margin would leave no room for the clips.
-    const margin = Math.min(FIT_MARGIN, width / 4);
-    setPps(tl, (width - margin) / seconds, null, MIN_FIT_PPS);
+    const pps = fittingPps(width);
+    setPps(tl, pps, null, pps);
     tl.scroll.scrollLeft = 0;
   });
 }
@@ -53,8 +68,8 @@ export function zoomByWheel(tl: Timeline): void {
   const onWheel = (event: WheelEvent) => {
     if (!event.ctrlKey && !event.altKey && !event.metaKey) return;
     event.preventDefault();
-    const wheelDelta = event.deltaY || event.deltaX;
-    if (wheelDelta) tl.api.setPps(tl.pps * (wheelDelta < 0 ? WHEEL_FACTOR : 1 / WHEEL_FACTOR), event.clientX);
+    const factor = wheelZoom(event, WHEEL_FACTOR);
+    if (factor !== 1) tl.api.setPps(tl.pps * factor, event.clientX);
   };
   tl.scroll.addEventListener("wheel", onWheel, { passive: false });
 }

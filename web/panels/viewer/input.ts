@@ -6,6 +6,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { UI } from "../../ui/api";
 import { holdDrag } from "../../ui/drag";
 import { inOrder, isBusy } from "../../ui/input-order";
+import { wheelZoom } from "../../ui/wheel";
 import { type InputKind, Viewer } from "./api";
 import { fitIfDelayed } from "./view";
 
@@ -14,6 +15,9 @@ import { fitIfDelayed } from "./view";
  * many pixels are corrected.
  */
 const MAX_OFFSET = 0.75;
+
+/** A notch of the mouse wheel changes the zoom by this factor. */
+const WHEEL_FACTOR = 1.12;
 
 /** The current press and the module that handles it. */
 interface ActivePress {
@@ -165,7 +169,7 @@ function wheel(event: WheelEvent): void {
   event.preventDefault();
   if (event.ctrlKey || event.metaKey || event.altKey) {
     const { x, y } = Viewer.clientToStage(event.clientX, event.clientY);
-    Viewer.setZoom(event.deltaY < 0 ? Viewer.zoom * 1.12 : Viewer.zoom / 1.12, x, y);
+    Viewer.setZoom(Viewer.zoom * wheelZoom(event, WHEEL_FACTOR), x, y);
   } else if (event.shiftKey) Viewer.panBy(-(event.deltaX || event.deltaY), 0);
   else Viewer.panBy(-event.deltaX, -event.deltaY);
 }

@@ -1,0 +1,43 @@
+import { firstInput } from "./first-input";
+
+/** A notch of an ordinary mouse wheel, by the event's unit: pixels, lines or pages. */
+const NOTCH = [100, 3, 1];
+/** `wheelDelta` counts in these parts of a notch, whatever the system's scaling and scrolling speed are. */
+const PARTS_OF_NOTCH = 120;
+/** macOS reports a slow notch of a mouse wheel as this number of pixels, and a faster one as a multiple of it. */
+const MAC_NOTCH_PX = 4.000244140625;
+/** Browsers report a pinch as wheel events. This number of pixels changes the size by the factor e. */
+const PINCH_PX = 100;
+
+/** Whether the Ctrl key is pressed. The wheel events of a pinch claim that it is. */
+let ctrlHeld = false;
+firstInput.add({
+  id: "ctrl-key",
+  // Before touch mode adds its on-screen keys to the events.
+  order: -110,
+  events: ["keydown", "keyup", "pointermove", "pointerdown", "blur"],
+  see(event) {
+    ctrlHeld = !!(event as KeyboardEvent).ctrlKey;
+  },
+});
+
+/**
+ * Returns the factor by which a wheel event changes the zoom. A notch of an ordinary mouse wheel changes it by
+ * `perNotch`. Touchpads and finer wheels send many small steps, which count as parts of a notch. A pinch changes the
+ * zoom as much as the fingers spread.
+ */
+export function wheelZoom(event: WheelEvent, perNotch: number): number {
+  const delta = event.deltaY || event.deltaX;
+  if (!delta) return 1;
+  const size = Math.abs(delta) / NOTCH[event.deltaMode]!;
+  const isMacNotch = delta % MAC_NOTCH_PX === 0;
+  // Systems scale a notch. Even the smallest one is more than half of the usual size.
+  const isNotch = size > 0.5 || isMacNotch;
+  if (event.ctrlKey && !ctrlHeld && !isNotch) return Math.exp(-delta / PINCH_PX);
+  const { wheelDeltaX = 0, wheelDeltaY = 0 } = event as Partial<
+    Record<"wheelDeltaX" | "wheelDeltaY", number>
+  >;
+  const parts = Math.abs(wheelDeltaY || wheelDeltaX) / PARTS_OF_NOTCH || size;
+  const notches = isMacNotch ? 1 : isNotch ? Math.max(1, Math.round(parts)) : parts;
+  return perNotch ** (delta < 0 ? notches : -notches);
+}
