@@ -140,6 +140,8 @@ class ExportDialog {
   #setRunning(on: boolean): void {
     this.#running = on;
     this.#startButton.disabled = on;
+    // The running export doesn't follow changes, so the form must go on showing what is being exported.
+    this.#form.setLocked(on);
   }
 
   #progress(fraction: number): void {

@@ -244,8 +244,9 @@ describe("the dialog", () => {
     [new Error("hết bộ nhớ"), "Lỗi: hết bộ nhớ", true],
   ])("tells the outcome %j as %j and is ready again", async (result, text, error) => {
     const ask = vi.spyOn(Notification, "requestPermission").mockResolvedValue("denied");
+    const canChoose = () => dialog.body.querySelector("select")!.matches(":enabled");
     run.mockImplementation(async () => {
-      expect(App.state.exportingUI).toBe(true);
+      expect([App.state.exportingUI, canChoose()]).toEqual([true, false]);
       if (result instanceof Error) throw result;
       return result;
     });
@@ -257,6 +258,7 @@ describe("the dialog", () => {
       false,
       "ĐóngBắt đầu xuất",
     ]);
+    expect(canChoose()).toBe(true);
     expect(ask).not.toHaveBeenCalled();
   });
 

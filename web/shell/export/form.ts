@@ -12,7 +12,7 @@ export class ExportForm {
   values: Record<string, unknown> = {};
   /** File name typed by the user, if the browser has no dialog that asks for one. */
   fileName = "";
-  readonly el = util.h("div");
+  readonly el = util.h("fieldset", { class: "export-form" });
   readonly #description = util.h("p", { class: "hint export-about" });
   readonly #options = util.h("div", { class: "export-options" });
 
@@ -30,6 +30,11 @@ export class ExportForm {
     this.el.append(this.#description, this.#options);
     if (!SaveTarget.available() && App.Touch?.on) this.el.append(this.#nameRow());
     if (SaveTarget.available()) this.el.append(askBox());
+  }
+
+  setLocked(on: boolean): void {
+    // `disabled` turns off lists and boxes and shows that; `inert` turns off number fields too.
+    this.el.disabled = this.el.inert = on;
   }
 
   get #accessor() {
