@@ -111,13 +111,14 @@ export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Ar
  */
 export async function leaveOutEndless(json: ProjectJSON, zip: ZipReader): Promise<boolean> {
   const names: string[] = [];
-  for (const meta of json.media ?? []) {
+  const check = async (meta: MediaMeta) => {
     const { asset, mime, fileName, name, kind } = meta;
     const type = mime || Media.mimeOf(fileName || asset || name, kind);
-    if (!asset || !zip.has(asset) || !(await isEndlessPicture(zip.blob(asset, type)))) continue;
+    if (!asset || !zip.has(asset) || !(await isEndlessPicture(zip.blob(asset, type)))) return;
     delete meta.asset;
     names.push(`"${name}"`);
-  }
+  };
+  await Promise.all((json.media ?? []).map(check));
   if (names.length) UI.toast(`Không mở được ${someOf(names)}: ${ENDLESS_PICTURE}.`, "warn");
   return names.length > 0;
 }
