@@ -39,6 +39,7 @@ test("every list that ARCHITECTURE.md offers for joining lies where it says", ()
 const OTHER_COLLECTIONS: Record<string, string> = {
   "engine/decode/copying.ts": "empty memory for the next pictures",
   "engine/decode/film-pictures.ts": "pictures that were requested",
+  "engine/decode/sound-decoder.ts": "sound that was decoded a moment ago",
   "engine/previews/passage.ts": "pictures that were requested",
   "engine/renderer/canvases.ts": "empty canvases",
   "exporters/video/pictures.ts": "pictures on their way into a film",

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { SoundPart } from "../decode/sound";
+import type { SoundPart } from "../decode/sound-parts";
 import type { MediaPeaks } from "../media/api";
 
 export type { SoundPart };

@@ -1,5 +1,5 @@
 import { fileAt, openInput } from "../decode/input";
-import { soundParts } from "../decode/sound";
+import { soundParts } from "../decode/sound-parts";
 import { playedSoundTrack } from "../decode/sound-track";
 import { MediaSound, type MediaSoundApi, type SoundPart } from "./api";
 

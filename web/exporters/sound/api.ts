@@ -21,25 +21,45 @@ export interface AudioSource {
   chain: { l: Layer; off: number }[];
 }
 
-export interface MixResult {
-  /** The mixed sound. Null if mixing took too long, was cancelled or isn't possible in this browser. */
-  buffer: AudioBuffer | null;
-  sources: number;
+/** The left and the right channel of a sound. For a mono sound, both are the same array. */
+export type Stereo = readonly [left: Float32Array<ArrayBuffer>, right: Float32Array<ArrayBuffer>];
+
+/** What became known about the media files while their sound was read. */
+export interface MixNotes {
   /** Names of media whose sound could not be read. */
   fails: string[];
-  /** Names of media that the browser's `decodeAudioData` couldn't read, but WebCodecs could. */
+  /** Names of media whose sound was decoded in parts with WebCodecs. The others had to be decoded as a whole. */
   viaWebCodecs: string[];
   /** Labels of clips that were omitted because reading their sound took too long. */
   skipped: string[];
-  renderTimeout: boolean;
-  peak: number;
-  cancelled?: true;
 }
 
-export type MixProgress = (fraction: number, text?: string) => void;
+/** The sound of a film in pieces, so that a long film needs no more memory than a short one. */
+export interface SoundPieces {
+  /** Samples per second. */
+  readonly rate: number;
+  /** Length of the whole sound in samples. */
+  readonly length: number;
+  /** Returns the pieces from front to back. Each call starts anew. */
+  pieces(): AsyncIterable<Stereo>;
+}
+
+/** The mixed sound of a film. It is made while its pieces are read. */
+export interface FilmMix extends SoundPieces {
+  /** Number of sounds that can be heard in the film. */
+  readonly sources: number;
+  /** Complete as soon as all pieces were read. */
+  readonly notes: MixNotes;
+  /** Returns the peak level of the first `seconds` of the film, or of the whole film, as far as it was mixed. */
+  peak(seconds?: number): number;
+  /** Closes the media files. */
+  close(): void;
+}
+
+export type MixProgress = (fraction: number, text: string) => void;
 
 /**
- * Functions that find, decode and mix the sound of an exported film. They are added to the object `FrameStep`, which
+ * Functions that find and mix the sound of an exported film. They are added to the object `FrameStep`, which
  * prepares the frames of exports.
  */
 export interface SoundStepApi {
@@ -49,34 +69,16 @@ export interface SoundStepApi {
   audioSources(duration: number): AudioSource[];
   /** Returns the volume of a clip at the film time `t` (in seconds), as a factor. */
   gainAt(source: AudioSource, t: number): number;
-  /** Decodes the sound of a file. Rejects if this takes more than `limit` milliseconds. */
-  decode(
-    context: BaseAudioContext,
-    url: string,
-    limit: number,
-    signal?: AbortSignal | null,
-  ): Promise<AudioBuffer>;
   /**
-   * Returns `n` samples of the buffer, played at another speed but the same pitch. `m0` is the time in the buffer, in
-   * seconds, at which the samples start.
+   * Mixes the sound of the whole film from the media files. The pieces of the result reject if a piece can't be mixed,
+   * or if the signal fires.
    */
-  stretch(
-    context: BaseAudioContext,
-    buffer: AudioBuffer,
-    m0: number,
-    speed: number,
-    n: number,
-  ): Promise<AudioBuffer>;
-  /** Returns the largest sample value. Reads only every `step`th sample. */
-  peak(buffer: AudioBuffer | null | undefined, step?: number): number;
-  peakRange(buffer: AudioBuffer | null | undefined, from: number, to: number): number;
-  /** Mixes the sound of the whole film from the media files. */
   mixAudio(
     rate: number,
     duration: number,
     onProgress: MixProgress,
     options?: Pick<Partial<ExportContext>, "signal">,
-  ): Promise<MixResult>;
+  ): FilmMix;
   /**
    * Returns a valid AudioSpecificConfig, which players need to decode AAC, whatever the encoder provides as
    * description.
@@ -91,9 +93,9 @@ export interface SoundStepApi {
 export interface MovPcmApi {
   /**
    * Returns the film as a QuickTime file with uncompressed sound. With `replace`, its own sound tracks are removed.
-   * Without a buffer, no sound is added.
+   * Without a sound, none is added.
    */
-  build(film: Blob, sound: AudioBuffer | null, options?: { replace?: boolean }): Promise<Blob>;
+  build(film: Blob, sound: SoundPieces | null, options?: { replace?: boolean }): Promise<Blob>;
 }
 
 declare module "../../engine/frame-step/api" {

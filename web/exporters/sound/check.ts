@@ -4,7 +4,8 @@ import { FrameStep } from "../../engine/frame-step/api";
 import { type AudioFinish, VideoExportWC } from "../video/api";
 import { appleBrowser } from "../video/config";
 import type { SoundCodec } from "../video/sound-codecs";
-import type { MixResult } from "./api";
+import type { FilmMix } from "./api";
+import { peakOf } from "./levels";
 import type { AudioEncodeStats } from "./packets";
 
 /** Maximum level (0 to 1) of sound that counts as silent. Silent films aren't checked for damaged sound. */
@@ -35,7 +36,7 @@ export interface Encoded {
   film: Blob;
   codec: SoundCodec;
   stats: AudioEncodeStats;
-  mix: MixResult;
+  mix: FilmMix;
   rate: number;
   duration: number;
 }
@@ -59,7 +60,7 @@ const unreadable = (codec: SoundCodec, verify: string): Verdict =>
   appleBrowser() ? { verify, fault: `không đọc lại được tiếng ${codec.toUpperCase()} vừa xuất` } : { verify };
 
 function compare(found: AudioBuffer, expected: number, codec: SoundCodec, verify: string): Verdict {
-  const outPeak = FrameStep.peak(found);
+  const outPeak = peakOf(Array.from({ length: found.numberOfChannels }, (_, i) => found.getChannelData(i)));
   const lost = expected >= MAX_QUIET_PEAK && outPeak < expected * MIN_REMAINING_SHARE;
   return lost
     ? { verify: null, outPeak, fault: `tiếng ${codec.toUpperCase()} xuất ra bị im lặng` }
@@ -67,7 +68,7 @@ function compare(found: AudioBuffer, expected: number, codec: SoundCodec, verify
 }
 
 async function checkStart({ film, codec, mix, rate }: Encoded, window: number): Promise<Verdict> {
-  const expected = FrameStep.peakRange(mix.buffer, 0, window);
+  const expected = mix.peak(window);
   const found = await readStart(film, rate, window);
   if (found) return compare(found, expected, codec, `ok (${window} giây đầu)`);
   return expected < MAX_QUIET_PEAK ? { verify: "skip" } : unreadable(codec, "không đọc lại được");
@@ -83,7 +84,7 @@ async function checkWhole({ film, codec, mix, rate }: Encoded): Promise<Verdict>
   try {
     const decoded = film.arrayBuffer().then((data) => reader.decodeAudioData(data));
     const found = await FrameStep.guard(decoded, FrameStep.TIMEOUT.decode, "đọc lại tiếng");
-    return compare(found, mix.peak, codec, "ok");
+    return compare(found, mix.peak(), codec, "ok");
   } catch (error) {
     return unreadable(codec, `không đọc lại được (${reasonOf(error)})`);
   }
@@ -100,7 +101,7 @@ export async function checkSound(encoded: Encoded): Promise<Verdict> {
     return { verify: null, fault: `bộ mã hóa đổi tần số lấy mẫu (${stats.outRate} Hz)` };
   }
   if (forceVerifyFail) return { verify: null, fault: "thử nghiệm" };
-  if (noVerify || mix.peak < MAX_QUIET_PEAK) return { verify: "skip" };
+  if (noVerify || mix.peak() < MAX_QUIET_PEAK) return { verify: "skip" };
   const long = duration > MAX_CHECKED_SECONDS || film.size > MAX_CHECKED_BYTES;
   if (verifyWindow || long) return checkStart(encoded, verifyWindow || CHECKED_START_SECONDS);
   return checkWhole(encoded);

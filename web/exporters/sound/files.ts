@@ -1,22 +1,18 @@
 import type { Layer, MediaItem } from "../../core/records";
-import { type DecodedSound, VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
 import { Media } from "../../engine/media/api";
-import { MediaSound } from "../../engine/sound/api";
 import type { LimitError } from "../../engine/time-limit";
 import { isFilm } from "../../model/layer";
-import { UI } from "../../ui/api";
-import type { MixResult, SoundStepApi } from "./api";
+import type { MixNotes, Stereo } from "./api";
+import { BLOCK_SECONDS, openSound, openWhole, type SoundFile } from "./sound-file";
 
-export const decoding = {
-  decode(context, url, limit, signal) {
-    return FrameStep.guard(MediaSound.decodeFile(context, url), limit, "giải mã tiếng", signal);
-  },
-} satisfies Partial<SoundStepApi>;
-
-/** Formats milliseconds as a short number of seconds. */
-export const seconds = (ms: number): string =>
-  ms < 10_000 ? String(Math.round(ms / 100) / 10).replace(".", ",") : String(Math.round(ms / 1000));
+/** Maximum number of media files that are kept open. Each one needs some megabytes of memory. */
+const MAX_OPEN_FILES = 12;
+/**
+ * Seconds of decoded sound that are kept, because many clips may use the same sound, at the same time or one after the
+ * other.
+ */
+const MAX_KEPT_SECONDS = 300;
 
 export function labelOf(layer: Layer): string {
   const file = Media.get(layer.data.mediaId)?.name;
@@ -26,75 +22,118 @@ export function labelOf(layer: Layer): string {
 const failed = (error: unknown, how: "timeout" | "aborted"): boolean =>
   (error as LimitError | null)?.[how] === true;
 
-type Notes = Pick<MixResult, "fails" | "viaWebCodecs" | "skipped">;
+/** Removes the least recently used entries, so that at most `count` remain. */
+function shrink<T>(map: Map<string, T>, count: number, remove?: (value: T) => void): void {
+  for (const [key, value] of map) {
+    if (map.size <= count) return;
+    map.delete(key);
+    remove?.(value);
+  }
+}
 
-/** Decodes the sound of media. Each media item is decoded only once, and each problem is reported only once. */
+/** Returns the value of a key and marks it as the most recently used one. */
+function used<T>(map: Map<string, T>, key: string): T | undefined {
+  const value = map.get(key);
+  if (value === undefined) return undefined;
+  map.delete(key);
+  map.set(key, value);
+  return value;
+}
+
+/** Reads the sound of media, at the sample rate of the film. Each problem is reported only once. */
 export class SoundFiles {
-  readonly notes: Notes = { fails: [], viaWebCodecs: [], skipped: [] };
-  readonly #known = new Map<string, AudioBuffer | null>();
+  readonly notes: MixNotes = { fails: [], viaWebCodecs: [], skipped: [] };
+  readonly #open = new Map<string, SoundFile>();
+  readonly #blocks = new Map<string, Stereo | "silent">();
+  /** Ids of media whose sound can't be read in blocks. */
+  readonly #onlyWhole = new Set<string>();
+  /** Ids of media that have no readable sound. */
+  readonly #silent = new Set<string>();
 
   constructor(
-    private readonly context: BaseAudioContext,
+    private readonly rate: number,
     private readonly signal: AbortSignal | null,
   ) {}
 
   /**
-   * Returns the decoded sound, or null if it can't be read. Rejects only if the export is cancelled. If decoding
-   * takes too long, calls `showProgress` with a text for the user, and tries another decoder.
+   * Returns `length` samples of a layer's file, from the sample `first` on. Outside the sound, they are silent. Rejects
+   * only if the export is cancelled. The samples must not be changed.
    */
-  async of(layer: Layer, showProgress: (text: string) => void): Promise<AudioBuffer | null> {
-    const item = Media.get(layer.data.mediaId);
-    if (!item?.url) return null;
-    const known = this.#known.get(item.id);
-    if (known !== undefined) return known;
-    const buffer = await this.#read(layer, item, item.url, showProgress);
-    this.#known.set(item.id, buffer);
-    return buffer;
-  }
-
-  /** Frees the decoded sound of a layer's media. Call this when no further clip needs the sound. */
-  forget(layer: Layer): void {
-    this.#known.delete(String(layer.data.mediaId));
-  }
-
-  async #read(
-    layer: Layer,
-    item: MediaItem,
-    url: string,
-    showProgress: (text: string) => void,
-  ): Promise<AudioBuffer | null> {
-    const limit = FrameStep.TIMEOUT.decode;
-    let late = false;
-    const note = (error: unknown) => {
-      if (failed(error, "aborted")) throw error;
-      late ||= failed(error, "timeout");
-    };
-    const first = FrameStep.decode(this.context, url, limit, this.signal);
-    const buffer = await first.catch(note);
-    if (buffer) return buffer;
-    if (late) showProgress(`lớp ${labelOf(layer)} giải mã quá ${seconds(limit)} giây — thử cách đọc khác...`);
-    const second = VideoDecodeSource.decodeAudio(url, this.context);
-    const result = await FrameStep.guard(second, limit, "đọc rãnh tiếng", this.signal).catch(
-      (error): DecodedSound => {
-        note(error);
-        return { hasTrack: true };
-      },
-    );
-    if (result?.buffer) {
-      this.notes.viaWebCodecs.push(item.name);
-      return result.buffer;
+  async read(layer: Layer, first: number, length: number): Promise<Stereo> {
+    const blockSamples = BLOCK_SECONDS * this.rate;
+    const sound: Stereo = [new Float32Array(length), new Float32Array(length)];
+    for (let i = Math.max(0, Math.floor(first / blockSamples)); i * blockSamples < first + length; i++) {
+      const block = await this.#block(layer, i);
+      const at = i * blockSamples - first;
+      for (const [channel, samples] of block?.entries() ?? []) {
+        const part = samples.subarray(Math.max(0, -at), Math.max(0, length - at));
+        if (part.length) sound[channel].set(part, Math.max(0, at));
+      }
     }
-    if (result?.noTrack && isFilm(layer)) item.audioTrack = false;
-    if (late) this.#skip(layer);
-    else if (!isFilm(layer) || result?.hasTrack) this.notes.fails.push(item.name);
+    return sound;
+  }
+
+  close(): void {
+    shrink(this.#open, 0, (file) => file.close());
+  }
+
+  async #block(layer: Layer, i: number): Promise<Stereo | null> {
+    const item = Media.get(layer.data.mediaId);
+    if (!item?.url || this.#silent.has(item.id)) return null;
+    const key = `${item.id} ${i}`;
+    const known = used(this.#blocks, key);
+    if (known) return known === "silent" ? null : known;
+    const block = await this.#decode(layer, item, i);
+    this.#blocks.set(key, block ?? "silent");
+    shrink(this.#blocks, MAX_KEPT_SECONDS / BLOCK_SECONDS);
+    return block;
+  }
+
+  /** Decodes a block. If that fails, tries to decode the whole file, which browsers support for more formats. */
+  async #decode(layer: Layer, item: MediaItem, i: number): Promise<Stereo | null> {
+    let late = false;
+    while (!this.#silent.has(item.id)) {
+      try {
+        const file = await this.#guard(this.#file(layer, item));
+        return file && (await this.#guard(file.block(i)));
+      } catch (error) {
+        if (failed(error, "aborted")) throw error;
+        console.warn(`[Trộn tiếng] ${item.name}:`, error);
+        late ||= failed(error, "timeout");
+        this.#open.get(item.id)?.close();
+        this.#open.delete(item.id);
+        if (this.#onlyWhole.has(item.id)) this.#fail(layer, item, late);
+        this.#onlyWhole.add(item.id);
+      }
+    }
     return null;
   }
 
-  #skip(layer: Layer): void {
-    const label = labelOf(layer);
-    this.notes.skipped.push(label);
-    const time = `${seconds(FrameStep.TIMEOUT.decode)} giây (tệp lỗi hoặc trình duyệt không đọc được)`;
-    const result = "video vẫn xuất, thiếu phần tiếng này.";
-    UI.toast(`Bỏ qua tiếng của lớp ${label}: đọc tiếng quá ${time} — ${result}`, "warn");
+  #guard<T>(work: Promise<T>): Promise<T> {
+    return FrameStep.guard(work, FrameStep.TIMEOUT.decode, "giải mã tiếng", this.signal);
+  }
+
+  async #file(layer: Layer, item: MediaItem): Promise<SoundFile | null> {
+    const known = used(this.#open, item.id);
+    if (known) return known;
+    const inBlocks = this.#onlyWhole.has(item.id) ? null : await openSound(item.url!, this.rate);
+    if (inBlocks === "silent") {
+      this.#silent.add(item.id);
+      if (isFilm(layer)) item.audioTrack = false;
+      else this.notes.fails.push(item.name);
+      return null;
+    }
+    if (inBlocks && !this.notes.viaWebCodecs.includes(item.name)) this.notes.viaWebCodecs.push(item.name);
+    if (!inBlocks) this.#onlyWhole.add(item.id);
+    const file = inBlocks ?? (await openWhole(item.url!, this.rate));
+    this.#open.set(item.id, file);
+    shrink(this.#open, MAX_OPEN_FILES, (old) => old.close());
+    return file;
+  }
+
+  #fail(layer: Layer, item: MediaItem, late: boolean): void {
+    this.#silent.add(item.id);
+    if (late) this.notes.skipped.push(labelOf(layer));
+    else this.notes.fails.push(item.name);
   }
 }

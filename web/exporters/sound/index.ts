@@ -3,14 +3,12 @@ import { ExportSound, type ExportSoundApi } from "../video/api";
 import { MovPcm, type SoundStepApi } from "./api";
 import { aacConfig } from "./asc";
 import { encoderChoice } from "./encoders";
-import { decoding } from "./files";
-import { levels } from "./levels";
 import { mixing } from "./mix";
 import { mov } from "./mov";
 import { soundtracks } from "./soundtrack";
 import { sources } from "./sources";
 
-const steps: SoundStepApi = { ...sources, ...levels, ...decoding, ...mixing, ...aacConfig };
+const steps: SoundStepApi = { ...sources, ...mixing, ...aacConfig };
 const sound: ExportSoundApi = { ...encoderChoice, ...soundtracks };
 
 Object.assign(FrameStep, steps);

@@ -1,4 +1,5 @@
 import { writePcm } from "../../engine/pcm";
+import type { Stereo } from "./api";
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -105,20 +106,9 @@ export function soundTrack(settings: SoundTrackSettings): Bytes {
   );
 }
 
-const SAMPLES_PER_PIECE = 2 ** 20;
-
-/**
- * Yields the sound as 16-bit stereo samples, in several pieces. The browser can keep these pieces outside the page's
- * memory.
- */
-export function* pcmOf(sound: AudioBuffer): Generator<Bytes> {
-  const channels = [0, Math.min(1, sound.numberOfChannels - 1)].map((i) => sound.getChannelData(i));
-  for (let first = 0; first < sound.length; first += SAMPLES_PER_PIECE) {
-    const frames = Math.min(SAMPLES_PER_PIECE, sound.length - first);
-    const view = new DataView(new ArrayBuffer(frames * FRAME_BYTES));
-    for (const [channel, samples] of channels.entries()) {
-      writePcm(view, channel * 2, FRAME_BYTES, samples.subarray(first, first + frames));
-    }
-    yield new Uint8Array(view.buffer);
-  }
+/** Returns a sound as 16-bit stereo samples. */
+export function pcmOf(sound: Stereo): Bytes {
+  const view = new DataView(new ArrayBuffer(sound[0].length * FRAME_BYTES));
+  for (const [channel, samples] of sound.entries()) writePcm(view, channel * 2, FRAME_BYTES, samples);
+  return new Uint8Array(view.buffer);
 }

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { boxes, child } from "../../engine/mp4/boxes";
 import { ascii, type Bytes, box, join, u32 } from "../../engine/mp4/test-kit";
+import type { SoundPieces } from "./api";
 import { mov } from "./mov";
 
 const PICTURES = [11, 22, 33, 44];
@@ -34,13 +35,22 @@ function film(indexFirst: boolean): Blob {
   return new Blob([join(...parts)]);
 }
 
-const sound = (length: number, value: (channel: number, i: number) => number = () => 0): AudioBuffer =>
-  ({
-    length,
-    sampleRate: 48_000,
-    numberOfChannels: 2,
-    getChannelData: (channel: number) => Float32Array.from({ length }, (_, i) => value(channel, i)),
-  }) as never;
+/** Returns a sound in two pieces. */
+const sound = (length: number, value: (channel: number, i: number) => number = () => 0): SoundPieces => ({
+  rate: 48_000,
+  length,
+  async *pieces() {
+    const middle = length >> 1;
+    for (const [from, to] of [
+      [0, middle],
+      [middle, length],
+    ]) {
+      const samples = (channel: number) =>
+        Float32Array.from({ length: to - from }, (_, i) => value(channel, from + i));
+      yield [samples(0), samples(1)];
+    }
+  },
+});
 
 async function read(file: Blob) {
   const view = new DataView(await file.arrayBuffer());

@@ -1,5 +1,6 @@
+import { onDisk } from "../../core/on-disk";
 import { type Box, boxes, child, fileBoxes, size64, text4 } from "../../engine/mp4/boxes";
-import type { MovPcmApi } from "./api";
+import type { MovPcmApi, SoundPieces } from "./api";
 import { FRAME_BYTES, pcmOf, soundTrack } from "./mov-track";
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -107,11 +108,31 @@ function fileType(): Bytes {
   return data;
 }
 
+/** Number of bytes that are collected in memory before they are moved to the disk. */
+const PART_BYTES = 32 * 1_048_576;
+
+/** Returns the samples of a sound. Long sounds are kept on the disk. */
+async function pcmParts(sound: SoundPieces): Promise<BlobPart[]> {
+  const parts: BlobPart[] = [];
+  let pieces: Bytes[] = [];
+  let bytes = 0;
+  for await (const piece of sound.pieces()) {
+    const samples = pcmOf(piece);
+    pieces.push(samples);
+    bytes += samples.length;
+    if (bytes < PART_BYTES) continue;
+    parts.push(await onDisk(new Blob(pieces)));
+    pieces = [];
+    bytes = 0;
+  }
+  return [...parts, ...pieces];
+}
+
 export const mov = {
   async build(film, sound, { replace = false } = {}) {
     const { moov, rest } = await readFilm(film);
     const { body, lastId } = keptParts(moov, replace);
-    const rate = sound?.sampleRate ?? DEFAULT_RATE;
+    const rate = sound?.rate ?? DEFAULT_RATE;
     const frames = sound?.length ?? 0;
     const view = viewOf(body);
     const duration = setHeader(view, frames / rate, lastId);
@@ -128,7 +149,7 @@ export const mov = {
 
     const parts: BlobPart[] = [fileType(), header("moov", moovSize), body, trackAt(dataStart)];
     parts.push(...rest.map(({ start, end }) => film.slice(start, end)));
-    if (sound && frames) parts.push(header("mdat", 8 + dataSize), ...pcmOf(sound));
+    if (sound && frames) parts.push(header("mdat", 8 + dataSize), ...(await pcmParts(sound)));
     return new Blob(parts, { type: "video/quicktime" });
   },
 } satisfies MovPcmApi;

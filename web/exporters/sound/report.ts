@@ -1,6 +1,7 @@
+import { FrameStep } from "../../engine/frame-step/api";
 import type { AudioFinish, EncoderConfig, SoundFields, SoundReport } from "../video/api";
 import { SOUND_CODECS, type SoundCodec } from "../video/sound-codecs";
-import type { MixResult } from "./api";
+import type { FilmMix } from "./api";
 import type { AudioEncodeStats } from "./packets";
 
 /** Maximum level of a film's sound that counts as silent. */
@@ -11,7 +12,7 @@ const MIN_CLIPPING_PEAK = 1.06;
 
 const decibels = (peak: number): number => Math.round(20 * Math.log10(peak));
 
-const isTooLoud = (mix: MixResult | null): boolean => (mix?.peak ?? 0) > MIN_CLIPPING_PEAK;
+const isTooLoud = (mix: FilmMix | null): boolean => (mix?.peak() ?? 0) > MIN_CLIPPING_PEAK;
 
 const isRisky = (mode: AudioFinish["mode"]): mode is SoundCodec =>
   mode in SOUND_CODECS && !SOUND_CODECS[mode as SoundCodec].isPlayedEverywhere;
@@ -19,7 +20,7 @@ const isRisky = (mode: AudioFinish["mode"]): mode is SoundCodec =>
 export interface FinishedSound {
   config: EncoderConfig;
   hasAudio: boolean;
-  mix: MixResult | null;
+  mix: FilmMix | null;
   stats: AudioEncodeStats | null;
   finished: AudioFinish;
 }
@@ -39,19 +40,19 @@ function fieldsOf({ config, mix, stats, finished }: FinishedSound): SoundFields 
     audioAsc: stats?.descFixed ?? null,
     audioOutRate: stats?.outRate ?? null,
     audioFirstTs: stats?.firstTs ?? null,
-    mixPeak: mix?.peak ?? 0,
-    audioFails: mix?.fails ?? [],
-    audioSkipped: mix?.skipped ?? [],
-    audioRenderTimeout: mix?.renderTimeout ?? false,
+    mixPeak: mix?.peak() ?? 0,
+    audioFails: mix?.notes.fails ?? [],
+    audioSkipped: mix?.notes.skipped ?? [],
     audioMixed: Boolean(mix),
-    audioViaWebCodecs: mix?.viaWebCodecs ?? [],
+    audioViaWebCodecs: mix?.notes.viaWebCodecs ?? [],
     ...(outPeak === undefined ? {} : { audioOutPeak: outPeak }),
   };
 }
 
 function infoOf({ hasAudio, mix, stats, finished: { mode, verify } }: FinishedSound): string {
   if (mode === "none") return hasAudio ? "KHÔNG CÓ" : "không có lớp tiếng";
-  const level = mix?.peak ? `${decibels(mix.peak)} dB` : "im lặng";
+  const peak = mix?.peak();
+  const level = peak ? `${decibels(peak)} dB` : "im lặng";
   const repaired = mode === "aac" && stats?.descFixed && !stats.desc?.startsWith(stats.descFixed);
   const parts = [
     mode === "pcm" ? "PCM 16-bit (.mov)" : mode.toUpperCase(),
@@ -76,23 +77,36 @@ function fileWarnings({ mode, reason }: AudioFinish): string[] {
   ];
 }
 
-function soundWarnings({ hasAudio, mix, finished: { mode, reason } }: FinishedSound): string[] {
-  const fails = mix?.fails ?? [];
+function soundWarnings({ hasAudio, mix }: FinishedSound): string[] {
+  const isComplete = !mix?.notes.fails.length && !mix?.notes.skipped.length;
   const texts = [
-    fails.length && `Không đọc được tiếng của: ${fails.join(", ")} — phần tiếng đó sẽ bị thiếu.`,
     hasAudio &&
       mix?.sources &&
-      !fails.length &&
-      mix.peak < MAX_SILENT_PEAK &&
+      isComplete &&
+      mix.peak() < MAX_SILENT_PEAK &&
       "Tiếng trộn ra gần như IM LẶNG (âm lượng = 0, lớp bị tắt tiếng hoặc tệp tiếng trống?).",
     isTooLoud(mix) &&
-      `Tiếng QUÁ TO: đỉnh +${decibels(mix!.peak)} dB, phần vượt 0 dB bị cắt nên nghe rè. Hãy giảm âm lượng các lớp tiếng rồi xuất lại.`,
+      `Tiếng QUÁ TO: đỉnh +${decibels(mix!.peak())} dB, phần vượt 0 dB bị cắt nên nghe rè. Hãy giảm âm lượng các lớp tiếng rồi xuất lại.`,
     hasAudio &&
       mix?.sources === 0 &&
       "Có lớp tiếng nhưng không lớp nào nằm trong thời lượng xuất / đang bật tiếng — video sẽ không có tiếng.",
-    hasAudio && mode === "none" && `Video sẽ KHÔNG có tiếng: ${reason || "trình duyệt không hỗ trợ"}`,
   ];
   return texts.filter((text) => typeof text === "string");
+}
+
+function losses({ hasAudio, mix, finished: { mode, reason } }: FinishedSound): string[] {
+  const { fails = [], skipped = [] } = mix?.notes ?? {};
+  const time = Math.round(FrameStep.TIMEOUT.decode / 1000);
+  return [
+    ...(fails.length ? [`Không đọc được tiếng của: ${fails.join(", ")} — phần tiếng đó sẽ bị thiếu.`] : []),
+    ...skipped.map(
+      (label) =>
+        `Bỏ qua tiếng của lớp ${label}: đọc tiếng quá ${time} giây (tệp lỗi hoặc trình duyệt không đọc được) — video vẫn xuất, thiếu phần tiếng này.`,
+    ),
+    ...(hasAudio && mode === "none"
+      ? [`Video sẽ KHÔNG có tiếng: ${reason || "trình duyệt không hỗ trợ"}`]
+      : []),
+  ];
 }
 
 export const reportOf = (sound: FinishedSound): SoundReport => ({
@@ -100,4 +114,5 @@ export const reportOf = (sound: FinishedSound): SoundReport => ({
   info: infoOf(sound),
   fileWarnings: sound.hasAudio ? fileWarnings(sound.finished) : [],
   soundWarnings: soundWarnings(sound),
+  losses: losses(sound),
 });

@@ -6,7 +6,7 @@ import { Media } from "../../engine/media/api";
 import { type EncoderConfig, ExportSound, type SoundtrackOptions, VideoExportWC } from "../video/api";
 import "../video/config";
 import { FrameStep } from "../../engine/frame-step/api";
-import { type MixResult, MovPcm } from "./api";
+import { type FilmMix, type MixNotes, MovPcm, type Stereo } from "./api";
 import ".";
 
 const RATE = 48_000;
@@ -46,7 +46,7 @@ const fakeEncoder = (packets: number) =>
   };
 
 interface Run {
-  mix?: Partial<MixResult>;
+  mix?: Partial<Omit<FilmMix, "peak" | "notes"> & MixNotes & { peak: number }>;
   config?: Partial<EncoderConfig>;
   hasAudio?: boolean;
   /** Amplitude of the tone in the mix and in the finished film. */
@@ -56,16 +56,19 @@ interface Run {
 
 async function run({ mix = {}, config = {}, hasAudio = true, level = 0.5, blob }: Run = {}) {
   const buffer = tone(level);
-  const full = {
-    buffer,
+  const { peak = level, fails = [], skipped = [], ...others } = mix;
+  vi.spyOn(FrameStep, "mixAudio").mockReturnValue({
+    rate: RATE,
+    length: RATE,
     sources: 1,
-    fails: [],
-    skipped: [],
-    viaWebCodecs: [],
-    renderTimeout: false,
-    peak: level,
-  };
-  vi.spyOn(FrameStep, "mixAudio").mockResolvedValue({ ...full, ...mix });
+    notes: { fails, skipped, viaWebCodecs: [] },
+    peak: () => peak,
+    async *pieces(): AsyncGenerator<Stereo> {
+      yield [buffer.getChannelData(0), buffer.getChannelData(1)];
+    },
+    close() {},
+    ...others,
+  });
   const packets: { timestamp: number; duration: number | null; size: number }[] = [];
   const add: NonNullable<SoundtrackOptions["track"]>["add"] = (data, { timestamp, duration }) =>
     packets.push({ timestamp, duration, size: data.length });
@@ -80,7 +83,6 @@ async function run({ mix = {}, config = {}, hasAudio = true, level = 0.5, blob }
       throw error;
     },
   });
-  await sound.mix(() => {});
   await sound.encode();
   await sound.flush();
   const finished = await sound.finish(blob ?? film(level));
@@ -150,20 +152,17 @@ describe("uncompressed sound", () => {
     expect(report.fileWarnings).toEqual([expect.stringContaining("PCM trong tệp .MOV (thử nghiệm)")]);
   });
 
-  it.each<[string, Run, string]>([
-    ["not mixed", { config, mix: { buffer: null, peak: 0, renderTimeout: true } }, "thử nghiệm"],
-    ["not written", { config }, "ghép PCM lỗi: quá lớn"],
-  ])("%s: the film stays, without sound", async (_, given, reason) => {
+  it("that can't be written is missing in the film, which is told until the user has read it", async () => {
     vi.spyOn(MovPcm, "build").mockRejectedValue(new Error("quá lớn"));
-    const { finished, report } = await run(given);
+    const { finished, report } = await run({ config });
+    const reason = "ghép PCM lỗi: quá lớn";
     expect(finished).toMatchObject({ mode: "none", reason });
     expect(report.info).toBe("KHÔNG CÓ");
-    expect(report.soundWarnings.at(-1)).toBe(`Video sẽ KHÔNG có tiếng: ${reason}`);
+    expect(report.losses).toEqual([`Video sẽ KHÔNG có tiếng: ${reason}`]);
   });
 });
 
-it.each<[string, Partial<MixResult>, string[]]>([
-  ["unreadable files", { fails: ["a.mp3", "b.mp3"], peak: 0 }, ["Không đọc được tiếng của: a.mp3, b.mp3"]],
+it.each<[string, Run["mix"], string[]]>([
   ["near silence", { peak: 0.0001 }, ["Tiếng trộn ra gần như IM LẶNG"]],
   ["what was cut off", { peak: 2 }, ["Tiếng QUÁ TO: đỉnh +6 dB"]],
   ["nothing in range", { sources: 0, peak: 0 }, ["Có lớp tiếng nhưng không lớp nào"]],
@@ -171,4 +170,47 @@ it.each<[string, Partial<MixResult>, string[]]>([
   const { report } = await run({ mix });
   expect(report.soundWarnings).toEqual(texts.map((text) => expect.stringContaining(text)));
   expect(report.info).not.toContain("kiểm tra: ok");
+});
+
+it("names the files and clips whose sound is missing", async () => {
+  const mix = { fails: ["a.mp3", "b.mp3"], skipped: ['"Mưa" (tệp c.mp3)'], peak: 0 };
+  const { report } = await run({ mix });
+  expect(report.soundWarnings).toEqual([]);
+  expect(report.losses).toEqual([
+    "Không đọc được tiếng của: a.mp3, b.mp3 — phần tiếng đó sẽ bị thiếu.",
+    'Bỏ qua tiếng của lớp "Mưa" (tệp c.mp3): đọc tiếng quá 45 giây (tệp lỗi hoặc trình duyệt không đọc được) — video vẫn xuất, thiếu phần tiếng này.',
+  ]);
+});
+
+it("is encoded while the pictures are, never far ahead of them or behind them", async () => {
+  let seconds = 0;
+  const second: Stereo = [new Float32Array(RATE), new Float32Array(RATE)];
+  vi.spyOn(FrameStep, "mixAudio").mockImplementation((_, __, onProgress) => ({
+    rate: RATE,
+    length: 100 * RATE,
+    sources: 1,
+    notes: { fails: [], skipped: [], viaWebCodecs: [] },
+    peak: () => 0,
+    async *pieces() {
+      for (seconds = 0; seconds < 100; seconds++) {
+        onProgress(seconds / 100, `giây ${seconds}`);
+        yield second;
+      }
+    },
+    close() {},
+  }));
+  const options = { hasAudio: true, duration: 100, signal: null, track: { add() {} }, fail: vi.fn() };
+  const sound = ExportSound.open({ ...options, config: { ...picture, audio: AAC } });
+  const texts: string[] = [];
+  await sound.encode();
+  await sound.reach(1, (text) => texts.push(text));
+  await vi.waitFor(() => expect(seconds).toBeGreaterThan(20));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(seconds).toBeLessThan(40);
+  await sound.reach(60, (text) => texts.push(text));
+  expect(seconds).toBeGreaterThan(58);
+  expect(texts).toContain("giây 50");
+  await sound.flush();
+  expect([seconds, options.fail.mock.calls]).toEqual([100, []]);
+  sound.close();
 });

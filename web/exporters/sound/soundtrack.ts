@@ -2,7 +2,7 @@ import { reasonOf } from "../../core/reasons";
 import { FrameStep } from "../../engine/frame-step/api";
 import type { AudioFinish, ExportSoundApi, SoundReport, Soundtrack, SoundtrackOptions } from "../video/api";
 import { type SoundCodec, soundCodecOf } from "../video/sound-codecs";
-import { type MixResult, MovPcm } from "./api";
+import { type FilmMix, MovPcm, type Stereo } from "./api";
 import { checkSound } from "./check";
 import { encoderFor, type SoundEncoder } from "./encoders";
 import { SoundPackets } from "./packets";
@@ -11,72 +11,87 @@ import { reportOf } from "./report";
 const DEFAULT_RATE = 48_000;
 /** Number of samples that are passed to the encoder at once. */
 const PIECE_SAMPLES = 4096;
+/**
+ * The sound is encoded at most this many seconds ahead of the pictures, so that sound and pictures of the same time are
+ * close to each other in the file.
+ */
+const MAX_LEAD_SECONDS = 30;
 
-/** Creates the sound of one film: mixes and encodes it, and checks the finished file. */
+/** Creates the sound of one film: mixes and encodes it piece by piece, and checks the finished file. */
 class FilmSound implements Soundtrack {
   readonly #rate: number;
   readonly #codec: SoundCodec | null;
   readonly #packets: SoundPackets | null;
-  #mix: MixResult | null = null;
+  readonly #mix: FilmMix | null = null;
   #encoder: SoundEncoder | null = null;
-  #feeding: Promise<void> = Promise.resolve();
   /**
    * Seconds of sound that were passed to the encoder so far. Infinite while no sound is being encoded, so that the
-   * video frames don't wait for sound. `#latestPiece` resolves when the encoder has accepted the latest piece of
-   * sound.
+   * video frames don't wait for sound.
    */
   #fedSeconds = Number.POSITIVE_INFINITY;
-  #latestPiece: Promise<void> = Promise.resolve();
-  #reportEncoded: ((fraction: number) => void) | undefined;
+  /** Seconds of the film whose pictures were already encoded. */
+  #reachedSeconds = 0;
   #closed = false;
+  /** Called when one of the values above has changed. */
+  #listeners: (() => void)[] = [];
+  /** Describes what is being done to mix the sound. */
+  #step = "";
+  /** Shows `#step` to the user. Set while the export waits for the sound. */
+  #showStep: ((text: string) => void) | undefined;
 
   constructor(private readonly options: SoundtrackOptions) {
-    const { config, track } = options;
+    const { config, track, duration, signal } = options;
     this.#rate = config.audio?.sampleRate ?? config.sampleRate ?? DEFAULT_RATE;
     this.#codec = config.audio && soundCodecOf(config.audio);
     this.#packets = this.#codec && track && new SoundPackets(this.#codec, this.#rate, track);
-  }
-
-  async mix(onProgress: (fraction: number, text?: string) => void): Promise<boolean> {
-    const { duration, signal } = this.options;
-    const mix = await FrameStep.mixAudio(this.#rate, duration, onProgress, { signal });
-    if (mix.cancelled) return false;
-    this.#mix = mix;
-    return true;
+    if (!config.audio && !config.pcm) return;
+    const onProgress = (_: number, text: string) => {
+      this.#step = text;
+      this.#showStep?.(text);
+    };
+    this.#mix = FrameStep.mixAudio(this.#rate, duration, onProgress, { signal });
   }
 
   async encode(): Promise<void> {
     const { audio } = this.options.config;
-    if (!audio || !this.#packets) return;
-    const { fail } = this.options;
+    if (!audio || !this.#packets || !this.#mix) return;
+    const { fail, signal } = this.options;
     this.#encoder = await encoderFor(audio, { output: this.#packets.add, fail });
     if (this.#closed) {
       this.#encoder.close();
       return;
     }
     this.#fedSeconds = 0;
-    this.#feeding = this.#feed(this.#encoder)
-      .catch(fail)
+    void this.#feed(this.#encoder, this.#mix)
+      .catch((error) => {
+        if (!signal?.aborted) fail(error);
+      })
       .finally(() => {
         this.#fedSeconds = Number.POSITIVE_INFINITY;
+        this.#tell();
       });
   }
 
-  async reach(time: number): Promise<void> {
-    // Wait until the encoder has accepted the sound up to `time`. If the encoder fails, `#fedSeconds` becomes
-    // infinite before `#feeding` resolves, and this loop ends.
-    while (this.#fedSeconds < time) await this.#latestPiece.catch(() => this.#feeding);
+  async reach(time: number, onWait?: (text: string) => void): Promise<void> {
+    this.#reachedSeconds = time;
+    this.#tell();
+    if (this.#fedSeconds >= time) return;
+    onWait?.(this.#step);
+    this.#showStep = onWait;
+    while (this.#fedSeconds < time) await this.#change();
+    this.#showStep = undefined;
   }
 
   async flush(onProgress?: (fraction: number) => void): Promise<void> {
-    this.#reportEncoded = onProgress;
-    await this.#feeding;
+    const { duration } = this.options;
+    await this.reach(Number.POSITIVE_INFINITY, () => onProgress?.(Math.min(1, this.#fedSeconds / duration)));
     await this.#encoder?.flush();
   }
 
-  async finish(film: Blob): Promise<AudioFinish> {
+  async finish(film: Blob, onProgress?: (text: string) => void): Promise<AudioFinish> {
     const { config, hasAudio, duration } = this.options;
     const mix = this.#mix;
+    this.#showStep = onProgress;
     const reason = config.reason ?? null;
     const asMade: AudioFinish = {
       mode: this.#codec ?? "none",
@@ -85,13 +100,13 @@ class FilmSound implements Soundtrack {
       blob: film,
       fallback: false,
     };
-    if (config.pcm) return mix?.buffer ? this.#uncompressed(asMade, mix.buffer, reason) : asMade;
-    if (!this.#codec || !this.#packets || !hasAudio || !mix?.buffer) return asMade;
+    if (config.pcm) return mix ? this.#uncompressed(asMade, mix, reason) : asMade;
+    if (!this.#codec || !this.#packets || !hasAudio || !mix) return asMade;
     const { stats } = this.#packets;
     const encoded = { film, codec: this.#codec, stats, mix, rate: this.#rate, duration };
     const { fault, ...found } = await checkSound(encoded);
     const checked = { ...asMade, ...found };
-    return fault ? this.#uncompressed({ ...checked, fallback: true }, mix.buffer, fault) : checked;
+    return fault ? this.#uncompressed({ ...checked, fallback: true }, mix, fault) : checked;
   }
 
   report(finished: AudioFinish): SoundReport {
@@ -101,11 +116,16 @@ class FilmSound implements Soundtrack {
 
   close(): void {
     this.#closed = true;
+    this.#tell();
     this.#encoder?.close();
+    this.#mix?.close();
   }
 
-  /** Returns the film with uncompressed sound. If adding this sound fails, returns the film unchanged. */
-  async #uncompressed(made: AudioFinish, sound: AudioBuffer, reason: string | null): Promise<AudioFinish> {
+  /**
+   * Returns the film with uncompressed sound, which is mixed anew. If adding this sound fails, returns the film
+   * unchanged.
+   */
+  async #uncompressed(made: AudioFinish, sound: FilmMix, reason: string | null): Promise<AudioFinish> {
     try {
       const blob = await MovPcm.build(made.blob, sound, { replace: true });
       return { ...made, mode: "pcm", reason, blob };
@@ -115,22 +135,32 @@ class FilmSound implements Soundtrack {
     }
   }
 
-  /** Passes sound for the whole duration of the film to the encoder. Passes silence where the film has no sound. */
-  async #feed(encoder: SoundEncoder): Promise<void> {
-    const buffer = this.#mix?.buffer;
-    const total = Math.round(this.options.duration * this.#rate);
-    const last = (buffer?.numberOfChannels ?? 1) - 1;
-    for (let first = 0; first < total && !this.#closed; first += PIECE_SAMPLES) {
-      const planes = [0, 1].map((channel) => {
-        const plane = new Float32Array(Math.min(PIECE_SAMPLES, total - first));
-        if (buffer && first < buffer.length) buffer.copyFromChannel(plane, Math.min(channel, last), first);
-        return plane;
-      });
-      this.#latestPiece = encoder.add(planes, first);
-      await this.#latestPiece;
-      this.#fedSeconds = (first + PIECE_SAMPLES) / this.#rate;
-      this.#reportEncoded?.(first / total);
+  async #feed(encoder: SoundEncoder, mix: FilmMix): Promise<void> {
+    let first = 0;
+    for await (const piece of mix.pieces()) {
+      await this.#encodePiece(encoder, piece, first);
+      first += piece[0].length;
+      this.#fedSeconds = first / this.#rate;
+      this.#tell();
+      while (!this.#closed && this.#fedSeconds > this.#reachedSeconds + MAX_LEAD_SECONDS)
+        await this.#change();
+      if (this.#closed) return;
     }
+  }
+
+  async #encodePiece(encoder: SoundEncoder, piece: Stereo, first: number): Promise<void> {
+    for (let at = 0; at < piece[0].length && !this.#closed; at += PIECE_SAMPLES) {
+      const planes = piece.map((samples) => samples.subarray(at, at + PIECE_SAMPLES));
+      await encoder.add(planes, first + at);
+    }
+  }
+
+  #tell(): void {
+    for (const listener of this.#listeners.splice(0)) listener();
+  }
+
+  #change(): Promise<void> {
+    return new Promise((resolve) => this.#listeners.push(resolve));
   }
 }
 

@@ -1,18 +1,41 @@
 import { describe, expect, it } from "vitest";
-import { stretchSound } from "./stretch";
+import { Stretcher } from "./stretch";
 
 const RATE = 48_000;
 const make = (seconds: number, at: (i: number) => number) =>
   Float32Array.from({ length: seconds * RATE }, (_, i) => at(i));
 
-describe.each([0.5, 0.8, 1.5, 2, 3])("at speed %s", (speed) => {
-  const length = RATE;
-  const stretch = async (source: Float32Array, start = 0) =>
-    (await stretchSound({ channels: [source], rate: RATE, start, speed, length }))[0];
+/**
+ * Changes the speed of a sound. The result has one second. It is made in `parts`, given by their numbers of samples.
+ */
+async function stretch(
+  source: Float32Array,
+  speed: number,
+  start = 0,
+  parts = [RATE],
+): Promise<Float32Array> {
+  const read = async (first: number, length: number) => {
+    const part = new Float32Array(length);
+    const from = Math.max(0, first);
+    part.set(source.subarray(from, Math.max(from, first + length)), from - first);
+    return [part, part] as const;
+  };
+  const stretcher = new Stretcher({ rate: RATE, start, speed, read });
+  const result = new Float32Array(RATE);
+  let at = 0;
+  for (const length of parts) {
+    result.set((await stretcher.next(length))[0], at);
+    at += length;
+  }
+  return result;
+}
 
+describe.each([0.5, 0.8, 1.5, 2, 3])("at speed %s", (speed) => {
   it("keeps pitch and level, from the first sample to the last", async () => {
-    const tone = await stretch(make(5, (i) => Math.sin((i * 2 * Math.PI * 220) / RATE)));
-    expect(tone).toHaveLength(length);
+    const tone = await stretch(
+      make(5, (i) => Math.sin((i * 2 * Math.PI * 220) / RATE)),
+      speed,
+    );
     for (const from of [0, RATE / 2, RATE - 4800]) {
       const part = tone.subarray(from, from + 4800);
       const turns = part.filter((value, i) => i > 0 && value >= 0 && part[i - 1] < 0).length;
@@ -28,7 +51,7 @@ describe.each([0.5, 0.8, 1.5, 2, 3])("at speed %s", (speed) => {
     for (let shift = 0; shift < 2048; shift += 300) {
       const at = start + (RATE / 2 + shift) * speed;
       const source = make(5, (i) => (Math.abs(i - at) < 120 ? Math.sin(i) : 0));
-      const result = await stretch(source, start);
+      const result = await stretch(source, speed, start);
       const energy = result.reduce((sum, value) => sum + value * value, 0);
       const middle = result.reduce((sum, value, i) => sum + value * value * i, 0) / energy;
       expect(energy).toBeGreaterThan(5);
@@ -37,9 +60,18 @@ describe.each([0.5, 0.8, 1.5, 2, 3])("at speed %s", (speed) => {
   });
 });
 
+it("is the same sample by sample, whether it is made at once or in parts", async () => {
+  const noise = make(5, (i) => Math.sin(i * i * 0.0001) * Math.sin(i / 999));
+  for (const speed of [0.5, 1.3, 3]) {
+    const whole = await stretch(noise, speed, 999);
+    expect(await stretch(noise, speed, 999, [1, 1000, 30_000, RATE - 31_001])).toEqual(whole);
+  }
+});
+
 it("is silent before the sound's beginning and after its end", async () => {
-  const job = { channels: [make(1, () => 1)], rate: RATE, start: -RATE, speed: 2, length: 2 * RATE };
-  const [result] = await stretchSound(job);
-  const levels = [0.2, 0.75, 1.5].map((t) => Math.round(result[t * RATE] * 100) / 100);
-  expect(levels).toEqual([0, 1, 0]);
+  const source = make(1, () => 1);
+  const before = await stretch(source, 2, -RATE);
+  const after = await stretch(source, 2, RATE / 2);
+  const levels = [before[0.2 * RATE], before[0.75 * RATE], after[0.1 * RATE], after[0.5 * RATE]];
+  expect(levels.map((level) => Math.round(level * 100) / 100)).toEqual([0, 1, 1, 0]);
 });

@@ -1,12 +1,13 @@
+import type { Stereo } from "./api";
+
 /** A sound whose speed is to be changed without changing its pitch. */
 export interface StretchJob {
-  channels: readonly Float32Array[];
   rate: number;
   /** Index of the first source sample to use. The source counts as silent before its beginning and after its end. */
   start: number;
   speed: number;
-  /** Number of samples in the stretched sound. */
-  length: number;
+  /** Returns samples of the original sound. `first` may be negative. */
+  read(first: number, length: number): Promise<Stereo>;
 }
 
 /**
@@ -32,17 +33,12 @@ class Matcher {
   readonly #mono: Float32Array;
 
   constructor(
-    channels: readonly Float32Array[],
+    [left, right]: Stereo,
     private readonly from: number,
-    to: number,
     private readonly length: number,
     private readonly reach: number,
   ) {
-    this.#mono = new Float32Array(to - from);
-    for (const channel of channels) {
-      const end = Math.min(to, channel.length);
-      for (let i = Math.max(0, from); i < end; i++) this.#mono[i - from] += channel[i];
-    }
+    this.#mono = left.map((sample, i) => sample + right[i]);
   }
 
   /**
@@ -92,51 +88,83 @@ function addPiece(
   at: number,
   fade: Float32Array,
 ): void {
-  const end = Math.min(fade.length, target.length - at, source.length - from);
-  for (let i = Math.max(0, -at, -from); i < end; i++) target[at + i] += source[from + i] * fade[i];
+  for (let i = Math.max(0, -at); i < fade.length; i++) target[at + i] += source[from + i] * fade[i];
 }
 
 /**
  * Changes the speed of a sound without changing its pitch. To do this, short overlapping pieces of the original sound
  * are placed closer together or further apart.
  *
- * `rest` is called after each piece and may return a promise, to let the page react to the user.
+ * The stretched sound is made part by part, from front to back, so it may be long.
  */
-export async function stretchSound(
-  { channels, rate, start, speed, length }: StretchJob,
-  rest?: () => Promise<void> | undefined,
-): Promise<Float32Array<ArrayBuffer>[]> {
-  const pieceSamples = rate >= 32_000 ? 2048 : 1024;
-  const overlap = Math.min(pieceSamples / 4, overlapAt(speed));
-  const pieceDistance = pieceSamples / overlap;
-  const halfPiece = pieceSamples / 2;
-  const maxShift = Math.round(rate * MAX_SHIFT_SECONDS);
-  const fade = Float32Array.from(
-    { length: pieceSamples },
-    (_, i) => (1 - Math.cos((2 * Math.PI * i) / pieceSamples)) / overlap,
-  );
-  // Returns the first sample to copy from the original sound for the piece that begins at sample `at` of the
-  // stretched sound. The centres of both pieces are aligned. If their beginnings were aligned, the sound would be
-  // late at high speeds and early at low ones.
-  const sourceStartOf = (at: number) => Math.round(start + (at + halfPiece) * speed) - halfPiece;
-  // Each piece of the new sound is faded in and out, and overlaps its neighbours. The first piece begins before the
-  // new sound does. Otherwise too few pieces would overlap at the beginning, which would be too quiet.
-  const firstPieceAt = pieceDistance - pieceSamples;
-  const searchMargin = 2 * maxShift + pieceSamples;
-  const matcher = new Matcher(
-    channels,
-    sourceStartOf(firstPieceAt) - searchMargin,
-    sourceStartOf(length) + searchMargin + pieceSamples,
-    halfPiece,
-    maxShift,
-  );
-  const output = channels.map(() => new Float32Array(length));
-  let from = sourceStartOf(firstPieceAt);
-  for (let at = firstPieceAt; at < length; at += pieceDistance) {
-    if (at > firstPieceAt) from = matcher.best(sourceStartOf(at), from + pieceDistance);
-    for (const [channel, target] of output.entries()) addPiece(channels[channel], from, target, at, fade);
-    const pause = rest?.();
-    if (pause) await pause;
+export class Stretcher {
+  readonly #pieceSamples: number;
+  readonly #pieceDistance: number;
+  readonly #maxShift: number;
+  readonly #fade: Float32Array;
+  /** First sample of the stretched sound that wasn't returned yet. */
+  #done = 0;
+  /** Position of the next piece in the stretched sound. */
+  #at: number;
+  /** Position of the latest piece in the original sound. Null before the first piece. */
+  #from: number | null = null;
+  /** The ends of pieces that extend beyond the part that was returned last. */
+  #rest: Stereo;
+
+  constructor(private readonly job: StretchJob) {
+    const { rate, speed } = job;
+    const pieceSamples = rate >= 32_000 ? 2048 : 1024;
+    const overlap = Math.min(pieceSamples / 4, overlapAt(speed));
+    this.#pieceSamples = pieceSamples;
+    this.#pieceDistance = pieceSamples / overlap;
+    this.#maxShift = Math.round(rate * MAX_SHIFT_SECONDS);
+    this.#fade = Float32Array.from(
+      { length: pieceSamples },
+      (_, i) => (1 - Math.cos((2 * Math.PI * i) / pieceSamples)) / overlap,
+    );
+    // Each piece of the new sound is faded in and out, and overlaps its neighbours. The first piece begins before the
+    // new sound does. Otherwise too few pieces would overlap at the beginning, which would be too quiet.
+    this.#at = this.#pieceDistance - pieceSamples;
+    this.#rest = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
   }
-  return output;
+
+  /**
+   * Returns the next samples of the stretched sound. `rest` is called after each piece and may return a promise, to
+   * let the page react to the user.
+   */
+  async next(length: number, rest?: () => Promise<void> | undefined): Promise<Stereo> {
+    const pieceSamples = this.#pieceSamples;
+    const margin = 2 * this.#maxShift + pieceSamples;
+    const first = this.#sourceStartOf(this.#at) - margin;
+    const last = this.#sourceStartOf(this.#done + length) + margin + pieceSamples;
+    const source = await this.job.read(first, last - first);
+    const matcher = new Matcher(source, first, pieceSamples / 2, this.#maxShift);
+    const output = this.#rest.map((samples) => {
+      const longer = new Float32Array(length + pieceSamples);
+      longer.set(samples);
+      return longer;
+    });
+    for (; this.#at < this.#done + length; this.#at += this.#pieceDistance) {
+      const ideal = this.#sourceStartOf(this.#at);
+      this.#from = this.#from === null ? ideal : matcher.best(ideal, this.#from + this.#pieceDistance);
+      for (const [channel, target] of output.entries()) {
+        addPiece(source[channel], this.#from - first, target, this.#at - this.#done, this.#fade);
+      }
+      const pause = rest?.();
+      if (pause) await pause;
+    }
+    this.#done += length;
+    this.#rest = [output[0].subarray(length), output[1].subarray(length)];
+    return [output[0].subarray(0, length), output[1].subarray(0, length)];
+  }
+
+  /**
+   * Returns the first sample to copy from the original sound for the piece that begins at sample `at` of the stretched
+   * sound. The centres of both pieces are aligned. If their beginnings were aligned, the sound would be late at high
+   * speeds and early at low ones.
+   */
+  #sourceStartOf(at: number): number {
+    const half = this.#pieceSamples / 2;
+    return Math.round(this.job.start + (at + half) * this.job.speed) - half;
+  }
 }

@@ -112,19 +112,18 @@ export interface SoundtrackOptions {
  * before.
  */
 export interface Soundtrack {
-  /** Mixes the sound before the first frame. Resolves with false if the export was cancelled. */
-  mix(onProgress: (fraction: number, text?: string) => void): Promise<boolean>;
-  /** Starts encoding the mixed sound. Encoding goes on in the background while the video frames are drawn. */
+  /** Starts to mix and encode the sound. Both go on in the background while the video frames are drawn. */
   encode(): void | Promise<void>;
   /**
    * Resolves when the encoder has received the sound up to this time of the film. Waiting for the sound while
-   * pictures are encoded keeps sound and pictures of the same time close to each other in the file.
+   * pictures are encoded keeps sound and pictures of the same time close to each other in the file. While it waits,
+   * `onWait` gets texts for the user that tell what is being done.
    */
-  reach(time: number): Promise<void>;
+  reach(time: number, onWait?: (text: string) => void): Promise<void>;
   /** Resolves when all packets were added to the track. Reports the encoded share of the sound. */
   flush(onProgress?: (fraction: number) => void): Promise<void>;
   /** Checks the sound of the finished MP4. If the sound is damaged, returns a new file with uncompressed sound. */
-  finish(film: Blob): Promise<AudioFinish>;
+  finish(film: Blob, onProgress?: (text: string) => void): Promise<AudioFinish>;
   report(finished: AudioFinish): SoundReport;
   close(): void;
 }
@@ -158,7 +157,6 @@ export interface SoundFields {
   mixPeak: number;
   audioFails: string[];
   audioSkipped: string[];
-  audioRenderTimeout: boolean;
   audioMixed: boolean;
   audioViaWebCodecs: string[];
   audioOutPeak?: number;

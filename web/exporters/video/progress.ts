@@ -2,8 +2,8 @@ import type { ExportContext } from "../../core/defs";
 import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
 
-/** Share of the progress bar for mixing the sound, which happens before the first picture is drawn. */
-const SOUND_SHARE = 0.02;
+/** Share of the progress bar for the preparations before the first picture is drawn. */
+const PREPARATION_SHARE = 0.02;
 /** Share of the progress bar for drawing and encoding the pictures. */
 const PICTURES_SHARE = 0.97;
 /** Minimum remaining time in seconds that is shown to the user. Shorter times would change too quickly. */
@@ -42,17 +42,13 @@ export class ExportProgress {
     return `Khung ${this.#i + 1}/${this.total} (${this.time()})`;
   }
 
-  mixing(fraction: number, text?: string): void {
-    this.report(SOUND_SHARE * fraction, text || `Trộn âm thanh... ${Math.round(fraction * 100)}%`);
-  }
-
   step(text: string): void {
     FrameStep.stepText = text;
     const spent = (performance.now() - this.#firstPicture) / 1000;
     const left = this.#i > 0 ? (spent / this.#i) * (this.total - this.#i) : 0;
     const estimate = left > MIN_SHOWN_SECONDS ? ` • còn ~${Math.ceil(left)} giây` : "";
     const hidden = document.hidden ? " • TAB ĐANG ẨN: trình duyệt có thể chạy chậm hơn" : "";
-    const fraction = SOUND_SHARE + (PICTURES_SHARE * this.#i) / this.total;
+    const fraction = PREPARATION_SHARE + (PICTURES_SHARE * this.#i) / this.total;
     this.report(fraction, `${this.label()} — ${text}${estimate}${hidden}`);
   }
 }

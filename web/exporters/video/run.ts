@@ -69,7 +69,7 @@ class FilmExport {
     const { comp } = App.project;
     try {
       const film = await this.#makeFilm();
-      const sound = film && (await this.#sound.finish(film));
+      const sound = film && (await this.#sound.finish(film, (text) => this.context.onProgress(0.995, text)));
       if (!sound || this.#signal?.aborted) return null;
       const soundReport = this.#sound.report(sound);
       const seconds = Math.round(this.#progress.seconds * 10) / 10;
@@ -147,8 +147,6 @@ class FilmExport {
       },
     });
     if (!config.audio && !config.pcm) return true;
-    this.context.onProgress(0, "Trộn âm thanh...");
-    if (!(await this.#sound.mix((fraction, text) => this.#progress.mixing(fraction, text)))) return false;
     await this.#sound.encode();
     return true;
   }
@@ -256,7 +254,8 @@ class FilmExport {
   }
 
   async #giveWay(done: number): Promise<void> {
-    await FrameStep.guard(this.#sound.reach(done / this.#fps), 0, "", this.#signal);
+    const sound = this.#sound.reach(done / this.#fps, (text) => this.#progress.step(text));
+    await FrameStep.guard(sound, 0, "", this.#signal);
     const waited = await this.#pictures?.room();
     const long = performance.now() - this.#yielded > MAX_TASK_MS;
     if (!waited && !long && done % FRAMES_PER_YIELD !== 0) return;

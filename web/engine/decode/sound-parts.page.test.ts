@@ -5,7 +5,7 @@ import { describe, expect, it } from "vitest";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
 import { openInput } from "./input";
-import { soundParts } from "./sound";
+import { soundParts } from "./sound-parts";
 import { playedSoundTrack } from "./sound-track";
 
 const bunny = await import("mediabunny");

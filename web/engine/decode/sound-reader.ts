@@ -1,0 +1,97 @@
+import { noteStep } from "../../core/movement";
+import { readBytes } from "./input";
+import type { SoundPart } from "./sound-parts";
+import type { BytesRequest, SoundAnswer, SoundOrder, SoundState } from "./sound-worker";
+
+/**
+ * Decodes the sound of a file in a worker. There, a long sound holds up neither the page nor the pictures that the page
+ * makes meanwhile.
+ */
+export class SoundReader {
+  /** Whether the file has a sound, and whether it can be decoded part by part. */
+  state: SoundState = "none";
+  readonly #waiting = new Map<number, { resolve(answer: SoundAnswer): void; reject(error: unknown): void }>();
+  #lastId = 0;
+
+  private constructor(
+    private readonly worker: Worker,
+    private readonly file: Blob,
+  ) {
+    worker.onmessage = ({ data }: MessageEvent<SoundAnswer | BytesRequest>) => this.#receive(data);
+    worker.onerror = (event) => {
+      event.preventDefault();
+      this.#failAll(new Error(event.message));
+    };
+  }
+
+  static async open(file: Blob): Promise<SoundReader> {
+    const { default: SoundWorker } = await import("./sound-worker?worker&inline");
+    const reader = new SoundReader(new SoundWorker(), file);
+    try {
+      const answer = await reader.#ask({ open: true, size: file.size });
+      if ("state" in answer) reader.state = answer.state;
+      return reader;
+    } catch (error) {
+      reader.close();
+      throw error;
+    }
+  }
+
+  /**
+   * Decodes the sound from the time `from` on, in seconds of the file. Parts have about a second. After a gap in the
+   * file, the next part starts later.
+   */
+  async *parts(from: number): AsyncGenerator<SoundPart, void> {
+    const reading = ++this.#lastId;
+    let hasEnded = false;
+    try {
+      while (!hasEnded) {
+        const answer = await this.#ask({ next: reading, from });
+        if (!("parts" in answer)) return;
+        hasEnded = answer.hasEnded;
+        yield* answer.parts;
+      }
+    } finally {
+      this.#send({ end: reading });
+    }
+  }
+
+  close(): void {
+    this.worker.terminate();
+    this.#failAll(new Error("Đã đóng"));
+  }
+
+  #send(order: SoundOrder, transfer: Transferable[] = []): void {
+    this.worker.postMessage(order, transfer);
+  }
+
+  #ask(order: { open: true; size: number } | { next: number; from: number }): Promise<SoundAnswer> {
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      this.#waiting.set(id, { resolve, reject });
+      this.#send({ id, ...order });
+    });
+  }
+
+  #receive(answer: SoundAnswer | BytesRequest): void {
+    if ("request" in answer) {
+      void this.#giveBytes(answer);
+      return;
+    }
+    noteStep();
+    const waiting = this.#waiting.get(answer.id);
+    this.#waiting.delete(answer.id);
+    if ("error" in answer) waiting?.reject(answer.error);
+    else waiting?.resolve(answer);
+  }
+
+  async #giveBytes({ request, start, end }: BytesRequest): Promise<void> {
+    const bytes = await readBytes(this.file, start, end).catch(() => null);
+    this.#send({ request, bytes }, bytes ? [bytes.buffer] : []);
+  }
+
+  #failAll(error: Error): void {
+    for (const { reject } of this.#waiting.values()) reject(error);
+    this.#waiting.clear();
+  }
+}

@@ -1,0 +1,103 @@
+import { App } from "../../core/app";
+import { FrameStep } from "../../engine/frame-step/api";
+import { hasSteadyGain } from "../../engine/playback/layer-gain";
+import { breather } from "../video/keep-alive";
+import type { AudioSource, Stereo } from "./api";
+import type { SoundFiles } from "./files";
+import { Stretcher } from "./stretch";
+
+/** Computed values of a sound's volume per second. The volume is interpolated between them. */
+const GAINS_PER_SECOND = 100;
+const END_MARGIN_SECONDS = 0.000001;
+/** Speeds that differ from 1 by less than this count as normal. */
+const MAX_SPEED_ERROR = 0.000001;
+
+/** The sound of one clip in the mix of a film. Positions are in samples, so that all sounds are aligned. */
+export class ClipSound {
+  /** Start and end of the sound in the film. */
+  readonly from: number;
+  readonly to: number;
+  readonly #speed: number;
+  /** Start of the sound in its media file. */
+  readonly #fileStart: number;
+  readonly #hasSteadyGain: boolean;
+  /** Changes the speed of the sound. Null until it is needed. */
+  #stretcher: Stretcher | null = null;
+
+  constructor(
+    readonly source: AudioSource,
+    private readonly files: SoundFiles,
+    private readonly rate: number,
+  ) {
+    const { l: layer, off: compOffset, a: start, b: end, chain } = source;
+    const speed = App.clipSpeed(layer);
+    let from = Math.round(start * rate);
+    // A sound can only start at a whole sample of the film, so it may start slightly too early or too late. Move its
+    // start in the media file by the same time. Otherwise clips that were cut from one clip would have small gaps
+    // between them.
+    let fileStartSeconds = App.mediaTimeAt(layer, start - compOffset) + (from / rate - start) * speed;
+    if (fileStartSeconds < 0) {
+      from += Math.round((-fileStartSeconds / speed) * rate);
+      fileStartSeconds = 0;
+    }
+    this.from = from;
+    this.to = Math.round(end * rate);
+    this.#fileStart = Math.round(fileStartSeconds * rate);
+    this.#speed = speed;
+    this.#hasSteadyGain = hasSteadyGain(layer) && chain.every(({ l }) => hasSteadyGain(l));
+  }
+
+  get isStretched(): boolean {
+    return Math.abs(this.#speed - 1) >= MAX_SPEED_ERROR;
+  }
+
+  /**
+   * Adds this sound to a part of the film, which begins at sample `start`. Parts must be given from front to back, and
+   * none that contains this sound may be left out.
+   */
+  async addTo(film: Stereo, start: number): Promise<void> {
+    const from = Math.max(this.from, start);
+    const length = Math.min(this.to, start + film[0].length) - from;
+    if (length <= 0) return;
+    const sound = await this.#read(from - this.from, length);
+    const part = film.map((samples) => samples.subarray(from - start, from - start + length));
+    for (const [channel, samples] of part.entries()) this.#mixInto(samples, sound[channel], from);
+  }
+
+  #read(first: number, length: number): Promise<Stereo> {
+    const { files, rate } = this;
+    const { l: layer } = this.source;
+    if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
+    this.#stretcher ??= new Stretcher({
+      rate,
+      start: this.#fileStart,
+      speed: this.#speed,
+      read: (at, count) => files.read(layer, at, count),
+    });
+    return this.#stretcher.next(length, breather());
+  }
+
+  /** Adds samples to the film at their volume. `from` is the film position of the first one. */
+  #mixInto(film: Float32Array, sound: Float32Array, from: number): void {
+    if (this.#hasSteadyGain) {
+      const gain = this.#gainAt(0);
+      for (let i = 0; i < film.length; i++) film[i] += sound[i] * gain;
+      return;
+    }
+    const step = this.rate / GAINS_PER_SECOND;
+    for (let i = 0; i < film.length; ) {
+      const n = Math.floor((from + i - this.from) / step);
+      const gain = this.#gainAt(n);
+      const change = (this.#gainAt(n + 1) - gain) / step;
+      const first = this.from + n * step - from;
+      const end = Math.min(film.length, Math.ceil(first + step));
+      for (; i < end; i++) film[i] += sound[i] * (gain + change * (i - first));
+    }
+  }
+
+  /** Returns the volume `n` steps after the start of the sound. */
+  #gainAt(n: number): number {
+    const t = this.from / this.rate + n / GAINS_PER_SECOND;
+    return FrameStep.gainAt(this.source, Math.min(t, this.to / this.rate - END_MARGIN_SECONDS));
+  }
+}

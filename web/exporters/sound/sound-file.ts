@@ -1,0 +1,162 @@
+import { fileAt } from "../../engine/decode/input";
+import type { SoundPart } from "../../engine/decode/sound-parts";
+import { SoundReader } from "../../engine/decode/sound-reader";
+import { MediaSound } from "../../engine/sound/api";
+import type { Stereo } from "./api";
+import { convertRate } from "./rate";
+
+/**
+ * Sounds are decoded in blocks of this many seconds. It is a whole number, so that each block starts at a whole sample
+ * at any sample rate.
+ */
+export const BLOCK_SECONDS = 4;
+/**
+ * Seconds of sound before and after a block that are needed to convert its sample rate. At all usual sample rates, this
+ * is a whole number of samples.
+ */
+const MARGIN_SECONDS = 0.04;
+/** Maximum number of places at which a file is read at the same time, for clips that play simultaneously. */
+const MAX_READINGS = 4;
+
+/** Share of the centre and of the back channels that is heard in the front ones. */
+const CENTRE_SHARE = Math.SQRT1_2;
+
+/** Returns a sound in stereo, mixed down in the same way as browsers do it during playback. */
+function toStereo(channels: SoundPart["channels"]): Stereo {
+  const [left, right = left, centre, , backLeft, backRight] = channels;
+  const sum = (front: Float32Array<ArrayBuffer>, back: Float32Array) =>
+    front.map((sample, i) => sample + CENTRE_SHARE * (centre[i] + back[i]));
+  if (channels.length === 6) return [sum(left, backLeft), sum(right, backRight)];
+  if (channels.length !== 4) return [left, right];
+  const [, , quadLeft, quadRight] = channels;
+  return [
+    left.map((sample, i) => (sample + quadLeft[i]) / 2),
+    right.map((sample, i) => (sample + quadRight[i]) / 2),
+  ];
+}
+
+const endOf = ({ t, rate, channels }: SoundPart): number => t + channels[0].length / rate;
+
+/** Reads the blocks of a sound one after the other. */
+class Reading {
+  readonly #parts: AsyncGenerator<SoundPart, void>;
+  /** Decoded parts that the next block needs. */
+  #kept: SoundPart[] = [];
+  #hasEnded = false;
+
+  constructor(
+    reader: SoundReader,
+    /** Number of the block that `next` returns. */
+    public block: number,
+  ) {
+    this.#parts = reader.parts(block * BLOCK_SECONDS - MARGIN_SECONDS);
+  }
+
+  /** Decodes the next block with a margin at both ends. Resolves to null if the file has no sound there. */
+  async next(): Promise<{ rate: number; sound: Stereo } | null> {
+    const from = this.block * BLOCK_SECONDS - MARGIN_SECONDS;
+    const until = from + BLOCK_SECONDS + 2 * MARGIN_SECONDS;
+    while (!this.#hasEnded && !(this.#kept.length && endOf(this.#kept.at(-1)!) >= until)) {
+      const part = await this.#parts.next();
+      if (part.done) this.#hasEnded = true;
+      else this.#kept.push(part.value);
+    }
+    this.block++;
+    const parts = this.#kept.filter((part) => part.t < until);
+    this.#kept = this.#kept.filter((part) => endOf(part) > until - 2 * MARGIN_SECONDS);
+    return parts.length ? { rate: parts[0].rate, sound: joined(parts, from, until) } : null;
+  }
+
+  close(): void {
+    // A decoder that doesn't respond any more must not keep the export waiting.
+    this.#parts.return().catch(() => {});
+  }
+}
+
+/** Joins the parts between two times, each at its own time. Where there is no part, the sound is silent. */
+function joined(parts: readonly SoundPart[], from: number, until: number): Stereo {
+  const { rate } = parts[0];
+  const first = Math.round(from * rate);
+  const length = Math.round(until * rate) - first;
+  const isMono = parts.every(({ channels }) => channels.length === 1);
+  const left = new Float32Array(length);
+  const right = isMono ? left : new Float32Array(length);
+  for (const { t, channels } of parts) {
+    const stereo = toStereo(channels);
+    const at = Math.round(t * rate) - first;
+    for (const [i, target] of (isMono ? [left] : [left, right]).entries()) {
+      const samples = stereo[i].subarray(Math.max(0, -at), Math.max(0, length - at));
+      if (samples.length) target.set(samples, Math.max(0, at));
+    }
+  }
+  return [left, right];
+}
+
+/** The sound of a media file, decoded in blocks. */
+export interface SoundFile {
+  /**
+   * Returns the sound from second `i * BLOCK_SECONDS` on, at the sample rate of the film. Null stands for silence. Only
+   * one block may be requested at a time.
+   */
+  block(i: number): Promise<Stereo | null>;
+  close(): void;
+}
+
+class SoundTrackFile implements SoundFile {
+  readonly #readings: Reading[] = [];
+
+  constructor(
+    private readonly reader: SoundReader,
+    private readonly rate: number,
+  ) {}
+
+  async block(i: number): Promise<Stereo | null> {
+    const block = await this.#readingAt(i).next();
+    if (!block) return null;
+    const { rate } = this;
+    const sound = block.rate === rate ? block.sound : await convertRate(block.sound, block.rate, rate);
+    const margin = Math.round(MARGIN_SECONDS * rate);
+    const cut = (samples: Stereo[0]) => samples.subarray(margin, margin + BLOCK_SECONDS * rate);
+    return [cut(sound[0]), cut(sound[1])];
+  }
+
+  /** Returns a reading whose next block is `i`. Continues an earlier one if possible, because starting takes time. */
+  #readingAt(i: number): Reading {
+    const known = this.#readings.findIndex(({ block }) => block === i);
+    const reading = known < 0 ? new Reading(this.reader, i) : this.#readings.splice(known, 1)[0];
+    this.#readings.push(reading);
+    if (this.#readings.length > MAX_READINGS) this.#readings.shift()!.close();
+    return reading;
+  }
+
+  close(): void {
+    for (const reading of this.#readings.splice(0)) reading.close();
+    this.reader.close();
+  }
+}
+
+/** Browsers can decode some formats only as a whole. */
+export async function openWhole(url: string, rate: number): Promise<SoundFile> {
+  const sound = await MediaSound.decodeFile(new OfflineAudioContext(1, 1, rate), url);
+  const channels = Array.from({ length: sound.numberOfChannels }, (_, i) => sound.getChannelData(i));
+  const samples = BLOCK_SECONDS * rate;
+  return {
+    async block(i) {
+      const part = channels.map((channel) => channel.slice(i * samples, (i + 1) * samples));
+      return part[0].length ? toStereo(part) : null;
+    },
+    close() {},
+  };
+}
+
+/**
+ * Opens the sound of a file. Resolves to "silent" if the file has no sound, and to null if the sound can't be decoded
+ * in blocks.
+ */
+export async function openSound(url: string, rate: number): Promise<SoundFile | "silent" | null> {
+  if (!("AudioDecoder" in globalThis)) return null;
+  const reader = await SoundReader.open(await fileAt(url));
+  if (reader.state === "decodable") return new SoundTrackFile(reader, rate);
+  reader.close();
+  return reader.state === "none" ? "silent" : null;
+}
