@@ -74,13 +74,13 @@ async function start(
   server: EditorServer,
   graphics: Graphics,
 ): Promise<Started | null> {
-  const begun = Date.now();
+  const begun = performance.now();
   const startBy = (kind: Route) => tryStart(program, profile, server, kind, graphics);
   // The browser first tries to reach the editor's server as its proxy. If it shows a wrong page instead, for example
   // because a company forbids this setting, it is started again with the server's address mapped. A browser that
   // showed no page until the timeout would only hang again.
   const started =
-    (await startBy("proxy")) ?? (Date.now() - begun < START_TIMEOUT_MS ? await startBy("map") : null);
+    (await startBy("proxy")) ?? (performance.now() - begun < START_TIMEOUT_MS ? await startBy("map") : null);
   if (!started || (await graphics.checkSwitches(started.browser.pipe))) return started;
   await started.browser.stop();
   return start(program, profile, server, graphics);

@@ -11,9 +11,10 @@ import { installed, runProgram } from "./system";
 const MIN_DIALOG_MS = 300;
 
 async function runDialog(program: string, args: string[]): Promise<string | null> {
-  const start = Date.now();
+  const start = performance.now();
   const answer = await runProgram(program, args);
-  if (answer === null && Date.now() - start < MIN_DIALOG_MS) throw new Error(`${program} shows no dialog`);
+  if (answer === null && performance.now() - start < MIN_DIALOG_MS)
+    throw new Error(`${program} shows no dialog`);
   return answer;
 }
 

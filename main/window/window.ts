@@ -68,7 +68,7 @@ const RELOAD_PAUSE_MS = 2000;
 export class BrowserWindow implements HostWindow {
   /** Id of the script context of the current page. Calls from other contexts are ignored. */
   private context: number | undefined;
-  private crashedAt = 0;
+  private crashedAt = Number.NEGATIVE_INFINITY;
   private readonly leave: LeaveGuard;
   private readonly placement: Placement;
   readonly files: OwnDialog;
@@ -252,8 +252,8 @@ export class BrowserWindow implements HostWindow {
    * the editor starts without a project.
    */
   private async reloadAfterCrash(): Promise<void> {
-    const again = Date.now() - this.crashedAt < REPEATED_CRASH_MS;
-    this.crashedAt = Date.now();
+    const again = performance.now() - this.crashedAt < REPEATED_CRASH_MS;
+    this.crashedAt = performance.now();
     this.context = undefined;
     await pause(again ? RELOAD_PAUSE_MS : 0);
     await this.session.send("Page.navigate", { url: `${ORIGIN}/index.html${again ? "#project=0" : ""}` });

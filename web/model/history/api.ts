@@ -35,7 +35,7 @@ export interface HistoryEntry {
   chained?: StepActions[];
   /** Number of the drag that created the undo step; 0 or undefined if there was none. */
   drag?: number;
-  /** When the step was added or last extended, in milliseconds since 1970. */
+  /** The time of `performance.now()` when the step was added or last extended. */
   time?: number;
   /** Running number of the undo step. Later steps have higher numbers. */
   number?: number;

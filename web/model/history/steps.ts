@@ -130,12 +130,12 @@ function mergedStep(steps: readonly HistoryEntry[], label: string): HistoryEntry
       after: steps.at(-1)?.after,
       chained,
       _bytes: bytesOf(steps),
-      time: Date.now(),
+      time: performance.now(),
     });
   }
   return {
     label,
-    time: Date.now(),
+    time: performance.now(),
     number: first.number,
     noDirty: steps.every((step) => step.noDirty),
     get _bytes() {
@@ -159,7 +159,7 @@ export const steps = {
 
   push(entry: HistoryEntry): HistoryEntry {
     finishDragStep();
-    entry.time = Date.now();
+    entry.time = performance.now();
     entry.number = ++pushed;
     History.undoStack.push(entry);
     forgetOld();

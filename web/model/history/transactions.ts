@@ -21,7 +21,7 @@ const MERGE_MS = 1000;
 
 function extendsStep(top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry {
   if (!key || !top?.after || top.key !== key || (top.drag ?? 0) !== dragNumber()) return false;
-  return dragNumber() > 0 || Date.now() - (top.time ?? 0) < MERGE_MS;
+  return dragNumber() > 0 || performance.now() - (top.time ?? 0) < MERGE_MS;
 }
 
 const openTransactions = new Set<Transaction>();
@@ -154,7 +154,7 @@ class Transaction implements HistoryTx {
   }
 
   #merge(step: HistoryEntry, chained: readonly StepActions[]): void {
-    Object.assign(step, { time: Date.now(), chained: [...(step.chained ?? []), ...chained] });
+    Object.assign(step, { time: performance.now(), chained: [...(step.chained ?? []), ...chained] });
     History.redoStack = [];
     changed(step);
   }

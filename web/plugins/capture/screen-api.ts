@@ -87,8 +87,10 @@ export interface ActiveRecording {
   opts: RecordOptions;
   /** Start of the recording as a Unix time in milliseconds. */
   start: number;
-  paused: boolean;
+  /** Start of the recording and of its last pause as times of `performance.now()`. */
+  begun: number;
   pauseAt: number;
+  paused: boolean;
   /** Total milliseconds for which the recording was paused. */
   accum: number;
 }
@@ -101,6 +103,7 @@ export interface TranscodeResult {
   converted: boolean;
 }
 
+/** `at` is the time of `performance.now()` when the web server was asked. */
 export type TranscoderStatus =
   { ffmpeg: true; path?: string; base: string; at: number } | { ffmpeg: false; at: number };
 

@@ -23,9 +23,9 @@ let copiedRevision: number | null = null;
  */
 let copiedAt = 0;
 
-let writtenAt = 0;
+let writtenAt = Number.NEGATIVE_INFINITY;
 
-/** Returns when this page last wrote a recovery copy, in milliseconds since 1970; 0 if it hasn't written one. */
+/** Returns the time of `performance.now()` when this page last wrote a recovery copy. */
 export const lastCopy = (): number => writtenAt;
 
 /** Whether the recovery copy contains the newest changes. */
@@ -58,7 +58,8 @@ async function storeWithout(without: readonly MediaItem[]): Promise<void> {
   const record: RecoverySnapshot = { at: Date.now(), name, size: blob.size, blob, version: App.version };
   await database.run(STORE, "readwrite", (store) => store.put(record, KEY));
   copiedRevision = revision;
-  copiedAt = writtenAt = record.at;
+  copiedAt = record.at;
+  writtenAt = performance.now();
 }
 
 /**

@@ -42,7 +42,7 @@ function protectSoon(): void {
   setTimeout(async () => {
     waiting = false;
     const isLibraryFailing = !App.Projects?.enabled() || session.failing;
-    const isIntervalOver = Date.now() - lastCopy() >= AutoSave.interval;
+    const isIntervalOver = performance.now() - lastCopy() >= AutoSave.interval;
     if (isLibraryFailing && isIntervalOver && App.ProjectFile.turn() === "yes") await protect();
     // `protectSoon` checks again a few seconds later, until the newest changes are stored in the library or in a
     // recovery copy.

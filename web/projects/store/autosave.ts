@@ -36,12 +36,12 @@ let waitingSince: number | null = null;
 /** Whether the changes that wait for a save have already been converted to text (by `convertChangedLayers`). */
 let isConverted = false;
 
-const waitedMs = () => (waitingSince === null ? 0 : Date.now() - waitingSince);
+const waitedMs = () => (waitingSince === null ? 0 : performance.now() - waitingSince);
 
 function schedule(wait: number): void {
   if (!Projects.enabled() || session.exchanging) return;
   clearTimeout(timer);
-  waitingSince ??= Date.now();
+  waitingSince ??= performance.now();
   timer = setTimeout(run, wait);
 }
 

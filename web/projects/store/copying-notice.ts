@@ -65,8 +65,8 @@ function update(): void {
     showCopying("");
     return;
   }
-  begun ||= Date.now();
-  const early = begun + NOTICE_DELAY_MS - Date.now();
+  begun ||= performance.now();
+  const early = begun + NOTICE_DELAY_MS - performance.now();
   if (early > 0) timer = setTimeout(update, early);
   else showCopying(copyingText(copied));
 }

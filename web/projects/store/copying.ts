@@ -33,6 +33,7 @@ export interface PendingFile {
    * the next attempt grows.
    */
   attempts: number;
+  /** The time of `performance.now()` before which the program doesn't try again. */
   nextAt: number;
 }
 
@@ -167,7 +168,7 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     if (!(await hasRoom(sizeOf(sent)))) noRoom();
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
-    for (const one of sent) one.nextAt = Date.now() + RETRY_MS * (++one.attempts) ** 2;
+    for (const one of sent) one.nextAt = performance.now() + RETRY_MS * (++one.attempts) ** 2;
     await copyFiles(project, files);
     for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
     App.emit("projects:arrived", { project, keys: [...files.keys()] });
@@ -225,7 +226,7 @@ function run(): void {
  * disk may have free space again.
  */
 function retry(): void {
-  for (const one of pending.values()) if (Date.now() >= one.nextAt) due.add(one);
+  for (const one of pending.values()) if (performance.now() >= one.nextAt) due.add(one);
   if (due.size) run();
 }
 

@@ -59,12 +59,12 @@ function remindOfFile({ persisted }: StorageFigures): void {
   reminder = showNotice(MAY_BE_DELETED + advice, undefined, fits ? save : undefined);
 }
 
-let checked = 0;
+let checked = Number.NEGATIVE_INFINITY;
 
 /** Checks the free space, at most every 30 seconds. `now`: check even if the last check was just before. */
 async function check(now = false): Promise<void> {
-  if (!Projects.enabled() || (!now && Date.now() - checked < CHECK_INTERVAL_MS)) return;
-  checked = Date.now();
+  if (!Projects.enabled() || (!now && performance.now() - checked < CHECK_INTERVAL_MS)) return;
+  checked = performance.now();
   const figures = await Projects.storage();
   tellShortage(figures);
   if (!Projects.current || figures.persisted || keys.get("told")) return;

@@ -116,13 +116,13 @@ export class List {
    */
   removeTypedLetter(): boolean {
     const { text, time } = this.typed;
-    if (!text || Date.now() - time >= TYPING_PAUSE_MS) return false;
+    if (!text || performance.now() - time >= TYPING_PAUSE_MS) return false;
     this.typed = { text: text.slice(0, -1), time };
     return true;
   }
 
   private typeLetter(letter: string): void {
-    const now = Date.now();
+    const now = performance.now();
     const text = now - this.typed.time < TYPING_PAUSE_MS ? this.typed.text + letter : letter;
     this.typed = { text, time: now };
     const wanted = plain(text);

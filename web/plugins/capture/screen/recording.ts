@@ -154,6 +154,7 @@ export const recording = {
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
       mime: rec.mimeType || mime,
       region: crop,
+      begun: performance.now(),
       paused: false,
       pauseAt: 0,
       accum: 0,
@@ -179,13 +180,13 @@ export const recording = {
       return;
     }
     current.paused = true;
-    current.pauseAt = Date.now();
+    current.pauseAt = performance.now();
     refreshBar();
   },
 
   resume() {
     if (current?.rec.state !== "paused") return;
-    current.accum += Date.now() - current.pauseAt;
+    current.accum += performance.now() - current.pauseAt;
     try {
       current.rec.resume();
     } catch (error) {
@@ -201,8 +202,8 @@ export const recording = {
 
   elapsed() {
     if (!current) return 0;
-    const now = current.paused ? current.pauseAt : Date.now();
-    return Math.max(0, now - current.start - current.accum);
+    const now = current.paused ? current.pauseAt : performance.now();
+    return Math.max(0, now - current.begun - current.accum);
   },
 
   formatTime(milliseconds) {

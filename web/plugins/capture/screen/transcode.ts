@@ -10,7 +10,9 @@ async function askOne(base: string): Promise<TranscoderStatus | null> {
   try {
     const reply = await fetch(`${base}/api/ffmpeg/status`);
     const found = reply.ok && ((await reply.json()) as { ffmpeg?: unknown; path?: string } | null);
-    return found && found.ffmpeg === true ? { ffmpeg: true, path: found.path, base, at: Date.now() } : null;
+    return found && found.ffmpeg === true
+      ? { ffmpeg: true, path: found.path, base, at: performance.now() }
+      : null;
   } catch {
     return null;
   }
@@ -21,7 +23,7 @@ async function ask(): Promise<TranscoderStatus> {
     const found = await askOne(base);
     if (found) return found;
   }
-  return { ffmpeg: false, at: Date.now() };
+  return { ffmpeg: false, at: performance.now() };
 }
 
 async function convert(base: string, blob: Blob, type: string): Promise<Blob | null> {
@@ -43,7 +45,7 @@ export const transcoding = {
   serverBases: () => (App.env.kind === "web" && /^https?:$/.test(location.protocol) ? [""] : []),
 
   async ffmpegStatus() {
-    if (Recorder._ff && Date.now() - Recorder._ff.at < STATUS_VALID_MS) return Recorder._ff;
+    if (Recorder._ff && performance.now() - Recorder._ff.at < STATUS_VALID_MS) return Recorder._ff;
     asking ??= ask().finally(() => {
       asking = null;
     });

@@ -25,12 +25,14 @@ export const isOn = (): boolean =>
 export const isDue = (): boolean => isOn() && App.state.dirty && !isEmpty();
 
 let running = false;
+/** The time of `performance.now()` when the last automatic copy was made. */
+let copiedAt = Number.NEGATIVE_INFINITY;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
 function schedule(): void {
   if (!isOn() || !App.state.dirty) return;
   clearTimeout(timer);
-  timer = setTimeout(run, Math.max(SAVE_DELAY_MS, PWA.lastAuto + MIN_INTERVAL_MS - Date.now()));
+  timer = setTimeout(run, Math.max(SAVE_DELAY_MS, copiedAt + MIN_INTERVAL_MS - performance.now()));
 }
 
 function run(): void {
@@ -55,6 +57,7 @@ export const autosaving = {
     try {
       const record = await keep(key);
       PWA.lastAuto = record.time;
+      copiedAt = performance.now();
       if (!key && App.Touch?.status) {
         App.Touch._statusText = true;
         App.Touch.status(`Đã tự lưu ${new Date(record.time).toTimeString().slice(0, 5)}`);

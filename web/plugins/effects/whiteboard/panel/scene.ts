@@ -85,7 +85,7 @@ let film: Ctx | null = null;
 export function filmNow(): HTMLCanvasElement {
   film ??= newCanvas();
   const ctx = film;
-  const phase = (Date.now() % FILM_MS) / FILM_MS;
+  const phase = (performance.now() % FILM_MS) / FILM_MS;
   const fill = (color: string | CanvasGradient, trace: () => void) => {
     ctx.beginPath();
     trace();

@@ -120,7 +120,7 @@ function isShown(tile: HTMLCanvasElement): boolean {
 }
 
 function progressNow(): number {
-  const phase = (Date.now() % ANIMATION_MS) / ANIMATION_MS;
+  const phase = (performance.now() % ANIMATION_MS) / ANIMATION_MS;
   return frozen ?? Math.min(1, phase / DRAWING_SHARE);
 }
 
