@@ -1,7 +1,7 @@
 import { hasCard } from "../gpu";
 import type { Drawable, FilmPicture, FrameSource, Turn } from "./api";
 import { copyPixels, recycle } from "./copying";
-import { halvingsAt, type Pixels } from "./pixels";
+import { halvingsAt, isHdr, type Pixels } from "./pixels";
 import { turnUpright, uprightSize } from "./turn";
 
 interface Surface {
@@ -11,15 +11,13 @@ interface Surface {
 
 /**
  * Whether the frame's pixels should be copied to main memory. Other frames are on the graphics card, are transparent,
- * or have HDR colours that only the browser's compositor can show.
+ * or have HDR colours.
  *
  * With a graphics card, no frame is copied. The card converts a frame's colours exactly, as it does for the viewer,
  * but a copy would have less blue.
  */
-const isCopyable = ({ format, colorSpace }: VideoFrame): boolean =>
-  !hasCard() &&
-  (format === "I420" || format === "NV12") &&
-  !["pq", "hlg"].includes(colorSpace.transfer ?? "");
+const isCopyable = (frame: VideoFrame): boolean =>
+  !hasCard() && (frame.format === "I420" || frame.format === "NV12") && !isHdr(frame);
 
 /** Returns the old canvas if it has this size, or else a new one. */
 function surfaceOf(old: Surface | undefined, width: number, height: number, opaque: boolean): Surface {

@@ -20,6 +20,10 @@ export interface Pixels {
  */
 export const bytesFor = (width: number, height: number): number => width * height * 4 + width * height;
 
+/** Whether the frame has HDR colours, which only the browser itself can convert. */
+export const isHdr = ({ colorSpace }: VideoFrame): boolean =>
+  ["pq", "hlg"].includes(colorSpace.transfer ?? "");
+
 type Size = readonly [width: number, height: number];
 
 /** Differences below this many pixels come from rounding. */

@@ -4,6 +4,7 @@ import { VideoDecodeSource } from "../decode/api";
 import { fileAt } from "../decode/input";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { mayRead, replacementSignal } from "../exchange";
+import { hasCard } from "../gpu";
 import { currentFile } from "../media/moved";
 import { Renderer } from "../renderer/api";
 import { playheadMotion } from "../seeking";
@@ -120,7 +121,7 @@ async function send(order: Order): Promise<void> {
 }
 
 async function sendFilm(url: string): Promise<void> {
-  await send({ url, file: currentFile(await fileAt(url)) });
+  await send({ url, file: currentFile(await fileAt(url)), hasCard: hasCard() });
 }
 
 async function ask(request: ClipRequest, isFast: boolean): Promise<void> {

@@ -22,8 +22,11 @@ export type Order =
   | { wish: PreviewRequest }
   /** Cancels a clip's request. `away` is the number of the clip, as in `PreviewRequest.who`. */
   | { away: number }
-  /** Registers a film's file. Later requests name the film by its URL. */
-  | { url: string; file: Blob };
+  /**
+   * Registers a film's file. Later requests name the film by its URL. `hasCard`: whether a graphics card draws the
+   * page, on which the colours of films depend.
+   */
+  | { url: string; file: Blob; hasCard: boolean };
 
 export type Answer =
   | { url: string; time: number; picture: ImageBitmap }

@@ -5,6 +5,7 @@ import "..";
 import { numberIn } from "../../../tests/counter";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
+import hdUrl from "../../../tests/media/hd-no-colour-data.mp4?url";
 import { remux } from "../../../tests/remux";
 import { App } from "../../core/app";
 import { showPicture } from "../exact-picture";
@@ -55,10 +56,16 @@ function colours(picture: CanvasImageSource): number[] {
   }).flat();
 }
 
-test.each([0, 90, 180, 270] as const)(
-  "a film turned by %s degrees stands and is coloured as in its element",
-  async (rotation) => {
-    const url = URL.createObjectURL(await remux(clipUrl, { format: new Mp4OutputFormat(), rotation }));
+test.each([
+  ["film", 0, clipUrl],
+  ["film", 90, clipUrl],
+  ["film", 180, clipUrl],
+  ["film", 270, clipUrl],
+  ["HD film without colour data", 0, hdUrl],
+] as const)(
+  "a %s, turned by %s degrees, stands and is coloured as in its element",
+  async (_, rotation, film) => {
+    const url = URL.createObjectURL(await remux(film, { format: new Mp4OutputFormat(), rotation }));
     const player = document.createElement("video");
     player.src = url;
     expect(await showPicture(player, 0.5)).toBe(true);

@@ -1,4 +1,5 @@
 import type { Turn } from "../decode/api";
+import { isHdr } from "../decode/pixels";
 import { turnUpright, uprightSize } from "../decode/turn";
 
 /**
@@ -7,15 +8,24 @@ import { turnUpright, uprightSize } from "../decode/turn";
  */
 const MAX_SIDE = 960;
 
-/** Weights of red and blue in the brightness, by the name of the frame's colour matrix. */
+/**
+ * Weights of red and blue in the brightness, by the name of the frame's colour matrix. Frames without a matrix are HD:
+ * the decoder of any other film without colour data was told the colours.
+ */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],
   "bt2020-ncl": [0.2627, 0.0593],
 };
 const DEFAULT_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
 
+/**
+ * Without a graphics card, browsers convert the colours of media elements with whole numbers that allow no larger
+ * factor for blue. Previews must look the same.
+ */
+const MAX_BLUE_WITHOUT_CARD = 2;
+
 /** Converts a YUV frame to RGB, but only every `step`th pixel in both directions. */
-async function rgbPixels(frame: VideoFrame, step: number): Promise<ImageData> {
+async function rgbPixels(frame: VideoFrame, step: number, hasCard: boolean): Promise<ImageData> {
   const { width, height } = frame.visibleRect!;
   const planes = new Uint8Array(frame.allocationSize());
   const [luma, chromaBlue, chromaRed] = (await frame.copyTo(planes)) as [
@@ -24,10 +34,11 @@ async function rgbPixels(frame: VideoFrame, step: number): Promise<ImageData> {
     PlaneLayout,
   ];
   const { matrix, fullRange } = frame.colorSpace;
-  const [red, blue] = LUMA_WEIGHTS[matrix ?? ""] ?? DEFAULT_LUMA_WEIGHTS;
+  const [red, blue] = LUMA_WEIGHTS[matrix ?? "bt709"] ?? DEFAULT_LUMA_WEIGHTS;
   const [black, scale, tint] = fullRange ? [0, 1, 1] : [16, 255 / 219, 255 / 224];
   const [toRed, toBlue] = [2 * (1 - red) * tint, 2 * (1 - blue) * tint];
   const toGreen = [(-toRed * red) / (1 - red - blue), (-toBlue * blue) / (1 - red - blue)] as const;
+  const shownBlue = hasCard ? toBlue : Math.min(toBlue, MAX_BLUE_WITHOUT_CARD);
   const image = new ImageData(Math.ceil(width / step), Math.ceil(height / step));
   const { data } = image;
   let at = 0;
@@ -41,17 +52,19 @@ async function rgbPixels(frame: VideoFrame, step: number): Promise<ImageData> {
       const r = planes[redRow + (x >> 1)]! - 128;
       data[at++] = l + r * toRed;
       data[at++] = l + r * toGreen[0] + b * toGreen[1];
-      data[at++] = l + b * toBlue;
+      data[at++] = l + b * shownBlue;
       data[at++] = 255;
     }
   }
   return image;
 }
 
-async function small(frame: VideoFrame): Promise<ImageBitmap | VideoFrame> {
+async function small(frame: VideoFrame, hasCard: boolean): Promise<ImageBitmap | VideoFrame> {
   const { width, height } = frame.visibleRect!;
   const step = Math.ceil(Math.max(width, height) / MAX_SIDE);
-  return frame.format === "I420" ? createImageBitmap(await rgbPixels(frame, step)) : frame;
+  return frame.format === "I420" && !isHdr(frame)
+    ? createImageBitmap(await rgbPixels(frame, step, hasCard))
+    : frame;
 }
 
 /**
@@ -60,8 +73,8 @@ async function small(frame: VideoFrame): Promise<ImageBitmap | VideoFrame> {
  * If the frame is in main memory, browsers draw it slowly, because they convert all its pixels first. So only the
  * pixels that the small picture needs are converted here. Frames on the graphics card are drawn directly.
  */
-export async function shrunk(frame: VideoFrame, turn: Turn): Promise<ImageBitmap> {
-  const picture = await small(frame);
+export async function shrunk(frame: VideoFrame, turn: Turn, hasCard: boolean): Promise<ImageBitmap> {
+  const picture = await small(frame, hasCard);
   const { displayWidth, displayHeight } = frame;
   if (picture !== frame && !turn.rotation && !turn.flip) return picture as ImageBitmap;
   const scale = Math.min(1, MAX_SIDE / Math.max(displayWidth, displayHeight));

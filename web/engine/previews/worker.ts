@@ -10,6 +10,7 @@ const decoders = new Map<string, Promise<PreviewDecoder>>();
 /** Films whose decoder has failed once. Browsers sometimes take a decoder away, so each film gets a second one. */
 const failed = new Set<string>();
 let working = false;
+let hasCard = false;
 
 const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
 
@@ -56,7 +57,7 @@ async function decodeNext(request: PreviewRequest): Promise<void> {
   try {
     if (begin !== exact && !nearer) return;
     request.nearest = begin;
-    const picture = await shrunk(frame, decoder.turn);
+    const picture = await shrunk(frame, decoder.turn, hasCard);
     answer({ url, time: begin, picture }, [picture]);
   } finally {
     frame.close();
@@ -89,8 +90,10 @@ async function work(): Promise<void> {
 }
 
 addEventListener("message", ({ data }: MessageEvent<Order>) => {
-  if ("file" in data) files.set(data.url, data.file);
-  else if ("away" in data) requests.delete(data.away);
+  if ("file" in data) {
+    files.set(data.url, data.file);
+    hasCard = data.hasCard;
+  } else if ("away" in data) requests.delete(data.away);
   else {
     requests.set(data.wish.who, data.wish);
     if (!working) work();
