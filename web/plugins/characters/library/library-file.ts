@@ -108,7 +108,9 @@ async function openLibraryFile(file: File): Promise<OpenedFile> {
 async function isItemIntact({ assets }: SavedItem, { file, zip, isDamaged }: OpenedFile): Promise<boolean> {
   if (isDamaged) return false;
   const paths = Object.values(util.isRecord(assets) ? (assets as NonNullable<typeof assets>) : {});
-  for (const asset of paths) if (!(await isIntact(file, zip, asset?.path))) return false;
+  // A file is missing if the end of the library file was cut off.
+  for (const asset of paths)
+    if (!zip.has(asset?.path) || !(await isIntact(file, zip, asset.path))) return false;
   return true;
 }
 

@@ -340,6 +340,13 @@ test("a library file brings everything back, and a damaged one takes nothing awa
     expect(await CharLib.get(song.id)!.blobs["media"]!.text()).toBe(await picture.text());
   }
 
+  await CharLib.remove(song.id);
+  const cut = bytes.slice(0, zip.entries.get(`assets/${song.id}/media`)!.offset + 60);
+  expect(await CharLib.importFile(new File([cut], "c.kivlib"))).toBe(2);
+  expect(said().at(-1)).toMatch(/^1 mục trong tệp "c.kivlib" bị hỏng một phần/);
+  expect(await CharLib.importFile(new File([bytes], "a.kivlib"))).toBe(2);
+  said();
+
   const foreign = { thumb: "https://example.invalid/a.png", kind: undefined, fav: undefined };
   const items = document.items.map((item: object) => ({ ...item, ...foreign }));
   const png = "https://example.invalid/b.png";
