@@ -4,9 +4,11 @@
  */
 import { App } from "../../../core/app";
 import type { AppState } from "../../../core/state";
+import { Engine } from "../../../engine/playback/api";
 import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { Viewer } from "../../../panels/viewer/api";
+import { Projects } from "../../../projects/store/api";
 import { startSteps } from "../../../shell/start";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 
@@ -23,8 +25,8 @@ function currentPlace() {
   const { tool, toolOpts, fg, bg, time, selection } = App.state;
   const inner = Inplace.active() ? Inplace.st : null;
   return {
-    projectId: App.Projects.current,
-    home: App.Projects.homeOpen(),
+    projectId: Projects.current,
+    home: Projects.homeOpen(),
     compId: Inplace.dispComp().id,
     path: App.project.nav,
     /** The layers in which the edited composition is nested, if the viewer shows an outer one meanwhile. */
@@ -62,7 +64,7 @@ function returnTo(place: Place): void {
   const { compId, path, chain, hostTime, time, selection } = place;
   Viewer.resetViews(place.views);
   Project.openComp(compId, { path, time: hostTime });
-  if (chain && Inplace.enter(compId, chain)) App.Engine.seek(time);
+  if (chain && Inplace.enter(compId, chain)) Engine.seek(time);
   App.setSelection(selection.filter((id) => App.getLayer(id)));
   // The timeline adapts its zoom to the opened project when it is drawn, so its former zoom is set afterwards.
   requestAnimationFrame(() => setTimeout(zoomTimeline, 0, place));
@@ -89,7 +91,7 @@ startSteps.add({
     const place = takePlace();
     if (!place) return;
     takeUpTools(place);
-    if (place.projectId && place.projectId === App.Projects.current) returnTo(place);
-    if (place.home) await App.Projects.showHome();
+    if (place.projectId && place.projectId === Projects.current) returnTo(place);
+    if (place.home) await Projects.showHome();
   },
 });
