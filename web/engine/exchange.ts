@@ -1,5 +1,3 @@
-import { closeFiles } from "./loading";
-
 /**
  * Pending while a file is being replaced; undefined otherwise. Saving a project replaces the file from which its
  * media are read, and Windows can't replace a file that is open.
@@ -21,20 +19,16 @@ export async function mayRead(): Promise<void> {
  */
 export const replacementSignal = (): AbortSignal => readAborter.signal;
 
-/** Runs `replace`, which replaces a file from which media may be read. All media files are closed meanwhile. */
-export async function replaceMediaFile(replace: () => Promise<void>): Promise<void> {
-  const reopen = closeFiles();
+/** Announces that a media file is about to be replaced. The returned function ends the announcement. */
+export function announceReplacement(): () => void {
   let done = () => {};
   replacement = new Promise((resolve) => {
     done = resolve;
   });
   readAborter.abort();
   readAborter = new AbortController();
-  try {
-    await replace();
-  } finally {
+  return () => {
     replacement = undefined;
     done();
-    reopen();
-  }
+  };
 }

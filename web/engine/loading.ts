@@ -1,5 +1,7 @@
 import { App } from "../core/app";
 import { dragNumber } from "../ui/drag";
+import { openSound } from "./indexed-sound";
+import { soundPlayers } from "./indexed-sound/players";
 import { Media } from "./media/api";
 import { playheadMotion } from "./seeking";
 
@@ -22,11 +24,6 @@ const waiting = new Map<HTMLMediaElement, number>();
 const open = new Map<HTMLMediaElement, number>();
 /** Elements whose file was closed because nobody sees them. Only `loadNow` opens it again. */
 const closedUntilUsed = new Set<HTMLMediaElement>();
-/**
- * Audio elements. Their files open quickly, so they are opened at once, while video files are opened one after
- * another.
- */
-const sounds = new Set<WeakRef<HTMLMediaElement>>();
 /** Elements whose file is loading and has delivered no picture yet. */
 const opening = new Set<HTMLMediaElement>();
 let running = false;
@@ -129,13 +126,6 @@ export const isOpen = (element: HTMLMediaElement): boolean => open.has(element) 
 /** Returns the URL of the element's file, even if the element still waits for the file. */
 export const fileUrlOf = (element: HTMLMediaElement): string => element.dataset["src"] ?? element.src;
 
-/** Opens an audio file at once. Audio files open quickly, so they needn't be opened one after another like videos. */
-export function loadAtOnce(element: HTMLMediaElement, url: string): void {
-  for (const known of sounds) if (!known.deref()?.hasAttribute("src")) sounds.delete(known);
-  sounds.add(new WeakRef(element));
-  element.src = url;
-}
-
 /**
  * Closes the element's file and keeps the file's address for the next use. Returns false if the element had no file.
  */
@@ -202,7 +192,9 @@ export function loadNow(element: HTMLMediaElement): void {
  */
 export function closeFiles(): () => void {
   const films = [...open.keys()].filter(closeFile);
-  const heard = [...sounds].flatMap((known) => known.deref() ?? []).filter(closeFile);
+  // Elements that play a copy of a sound file don't keep the file itself open.
+  const urls = new Set(Media.list().map(({ url }) => url));
+  const heard = soundPlayers().filter((element) => urls.has(element.src) && closeFile(element));
   areFilesLocked = true;
   return () => {
     areFilesLocked = false;
@@ -213,7 +205,7 @@ export function closeFiles(): () => void {
       if (url && addresses.has(url)) load(element, url);
     };
     for (const element of films) giveBack(element, loadInTurn);
-    for (const element of heard) giveBack(element, loadAtOnce);
+    for (const element of heard) giveBack(element, openSound);
   };
 }
 
@@ -222,10 +214,9 @@ App.on("layer:left", ({ video }) => {
 });
 
 App.on("media:released", () => {
-  const heard = [...sounds].flatMap((known) => known.deref() ?? []);
-  for (const element of [...open.keys(), ...waiting.keys(), ...closedUntilUsed, ...heard]) {
+  for (const element of [...open.keys(), ...waiting.keys(), ...closedUntilUsed, ...soundPlayers()]) {
     if (element.hasAttribute("src")) closeFile(element);
     delete element.dataset["src"];
   }
-  for (const known of [open, waiting, closedUntilUsed, sounds]) known.clear();
+  for (const known of [open, waiting, closedUntilUsed]) known.clear();
 });

@@ -1,5 +1,5 @@
 import { layerTypes } from "../core/registry";
-import { loadAtOnce } from "../engine/loading";
+import { openSound } from "../engine/indexed-sound";
 import { Media } from "../engine/media/api";
 import { watchFile } from "../engine/media/damage";
 import { importedItem } from "./source";
@@ -26,7 +26,7 @@ layerTypes.add({
     const audio = new Audio();
     audio.preload = "auto";
     watchFile(audio);
-    loadAtOnce(audio, item.url);
+    openSound(audio, item.url);
     layer.rt.audio = audio;
   },
 

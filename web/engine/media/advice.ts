@@ -4,6 +4,7 @@ import { ENDLESS_PICTURE, isEndlessPicture } from "../svg/check";
 import { type FilmFacts, filmFacts } from "./film-facts";
 import { MEDIA_TYPES } from "./kinds";
 import { pictureSize } from "./picture-size";
+import { recorderCodec } from "./wave-codec";
 
 const TO_FILM = "hãy chuyển sang MP4 (H.264)";
 const TO_PICTURE = "hãy chuyển sang JPG hoặc PNG";
@@ -60,6 +61,9 @@ export async function whyRefused({ name, kind, file }: MediaItem): Promise<Refus
   if (!file?.size) return { why: "tệp rỗng, hãy chép hoặc tải lại" };
   const advice = adviceFor(name);
   if (advice || kind === "image") return { why: advice || (await whyNoPicture(name, file)) };
+  const recorder = await recorderCodec(file).catch(() => undefined);
+  if (recorder)
+    return { why: `tiếng dùng mã ${recorder} của máy ghi âm đời cũ: hãy chuyển sang MP3 hoặc WAV PCM` };
   try {
     const facts = await filmFacts(file);
     return { why: fromFacts(facts), facts };

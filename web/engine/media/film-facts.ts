@@ -25,7 +25,7 @@ export interface FilmFacts {
   sound: TrackFacts | null;
   /** Start of the first picture, in seconds. */
   begin: number;
-  /** Time up to which the film can be played, in seconds. */
+  /** Time up to which the film can be played, in seconds; 0 if nobody has asked for it. */
   end: number;
 }
 
@@ -43,11 +43,26 @@ const CODECS: [RegExp, string][] = [
   [/samr|sawb|amr/i, "AMR"],
 ];
 
+/** Containers in which browsers are asked for a codec. */
+const CONTAINERS = ["video/mp4", "video/webm", "audio/mpeg"];
+
+/** Whether media elements can play a track. */
+async function isPlayable(track: InputTrack): Promise<boolean> {
+  const codec = await track.getCodecParameterString();
+  const player = document.createElement("video");
+  const plays = (container: string) => player.canPlayType(`${container}; codecs="${codec}"`) !== "";
+  return codec !== null && (/^(pcm|alaw|ulaw)/.test(codec) || CONTAINERS.some(plays));
+}
+
+/** Pages that aren't served over HTTPS have no decoders of their own, so there the players decide. */
+const isDecodable = (track: InputTrack): Promise<boolean> =>
+  "AudioDecoder" in globalThis ? track.canDecode() : isPlayable(track);
+
 async function trackFacts(track: InputTrack | null): Promise<TrackFacts | null> {
   if (!track) return null;
   const name = String((await track.getCodec()) ?? (await track.getInternalCodecId()) ?? "?");
   const codec = CODECS.find(([pattern]) => pattern.test(name))?.[1] ?? name.toUpperCase();
-  return { codec, decodable: await track.canDecode() };
+  return { codec, decodable: await isDecodable(track) };
 }
 
 /**
@@ -93,13 +108,13 @@ async function read(input: Input, length: number): Promise<FilmFacts> {
     pictures: await trackFacts(video),
     sound: await trackFacts(audio),
     begin,
-    end: await readableEnd(tracks, length, begin),
+    end: length && (await readableEnd(tracks, length, begin)),
   };
 }
 
 /**
  * Returns the tracks, start and end of a film or a sound. `length` is the duration that a media element has reported.
- * Rejects if the format is unknown.
+ * Without it, the end isn't searched for. Rejects if the format is unknown.
  */
 export async function filmFacts(file: Blob, length = 0): Promise<FilmFacts> {
   const input = await openInput(file);

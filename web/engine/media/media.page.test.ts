@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import ac3Url from "../../../tests/media/ac3-sound.mp4?url";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
+import soundUrl from "../../../tests/media/counter-sound.mp4?url";
 import hevcUrl from "../../../tests/media/hevc.mp4?url";
 import pictureUrl from "../../../tests/media/picture.png?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
@@ -26,6 +27,13 @@ const bytes = async (url: string) => (await fetch(url)).blob();
 const file = async (url: string, name: string, type = "") =>
   new File([(await bytes(url)).slice(0)], name, { type });
 const broken = (name: string, type = "") => new File(["không phải media"], name, { type });
+
+/** Returns a WAV file of a voice recorder, whose sound has the codec with this number. */
+function recording(codec: number): ArrayBuffer {
+  const wav = Media._wav(new AudioBuffer({ length: 1000, sampleRate: 8000 }));
+  new DataView(wav).setUint16(20, codec, true);
+  return wav;
+}
 
 /** Returns what a document stores of a medium whose file isn't included. */
 const saved = (id: string, name: string, size = 1) =>
@@ -62,6 +70,8 @@ describe("what people bring", () => {
     ["a.heic", ["?"], "(ảnh HEIC của điện thoại: hãy chuyển sang JPG hoặc PNG)"],
     ["a.avi", ["?"], "(định dạng phim cũ: hãy chuyển sang MP4 (H.264))"],
     ["a.mp4", [], "(tệp rỗng, hãy chép hoặc tải lại)"],
+    ["a.wav", [recording(0x11)], "(tiếng dùng mã IMA ADPCM của máy ghi âm đời cũ: hãy chuyển sang"],
+    ["a.wav", [recording(1).slice(0, 30)], "(tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại)"],
   ])("%s that can't be read comes with advice", async (name, parts, advice) => {
     expect(await Media.importFiles([new File(parts, name)])).toEqual([]);
     expect(toast.mock.calls[0]![0]).toContain(advice);
@@ -81,6 +91,20 @@ describe("what people bring", () => {
       "Không đọc được tệp: 3.png (ảnh quá lớn, 40000 × 40000 điểm: hãy thu nhỏ ảnh)",
       'Ảnh "1.png" bị hỏng hoặc chép chưa xong: chỉ phần đọc được hiện ra.',
     ]);
+  });
+
+  test("without decoders, as on pages served over plain HTTP, only sound that players can't play is reported", async () => {
+    const decoder = Object.getOwnPropertyDescriptor(globalThis, "AudioDecoder")!;
+    Reflect.deleteProperty(globalThis, "AudioDecoder");
+    try {
+      await Media.importFiles([await file(songUrl, "a.mp3"), new File([recording(1)], "b.wav")]);
+      await Media.importFiles([await file(soundUrl, "c.mp4")]);
+      expect(toast).not.toHaveBeenCalled();
+      await Media.importFiles([await file(ac3Url, "d.mp4")]);
+      expect(toast.mock.calls.flat().join()).toContain("dùng mã AC-3");
+    } finally {
+      Object.defineProperty(globalThis, "AudioDecoder", decoder);
+    }
   });
 
   test("a film is as long as what can be read of it, and begins with its first picture", async () => {

@@ -1,6 +1,8 @@
 import { extensionOf } from "../../core/formats";
 import type { MediaItem } from "../../core/records";
 import { UI } from "../../ui/api";
+import { trueLength } from "../indexed-sound/length";
+import { limited } from "../time-limit";
 import { whyRefused } from "./advice";
 import { Media } from "./api";
 import { tellDamaged } from "./damage";
@@ -45,6 +47,22 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
   return true;
 }
 
+/** Milliseconds to wait for the true length of a sound. If reading the file takes longer, it is corrected later. */
+const LENGTH_TIMEOUT_MS = 5000;
+
+/**
+ * Corrects the length of a sound if browsers can only guess it. Resolves to false if they know it, or if it can't be
+ * found.
+ */
+async function findLength(item: MediaItem): Promise<boolean> {
+  if (item.kind !== "audio" || !item.file) return false;
+  const length = await limited(trueLength(item.file, item.duration), LENGTH_TIMEOUT_MS, "").catch(() => null);
+  if (!length) return false;
+  item.duration = length.duration;
+  if (length.isCut) tellDamaged(item);
+  return true;
+}
+
 /**
  * Reads details of a new medium from its file, such as its exact duration and whether it has sound. Tells the user
  * what won't work. Resolves to false if the medium can't be used.
@@ -54,7 +72,9 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
 export async function completeItem(item: MediaItem): Promise<boolean> {
   if (item.kind === "image") return checkPicture(item);
   if (item.kind === "video" && !item.width) return refuse(item);
-  const facts = item.file && (await filmFacts(item.file, item.duration).catch(() => null));
+  const hasTrueLength = await findLength(item);
+  const facts =
+    item.file && (await filmFacts(item.file, hasTrueLength ? 0 : item.duration).catch(() => null));
   if (!facts) return true;
   const { sound, begin, end } = facts;
   if (item.kind === "video") {
@@ -65,6 +85,7 @@ export async function completeItem(item: MediaItem): Promise<boolean> {
     const advice = "Phim vẫn có hình nhưng không có tiếng; hãy chuyển tiếng sang AAC.";
     UI.toast(`Tiếng của "${item.name}" dùng mã ${sound.codec}, không đọc được ở đây. ${advice}`, "warn");
   }
+  if (hasTrueLength) return true;
   if (end < item.duration) tellDamaged(item);
   item.duration = end;
   return true;

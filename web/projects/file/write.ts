@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { replaceMediaFile } from "../../engine/exchange";
+import { replaceMediaFile } from "../../engine/replace-file";
 import { SaveTarget, type SaveTargetChoice } from "../../shell/files/api";
 import type { ProjectTarget } from "./api";
 import { fileOf } from "./on-disk";

@@ -5,7 +5,7 @@ import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
 import { Database } from "../../core/database";
-import { replaceMediaFile } from "../../engine/exchange";
+import { replaceMediaFile } from "../../engine/replace-file";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import type { LibraryMediaRecord } from "./api";

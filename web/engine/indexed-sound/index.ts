@@ -1,0 +1,55 @@
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { Media } from "../media/api";
+import { type IndexedCopy, indexedCopy, readyCopy } from "./copies";
+import { corrected } from "./length";
+import { addPlayer } from "./players";
+
+/** Lets clips be pulled to the true end of a medium whose length was guessed when it was imported. */
+function correctLength(item: MediaItem, copy: IndexedCopy): void {
+  const duration = corrected(item.duration, copy);
+  if (duration === item.duration) return;
+  item.duration = duration;
+  App.emit("media:changed");
+}
+
+/** Makes the element play the copy of its file as soon as nobody notices the change: when it rests or jumps. */
+function changeOver(element: HTMLMediaElement, url: string, { url: copy }: IndexedCopy): void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const change = () => {
+    listening.abort();
+    if (element.src !== url) return;
+    const { currentTime } = element;
+    element.src = copy;
+    // Without this, the element would first open the sound's beginning, and then start to play late.
+    element.currentTime = currentTime;
+  };
+  if (element.paused) change();
+  else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
+}
+
+async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
+  const { src } = element;
+  const copy = await indexedCopy(file);
+  if (!copy || element.src !== src) return;
+  correctLength(item, copy);
+  changeOver(element, src, copy);
+}
+
+/**
+ * Opens a sound file for playback. If browsers can't jump exactly in this kind of file, the element plays an indexed
+ * copy of it, as soon as there is one.
+ */
+export function openSound(element: HTMLMediaElement, url: string): void {
+  const item = Media.list().find((one) => one.url === url);
+  const copy = item?.file && readyCopy(item.file);
+  element.src = copy?.url ?? url;
+  addPlayer(element);
+  element.addEventListener("error", () => {
+    // The browser can't play the copy, so the original must do.
+    if (element.hasAttribute("src") && element.src !== url) element.src = url;
+  });
+  if (copy) correctLength(item, copy);
+  else if (item?.file) void followCopy(element, item, item.file);
+}

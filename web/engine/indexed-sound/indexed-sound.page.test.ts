@@ -1,0 +1,133 @@
+import "../../model";
+import "..";
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input } from "mediabunny";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { defaultComp } from "../../model/comp";
+import { UI } from "../../ui/api";
+import { Media } from "../media/api";
+import { openSound } from ".";
+
+const toast = vi.fn();
+UI.toast = toast;
+
+/** Size in bytes and first bytes of silent MP3 packets, with 32 and 320 kbit/s. Each one lasts 1152 samples. */
+const PACKETS = { small: [104, 0x10], large: [1044, 0xe0] } as const;
+const PACKET_SECONDS = 1152 / 44_100;
+
+function packets(kind: keyof typeof PACKETS, count: number): BlobPart[] {
+  const [size, bitrate] = PACKETS[kind];
+  const packet = new Uint8Array(size);
+  packet.set([0xff, 0xfb, bitrate, 0xc4]);
+  return Array.from({ length: count }, () => packet);
+}
+
+/** An MP3 file that names no length. Its bitrate rises, so browsers believe that it lasts much longer. */
+const uneven = () => new File([...packets("small", 200), ...packets("large", 200)], "bài giảng.mp3");
+const LENGTH = 400 * PACKET_SECONDS;
+
+const importOne = async (file: File) => (await Media.importFiles([file]))[0] as MediaItem;
+
+async function contentOf(file: Blob) {
+  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
+  const track = (await input.getPrimaryAudioTrack())!;
+  const found: { time: number; data: Uint8Array }[] = [];
+  for await (const { timestamp, data } of new EncodedPacketSink(track).packets()) {
+    found.push({ time: timestamp, data });
+  }
+  return found;
+}
+
+beforeEach(() => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }], "C1");
+  Media.reset();
+  toast.mockClear();
+});
+// Unused copies are deleted after a while, which only one test waits for.
+beforeAll(() => void vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] }));
+afterAll(() => void vi.useRealTimers());
+
+test("a sound without an index plays from a copy that has one, with the same packets at the same times", async () => {
+  const item = await importOne(uneven());
+  expect(item.duration).toBeCloseTo(LENGTH, 3);
+  expect(toast).not.toHaveBeenCalled();
+  const player = new Audio();
+  openSound(player, item.url!);
+  expect(player.src).toBe(item.url);
+  await expect.poll(() => player.src).not.toBe(item.url);
+  const copy = await contentOf(await (await fetch(player.src)).blob());
+  const bytes = await new Blob(copy.map(({ data }) => data as BlobPart)).arrayBuffer();
+  expect(new Uint8Array(bytes)).toEqual(new Uint8Array(await item.file!.arrayBuffer()));
+  expect(copy).toHaveLength(400);
+  for (const [i, { time }] of copy.entries()) expect(Math.abs(time - i * PACKET_SECONDS)).toBeLessThan(0.001);
+  await expect.poll(() => player.duration).toBeCloseTo(LENGTH, 1);
+
+  // A save moves the medium to another file with the same content. Its clips get new players.
+  Media.rebind(item.id, item.file!.slice());
+  const next = new Audio();
+  openSound(next, item.url!);
+  expect(next.src).toBe(player.src);
+
+  // If the browser can't play the copy, the sound isn't lost.
+  next.dispatchEvent(new Event("error"));
+  expect(next.src).toBe(item.url);
+});
+
+test("a player that sounds changes to the copy only when it jumps or stops", async () => {
+  const item = await importOne(uneven());
+  const [jumping, resting] = [new Audio(), new Audio()];
+  Object.defineProperty(jumping, "paused", { value: false });
+  for (const player of [jumping, resting]) openSound(player, item.url!);
+  await expect.poll(() => resting.src).not.toBe(item.url);
+  expect(jumping.src).toBe(item.url);
+  jumping.dispatchEvent(new Event("seeking"));
+  expect(jumping.src).toBe(resting.src);
+});
+
+test("the guessed length of a stored medium is corrected when its sound is opened", async () => {
+  const item = await importOne(uneven());
+  item.duration = 42;
+  openSound(new Audio(), item.url!);
+  await expect.poll(() => item.duration).toBeCloseTo(LENGTH, 3);
+});
+
+test("a copy that nobody plays any more is deleted", async () => {
+  const now = vi.spyOn(performance, "now");
+  const item = await importOne(uneven());
+  const player = new Audio();
+  openSound(player, item.url!);
+  await vi.waitFor(() => expect(player.src).not.toBe(item.url));
+  const { src } = player;
+  const isKept = async () => (await fetch(src).catch(() => null))?.ok ?? false;
+  const laterBy = (ms: number) => {
+    const time = performance.now() + ms;
+    now.mockReturnValue(time);
+    vi.advanceTimersByTime(10_000);
+  };
+  laterBy(60_000);
+  expect(await isKept()).toBe(true);
+  player.removeAttribute("src");
+  laterBy(10_000);
+  expect(await isKept()).toBe(true);
+  laterBy(60_000);
+  expect(await isKept()).toBe(false);
+  now.mockRestore();
+});
+
+test("an incomplete download is reported, but not a sound that was merely estimated wrong", async () => {
+  const song = await (await fetch(new URL("../../../tests/media/song.mp3", import.meta.url))).blob();
+  const half = await importOne(new File([song.slice(0, song.size / 2)], "nửa.mp3"));
+  expect(half.duration).toBeGreaterThan(0);
+  expect(toast.mock.calls.flat().join()).toContain("bị hỏng một phần");
+});
+
+test("other sounds are played as they are", async () => {
+  const item = await importOne(
+    new File([Media._wav(new AudioBuffer({ length: 8000, sampleRate: 8000 }))], "a.wav"),
+  );
+  const player = new Audio();
+  openSound(player, item.url!);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([player.src, item.duration]).toEqual([item.url, 1]);
+});

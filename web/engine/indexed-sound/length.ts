@@ -1,0 +1,23 @@
+import { indexSound } from "./orders";
+import type { IndexedSound } from "./worker";
+
+/** If a known length differs from the true one by more than this many seconds, it was a wrong guess of the browser. */
+const TOLERANCE = 0.1;
+/** If a sound is shorter than its encoder has noted by more than this many seconds, its end counts as missing. */
+const MAX_MISSING_SECONDS = 0.5;
+
+/** Returns the true length of a sound in seconds, or `known` if that was no wrong guess. */
+export const corrected = (known: number, { end }: Pick<IndexedSound, "end">): number =>
+  Math.abs(end - known) > TOLERANCE ? end : known;
+
+/**
+ * Finds the true length of a sound file whose length browsers can only guess; `known` is their guess. Resolves to null
+ * for other files. `isCut`: whether the end of the sound is missing.
+ */
+export async function trueLength(
+  file: Blob,
+  known: number,
+): Promise<{ duration: number; isCut: boolean } | null> {
+  const sound = await indexSound(file, false);
+  return sound && { duration: corrected(known, sound), isCut: sound.noted > sound.end + MAX_MISSING_SECONDS };
+}

@@ -1,0 +1,12 @@
+/** Elements that play sound files. */
+const players = new Set<WeakRef<HTMLMediaElement>>();
+
+/** Returns all elements with an open sound file, including those of deleted layers that undo can restore. */
+export function soundPlayers(): HTMLMediaElement[] {
+  for (const player of players) if (!player.deref()?.hasAttribute("src")) players.delete(player);
+  return [...players].flatMap((player) => player.deref() ?? []);
+}
+
+export function addPlayer(element: HTMLMediaElement): void {
+  if (!soundPlayers().includes(element)) players.add(new WeakRef(element));
+}

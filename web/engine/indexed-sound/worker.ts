@@ -1,0 +1,103 @@
+import {
+  ADTS,
+  BlobSource,
+  EncodedAudioPacketSource,
+  EncodedPacketSink,
+  Input,
+  type InputAudioTrack,
+  MkvOutputFormat,
+  MP3,
+  Output,
+  StreamTarget,
+} from "mediabunny";
+
+export interface IndexingOrder {
+  file: Blob;
+  /** Whether the sound must be copied. Otherwise only its length is found. */
+  copies: boolean;
+}
+
+export interface IndexedSound {
+  /** The true end of the sound in seconds, as found by reading all packets. */
+  end: number;
+  /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
+  noted: number;
+  copy?: Blob;
+}
+
+/**
+ * Messages from the worker. `sound` is the result; null if the file is neither MP3 nor raw AAC. `step` reports that
+ * the work gets on.
+ */
+export type IndexingAnswer = { step: true } | { sound: IndexedSound | null } | { error: unknown };
+
+const answer = (message: IndexingAnswer) => postMessage(message);
+
+const BYTES_PER_WRITE = 4 * 1024 * 1024;
+
+/** Collects a file in a blob, which the browser may keep on the disk. */
+class BlobWriter extends WritableStream<{ data: Uint8Array<ArrayBuffer>; position: number }> {
+  file = new Blob();
+
+  constructor() {
+    super({
+      write: ({ data, position }) => {
+        const after = this.file.slice(position + data.length);
+        this.file = new Blob([this.file.slice(0, position), data, after], { type: "video/x-matroska" });
+        answer({ step: true });
+      },
+    });
+  }
+}
+
+async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<IndexedSound | null> {
+  const first = await packets.getFirstPacket({ metadataOnly: true });
+  const last = await packets.getPacket(Number.POSITIVE_INFINITY, { metadataOnly: true });
+  if (!(first && last)) return null;
+  // Encoders that note the length also note their lead-in, which makes the first time negative. Without such a note,
+  // the length would be a guess.
+  const noted = first.timestamp < 0 ? await track.getDurationFromMetadata() : null;
+  return { end: last.timestamp + last.duration, noted: noted ?? 0 };
+}
+
+/**
+ * Copies the packets of a sound into a Matroska file, whose index tells where each second begins. In MP4 files, each
+ * packet has its own entry in the index, and for an hour of sound, each player would keep 5 MB of them in memory.
+ */
+async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<Blob> {
+  const writer = new BlobWriter();
+  const target = new StreamTarget(writer, { chunked: true, chunkSize: BYTES_PER_WRITE });
+  const output = new Output({ format: new MkvOutputFormat(), target });
+  const source = new EncodedAudioPacketSource((await track.getCodec())!);
+  output.addAudioTrack(source);
+  await output.start();
+  const decoderConfig = (await track.getDecoderConfig())!;
+  // This is faster than `packets.packets()`, which prepares for readers that take packets slowly.
+  let packet = await packets.getFirstPacket();
+  while (packet) {
+    await source.add(packet, { decoderConfig });
+    packet = await packets.getNextPacket(packet);
+  }
+  await output.finalize();
+  return writer.file;
+}
+
+async function index(input: Input, copies: boolean): Promise<IndexedSound | null> {
+  const track = (await input.canRead()) ? await input.getPrimaryAudioTrack() : null;
+  if (!track) return null;
+  const packets = new EncodedPacketSink(track);
+  const sound = await lengthOf(track, packets);
+  if (sound && copies) sound.copy = await copyOf(track, packets);
+  return sound;
+}
+
+addEventListener("message", async ({ data }: MessageEvent<IndexingOrder>) => {
+  const input = new Input({ source: new BlobSource(data.file), formats: [MP3, ADTS] });
+  try {
+    answer({ sound: await index(input, data.copies) });
+  } catch (error) {
+    answer({ error });
+  } finally {
+    input.dispose();
+  }
+});
