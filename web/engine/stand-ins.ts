@@ -111,8 +111,8 @@ export function castPlaces<Place extends ClipPlace>(
   const left = new Set(players.keys());
   for (const [layer, all] of places) {
     left.delete(layer.rt);
-    if (all.length === 1 && !players.has(layer.rt)) {
-      cast.push([layer, all[0]!]);
+    if (all.length < 2 && !players.has(layer.rt)) {
+      for (const place of all) cast.push([layer, place]);
       continue;
     }
     const chosen = choosePlayers(layer.rt, all);

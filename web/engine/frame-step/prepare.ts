@@ -8,10 +8,10 @@ import { pictureAt } from "../decode/film-pictures";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { Media } from "../media/api";
 import { tellDamaged } from "../media/damage";
-import { Engine } from "../playback/api";
+import { findOccurrences } from "../playback/walk";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
-import { type ClipPlace, castNumber, castPlaces, isSameTime } from "../stand-ins";
+import { castNumber, castPlaces } from "../stand-ins";
 import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { clearFrames } from "./pool";
@@ -63,15 +63,10 @@ function begin(options: PrepareOptions): Preparation {
  * composition is nested several times, the list also contains stand-ins for it.
  */
 function shownClips(place?: FramePlace): Clip[] {
-  const places = new Map<Layer, ClipPlace[]>();
-  Engine.walkMedia((layer, context, above) => {
-    if (!context.active || !runsFilm(layer) || !layer.rt) return;
-    const known = places.get(layer);
-    if (!known) places.set(layer, [{ context, above }]);
-    else if (!known.some((one) => isSameTime(one, { context, above }))) known.push({ context, above });
-  }, place);
+  const found = findOccurrences((layer) => runsFilm(layer) && Boolean(layer.rt), place);
+  const shown = new Map([...found].map(([layer, { playing }]) => [layer, playing]));
   const frame = util.timeOfFrame(1);
-  return castPlaces(places).map(([layer, { context }]) => {
+  return castPlaces(shown).map(([layer, { context }]) => {
     const { t } = context;
     const times = READ_AHEAD_FRAMES.map((i) => t + i * frame).filter((later) =>
       Renderer.isActive(layer, later),

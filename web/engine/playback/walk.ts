@@ -4,7 +4,7 @@ import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
-import { type NestingStep, walkWithin } from "../../model/project/within";
+import { type NestingStep, type Place, walkWithin } from "../../model/project/within";
 import { LAST_PICTURE_MARGIN_SECONDS } from "../exact-picture";
 import { Renderer } from "../renderer/api";
 import { castPlaces, isSameTime } from "../stand-ins";
@@ -67,33 +67,51 @@ function isSooner(layer: Layer, first: Occurrence, second: Occurrence): boolean 
   return firstWait > 0 && (secondWait <= 0 || firstWait < secondWait);
 }
 
+/** The occurrences of one clip that play now, each at another time, and the one that starts next. */
+interface Occurrences {
+  playing: Occurrence[];
+  next: Occurrence | null;
+}
+
+function addPlaying({ playing }: Occurrences, occurrence: Occurrence): void {
+  const same = playing.findIndex((one) => isSameTime(one, occurrence));
+  if (same < 0) playing.push(occurrence);
+  // One element plays for both. It must be heard even if one of the two is muted.
+  else if (playing[same]!.context.muted) playing[same] = occurrence;
+}
+
+/** Finds the occurrences of all clips that are `wanted`, at the playhead or at `place`. */
+export function findOccurrences(
+  wanted: (layer: Layer) => boolean,
+  place?: Pick<Place, "layers" | "t">,
+): Map<Layer, Occurrences> {
+  const found = new Map<Layer, Occurrences>();
+  Engine.walkMedia((layer, context, above) => {
+    const known = found.get(layer);
+    if (!known && !wanted(layer)) return;
+    const occurrences = known ?? { playing: [], next: null };
+    if (!known) found.set(layer, occurrences);
+    const one = { context, above };
+    if (context.active) addPlaying(occurrences, one);
+    else if (!occurrences.next || isSooner(layer, one, occurrences.next)) occurrences.next = one;
+  }, place);
+  return found;
+}
+
 /**
- * An occurrence that starts within this many seconds, while the clip still plays elsewhere, gets a media element of
- * its own beforehand.
+ * If a clip starts in another place within this many seconds, while it still plays, it gets a second media element
+ * beforehand.
  */
 const PREPARED_SECONDS = 5;
 
-/**
- * Returns the occurrences that need a media element: those that play now at different times, and the next one if it
- * starts while the clip still plays elsewhere. If none plays now, returns only the one that starts next.
- */
-function playedOccurrences(layer: Layer, all: readonly Occurrence[]): readonly Occurrence[] {
-  if (all.length === 1) return all;
-  const playing: Occurrence[] = [];
-  for (const one of all) {
-    if (!one.context.active) continue;
-    const same = playing.findIndex((other) => isSameTime(one, other));
-    if (same < 0) playing.push(one);
-    // One element plays for both. It must be heard even if one of the two is muted.
-    else if (playing[same]!.context.muted) playing[same] = one;
-  }
-  const later = all.filter((one) => !one.context.active && !playing.some((other) => isSameTime(one, other)));
-  if (!later.length) return playing;
-  const next = later.reduce((best, one) => (isSooner(layer, one, best) ? one : best));
+/** Returns the occurrences of a clip that need a media element. */
+function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurrence[] {
+  if (!next) return playing;
   if (!playing.length) return [next];
   const wait = untilStart(layer, next);
+  if (wait <= 0 || wait > PREPARED_SECONDS || playing.some((one) => isSameTime(one, next))) return playing;
   const overlaps = playing.some((one) => untilEnd(layer, one) > wait + util.timeOfFrame(0.5));
-  return wait > 0 && wait < PREPARED_SECONDS && overlaps ? [...playing, next] : playing;
+  return overlaps ? [...playing, next] : playing;
 }
 
 /**
@@ -101,12 +119,7 @@ function playedOccurrences(layer: Layer, all: readonly Occurrence[]): readonly O
  * at several of its times at once, the result also contains stand-ins for it.
  */
 export function clipOccurrences(): Map<Layer, ClipOccurrence> {
-  const found = new Map<Layer, Occurrence[]>();
-  Engine.walkMedia((layer, context, above) => {
-    const known = found.get(layer);
-    if (known) known.push({ context, above });
-    else if (App.layerMedia(layer)) found.set(layer, [{ context, above }]);
-  });
+  const found = findOccurrences((layer) => Boolean(App.layerMedia(layer)));
   const played = new Map([...found].map(([layer, all]) => [layer, playedOccurrences(layer, all)]));
   const occurrences = new Map<Layer, ClipOccurrence>();
   for (const [layer, occurrence] of castPlaces(played)) {

@@ -61,6 +61,7 @@ const KEEP_PLAYER_MS = 10_000;
 /** The `rt` objects (runtime data) of all layers that were in the document after its last change of structure. */
 let presentRuntimes = new Set<LayerRuntime>();
 
+/** Frees the media player of a layer that isn't shown any more, and everything else that can be created again. */
 export function freePlayer(rt: LayerRuntime): void {
   App.emit("layer:left", rt);
   if (!element(rt)) return;
