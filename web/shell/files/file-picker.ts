@@ -1,4 +1,7 @@
 import { App } from "../../core/app";
+import { reasonOf } from "../../core/reasons";
+import { someOf } from "../../core/text";
+import { UI } from "../../ui/api";
 import { hostFilters, pickerTypes, withoutUnknown } from "./accept";
 import { isCancel } from "./allowed";
 import { FilePicker, type FilePickerApi, LastDir, type PickerOptions, type PickRequest } from "./api";
@@ -14,14 +17,38 @@ async function fileAt(path: string): Promise<File> {
   return new File([file], file.name, { lastModified: file.lastModified });
 }
 
+/**
+ * Gets the chosen files. If some can't be read, for example because another program has locked them, the user is told
+ * their names and the others are returned.
+ */
+async function readableOf<T>(
+  chosen: readonly T[],
+  nameOf: (one: T) => string,
+  fileOf: (one: T) => Promise<File>,
+): Promise<File[]> {
+  const files: File[] = [];
+  const failed: string[] = [];
+  let reason = "";
+  for (const one of chosen) {
+    try {
+      files.push(await fileOf(one));
+    } catch (error) {
+      failed.push(nameOf(one));
+      reason ||= reasonOf(error);
+    }
+  }
+  if (failed.length) UI.toast(`Không đọc được tệp: ${someOf(failed)} (${reason})`, "error");
+  return files;
+}
+
+const nameAt = (path: string): string => path.split(/[\\/]/).at(-1) ?? path;
+
 async function askHost(request: PickRequest): Promise<File[]> {
   const reply = await globalThis.svlNative!.openDialog!({
     properties: request.multiple ? ["openFile", "multiSelections"] : ["openFile"],
     filters: request.filters ?? hostFilters(request.accept, request.description),
   });
-  const files: File[] = [];
-  if (!reply?.canceled) for (const path of reply?.filePaths ?? []) files.push(await fileAt(path));
-  return files;
+  return reply?.canceled ? [] : readableOf(reply?.filePaths ?? [], nameAt, fileAt);
 }
 
 async function askBrowser(id: string, request: PickRequest): Promise<File[]> {
@@ -32,7 +59,11 @@ async function askBrowser(id: string, request: PickRequest): Promise<File[]> {
   const picker = (given: PickerOptions) => window.showOpenFilePicker!(given);
   const handles = await LastDir.call(picker, LastDir.opts(kind, options));
   LastDir.set(kind, handles[0]);
-  return Promise.all(handles.map((handle) => handle.getFile()));
+  return readableOf(
+    handles,
+    ({ name }) => name,
+    (handle) => handle.getFile(),
+  );
 }
 
 export const filePicker = {

@@ -6,6 +6,7 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { defaultComp } from "../../model/comp";
 import { Project } from "../../model/project/api";
+import { UI } from "../../ui/api";
 import ".";
 import { LastDir, type PickerOptions, SaveTarget } from "./api";
 
@@ -62,6 +63,21 @@ describe("opening", () => {
     expect(await App.pickFiles("file-import")).toEqual([]);
     openDialog.mockRejectedValue(new Error("mất kết nối"));
     await expect(App.pickFiles("file-import")).rejects.toThrow("mất kết nối");
+  });
+
+  test("a file that can't be read is named, and the others are given", async () => {
+    const toast = vi.fn();
+    UI.toast = toast;
+    const gone = new DOMException("A requested file or directory could not be found", "NotFoundError");
+    bridge({
+      openDialog: async () => ({ canceled: false, filePaths: ["/a/một.mp4", "C:\\b\\hai.png", "/a/ba.png"] }),
+      fileAt: async (path) => (path.includes("hai") ? Promise.reject(gone) : new File([], path.slice(3))),
+    });
+    const files = await App.pickFiles("file-import", "", true);
+    expect(files.map(({ name }) => name)).toEqual(["một.mp4", "ba.png"]);
+    expect(toast.mock.calls).toEqual([
+      ["Không đọc được tệp: hai.png (tệp hoặc thư mục đã bị xoá / di chuyển)", "error"],
+    ]);
   });
 
   test("the browser's picker starts beside the last file of the kind; cancelling is an empty answer", async () => {
