@@ -1,4 +1,4 @@
-import { access, constants, open, rename, rm } from "node:fs/promises";
+import { access, constants, type FileHandle, open, rename, rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 
 const MAX_ATTEMPTS = 10;
@@ -43,8 +43,13 @@ export async function replaceFile(part: string, target: string): Promise<void> {
   }
 }
 
-export const removeFolder = (folder: string): Promise<void> =>
-  retryWhileInUse(() => rm(folder, { recursive: true, force: true }));
+/** Opens a file for writing. A virus scanner may still be reading what was written before. */
+export const openWhenFree = (path: string, flags: string, mode?: number): Promise<FileHandle> =>
+  retryWhileInUse(() => open(path, flags, mode));
+
+/** Deletes a file or folder, if it exists. */
+export const remove = (path: string): Promise<void> =>
+  retryWhileInUse(() => rm(path, { recursive: true, force: true }));
 
 /**
  * Flushes a folder to the disk. Without the flush, a power cut may undo the renaming or creation of files in the

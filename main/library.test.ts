@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -162,6 +163,17 @@ it("keeps every file while one is missing, but not the ones that saves replace",
   await library.sweep();
   expect(await texts("p1", "project.json", "media/a")).toEqual({ "project.json": "ba", "media/a": "phim" });
   expect(onDisk("p1")).toBe(2);
+});
+
+it("saves and deletes a project whose files came back from a backup as read-only", async () => {
+  await write("p1", 1, { "project.json": "một", "media/a": "phim" });
+  for (const name of readdirSync(inLibrary("p1"))) chmodSync(inLibrary(`p1/${name}`), 0o444);
+  await write("p1", 2, { "project.json": "hai" }, ["media/a"]);
+  expect([await library.list(), onDisk("p1")]).toEqual([[2], 2]);
+  expect(read("p1/index.spare.json")).toBe(read("p1/index.json"));
+  for (const name of readdirSync(inLibrary("p1"))) chmodSync(inLibrary(`p1/${name}`), 0o444);
+  await library.remove("p1");
+  expect(readdirSync(inLibrary(""))).toEqual([]);
 });
 
 it("clears what a first save or a deletion left when it was cut off, and nothing else", async () => {

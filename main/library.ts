@@ -4,7 +4,7 @@ import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import type { LibraryChange, LibraryRoom } from "./bridge-types";
-import { syncFolder } from "./disk";
+import { openWhenFree, remove, syncFolder } from "./disk";
 import type { Index } from "./index-file";
 import { Portions } from "./portions";
 import { StoredFolder } from "./stored-folder";
@@ -41,7 +41,7 @@ async function writeNew(path: string, chunks: AsyncIterable<Buffer>): Promise<vo
 }
 
 async function flush(path: string): Promise<void> {
-  const file = await open(path, "r+");
+  const file = await openWhenFree(path, "r+");
   try {
     await file.sync();
   } finally {
@@ -124,7 +124,7 @@ export class Library {
         await Promise.all(paths.slice(i, i + MAX_PARALLEL_FLUSHES).map(flush));
       await this.inTurn(() => this.applyChange(folder, change, Object.fromEntries(added)));
     } catch (error) {
-      await Promise.all(paths.map((path) => rm(path, { force: true })));
+      await Promise.all(paths.map((path) => remove(path).catch(() => {})));
       throw error;
     } finally {
       for (const path of paths) this.beingWritten.delete(path);

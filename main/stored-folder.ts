@@ -1,6 +1,6 @@
-import { open, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { replaceFile, retryWhileInUse, syncFolder } from "./disk";
+import { openWhenFree, replaceFile, retryWhileInUse, syncFolder } from "./disk";
 import { type Index, missingFiles, type ReadIndex, readIndexFile, textOf } from "./index-file";
 
 const INDEX_FILE = "index.json";
@@ -124,7 +124,7 @@ export class StoredFolder {
 
   /** Marks the folder as incomplete. Call this before the first file is written. */
   async markIncomplete(): Promise<void> {
-    await writeFile(this.pathOf(INCOMPLETE_MARKER_FILE), "");
+    await retryWhileInUse(() => writeFile(this.pathOf(INCOMPLETE_MARKER_FILE), ""));
   }
 
   /**
@@ -135,15 +135,14 @@ export class StoredFolder {
   async replaceIndex(index: Index, keepOld: boolean): Promise<void> {
     if (keepOld) await this.keepDamagedIndex();
     const text = textOf(index, basename(this.path));
-    const fresh = this.pathOf(`${INDEX_FILE}.new`);
-    const file = await open(fresh, "w", 0o600);
+    const file = await openWhenFree(this.pathOf(`${INDEX_FILE}.new`), "w", 0o600);
     try {
       await file.writeFile(text);
       await file.sync();
     } finally {
       await file.close();
     }
-    await replaceFile(fresh, this.pathOf(INDEX_FILE));
+    await this.rename(`${INDEX_FILE}.new`, INDEX_FILE);
     await syncFolder(this.path);
     await this.writeSpareIndex(text);
     await rm(this.pathOf(INCOMPLETE_MARKER_FILE), { force: true }).catch(() => {});
@@ -151,14 +150,15 @@ export class StoredFolder {
 
   /** Deletes the entry by removing its index. Its files may stay on the disk until `deleteAll` succeeds. */
   async removeIndex(): Promise<void> {
-    // The index files are renamed to the marker file instead of writing a new marker: people often delete projects
-    // because the disk is full.
+    // An index file is renamed to the marker file instead of writing a new marker: people often delete projects
+    // because the disk is full. The spare index counts only if the marker file is missing.
     for (const name of [INDEX_FILE, SPARE_INDEX_FILE])
-      await retryWhileInUse(() => rename(this.pathOf(name), this.pathOf(INCOMPLETE_MARKER_FILE))).catch(
-        (error) => {
-          if (codeOf(error) !== "ENOENT") throw error;
-        },
-      );
+      try {
+        await this.rename(name, INCOMPLETE_MARKER_FILE);
+        break;
+      } catch (error) {
+        if (codeOf(error) !== "ENOENT") throw error;
+      }
     await syncFolder(this.path).catch(() => {});
   }
 
@@ -187,16 +187,31 @@ export class StoredFolder {
     if (spare?.text !== main.text) await this.writeSpareIndex(main.text);
     const used = new Set([INDEX_FILE, SPARE_INDEX_FILE, ...Object.values(main.index.files)]);
     for (const name of names)
-      if (!used.has(name) && !this.beingWritten.has(this.pathOf(name))) await rm(this.pathOf(name));
+      if (!used.has(name) && !this.beingWritten.has(this.pathOf(name)))
+        // Another program may have the file open. The next start of the program tries again.
+        await rm(this.pathOf(name)).catch(() => {});
+  }
+
+  /** Renames a file and replaces the file that had the new name. */
+  private async rename(from: string, to: string): Promise<void> {
+    await this.makeWritable(to);
+    await replaceFile(this.pathOf(from), this.pathOf(to));
+  }
+
+  /** Files that were restored from a backup may be read-only. Windows doesn't replace such files. */
+  private async makeWritable(name: string): Promise<void> {
+    await chmod(this.pathOf(name), 0o600).catch(() => {});
   }
 
   /** Writes the spare index without flushing it to the disk. The main index is flushed and survives a power cut. */
   private async writeSpareIndex(text: string): Promise<void> {
-    await writeFile(this.pathOf(SPARE_INDEX_FILE), text, { mode: 0o600 }).catch(() => {});
+    await this.makeWritable(SPARE_INDEX_FILE);
+    const write = () => writeFile(this.pathOf(SPARE_INDEX_FILE), text, { mode: 0o600 });
+    await retryWhileInUse(write).catch(() => {});
   }
 
   private async keepDamagedIndex(): Promise<void> {
-    await replaceFile(this.pathOf(INDEX_FILE), this.pathOf(DAMAGED_INDEX_FILE)).catch(() =>
+    await this.rename(INDEX_FILE, DAMAGED_INDEX_FILE).catch(() =>
       writeFile(this.pathOf(DAMAGED_INDEX_FILE), ""),
     );
   }

@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { type FileHandle, open, realpath, rm, stat } from "node:fs/promises";
+import { type FileHandle, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { WriteFileOptions } from "./bridge-types";
-import { replaceFile, syncFolder } from "./disk";
+import { openWhenFree, remove, replaceFile, syncFolder } from "./disk";
 import { readRecord, writeRecord } from "./settings";
 
 const PART_FILE = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
@@ -83,9 +83,9 @@ export class Writer {
   }
 
   private async createPart(part: string, target: string): Promise<FileHandle> {
-    await rm(part, { force: true });
+    await remove(part);
     const old = await stat(target).catch(() => null);
-    const file = await open(part, "ax", old ? old.mode & 0o777 : 0o666);
+    const file = await openWhenFree(part, "ax", old ? old.mode & 0o777 : 0o666);
     this.parts.add(part);
     this.writeJournal();
     return file;
@@ -93,12 +93,12 @@ export class Writer {
 
   private async openPart(part: string): Promise<FileHandle> {
     if (!this.parts.has(part)) throw new DOMException("Lần ghi này đã bị huỷ", "InvalidStateError");
-    return open(part, "a");
+    return openWhenFree(part, "a");
   }
 
   private async cancel(part: string): Promise<void> {
     if (!this.parts.delete(part)) return;
-    await rm(part, { force: true });
+    await remove(part);
     this.writeJournal();
   }
 

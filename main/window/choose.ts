@@ -2,7 +2,7 @@ import { existsSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { findBrowsers } from "../../scripts/lib/browser.mjs";
-import { removeFolder } from "../disk";
+import { remove } from "../disk";
 import { type Browser, type Route, startBrowser } from "./browser";
 import { Graphics } from "./graphics";
 import type { EditorServer } from "./server";
@@ -112,7 +112,7 @@ export async function chooseBrowser(dataFolder: string, server: EditorServer): P
     best ??= program;
     await started.browser.stop();
     // The next browser may not be able to read this browser's profile.
-    await removeFolder(profile).catch(() => {});
+    await remove(profile).catch(() => {});
   }
   const last = best && (await start(best, profile, server, graphics));
   if (!last) throw new Error(START_FAILED);
