@@ -1,5 +1,4 @@
 import { noteStep } from "../core/movement";
-import { limited } from "./time-limit";
 
 /** Milliseconds between two looks at how many pictures an element has decoded. */
 const LOOK_INTERVAL_MS = 250;
@@ -11,17 +10,13 @@ const decodedPictures = (element: HTMLMediaElement): number =>
   element instanceof HTMLVideoElement ? element.getVideoPlaybackQuality().totalVideoFrames : 0;
 
 /**
- * Waits for something that a paused media element does, such as a seek. Rejects when nothing in the program gets on
- * for `limit` milliseconds.
+ * Reports the steps of a media element that loads its file or seeks, until the returned function is called. Call it as
+ * soon as the element may play, since playing never ends.
  *
- * The element's own steps count too. To show one picture, a browser decodes all pictures since the last keyframe. On a
- * slow computer this may take minutes, and the element emits no event meanwhile.
+ * To show one picture, a browser decodes all pictures since the last keyframe. On a slow computer this may take minutes,
+ * and the element emits no event meanwhile.
  */
-export async function limitedForElement<T>(
-  element: HTMLMediaElement,
-  work: Promise<T>,
-  limit: number,
-): Promise<T> {
+export function noteStepsOf(element: HTMLMediaElement): () => void {
   const watching = new AbortController();
   for (const name of STEP_EVENTS) element.addEventListener(name, noteStep, { signal: watching.signal });
   let decoded = decodedPictures(element);
@@ -30,10 +25,8 @@ export async function limitedForElement<T>(
     if (now !== decoded) noteStep();
     decoded = now;
   }, LOOK_INTERVAL_MS);
-  try {
-    return await limited(work, limit, "");
-  } finally {
+  return () => {
     clearInterval(timer);
     watching.abort();
-  }
+  };
 }

@@ -1,8 +1,9 @@
 import { util } from "../core/util";
 import { firstPictureStart, pictureStart } from "./decode/times";
-import { limitedForElement } from "./element-steps";
+import { noteStepsOf } from "./element-steps";
 import { loadNow } from "./loading";
 import { forgetNextSeek } from "./seeking";
+import { limited } from "./time-limit";
 
 /**
  * Seconds added to a picture's start time when seeking to the picture. Many files round these times to milliseconds,
@@ -104,13 +105,11 @@ async function nextEvent(video: HTMLVideoElement, name: string, limit: number): 
     video.addEventListener(name, () => resolve(true), { signal });
     video.addEventListener("error", () => resolve(false), { signal });
   });
-  try {
-    return await limitedForElement(video, event, limit);
-  } catch {
-    return false;
-  } finally {
-    listening.abort();
-  }
+  const endSteps = noteStepsOf(video);
+  const happened = await limited(event, limit, "").catch(() => false);
+  endSteps();
+  listening.abort();
+  return happened;
 }
 
 /** Waits for the element's next picture, but at most until the next look: in a hidden page, browsers don't report new pictures. */

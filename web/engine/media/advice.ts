@@ -1,6 +1,8 @@
 import { extensionOf } from "../../core/formats";
+import { reasonOf } from "../../core/reasons";
 import type { MediaItem } from "../../core/records";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../svg/check";
+import { readable } from "./damage";
 import { type FilmFacts, filmFacts } from "./film-facts";
 import { MEDIA_TYPES } from "./kinds";
 import { pictureSize } from "./picture-size";
@@ -28,6 +30,8 @@ export function adviceFor(name: string): string {
 }
 
 const CUT_OFF = "tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại";
+const UNREADABLE = reasonOf(new DOMException("", "NotReadableError"));
+const STUCK = "máy đọc mãi không xong, hãy thử nhập lại hoặc chép tệp vào máy";
 const UNKNOWN = "có thể codec không được hỗ trợ";
 
 /** Name of mediabunny's error for files of an unknown format. */
@@ -38,11 +42,11 @@ export interface Refusal {
   facts?: FilmFacts;
 }
 
-function fromFacts(facts: FilmFacts): string {
+function fromFacts(facts: FilmFacts, isLate: boolean): string {
   const { pictures, sound } = facts;
   if (pictures && !pictures.decodable) return `hình dùng mã ${pictures.codec}: quay hoặc chuyển sang H.264`;
   if (!pictures && sound && !sound.decodable) return `tiếng dùng mã ${sound.codec}: hãy chuyển sang MP3`;
-  return CUT_OFF;
+  return isLate ? STUCK : CUT_OFF;
 }
 
 /** Number of pixels up to which browsers show a picture. Its pixels must fit into 2 GB of memory. */
@@ -56,17 +60,21 @@ async function whyNoPicture(name: string, file: Blob): Promise<string> {
   return Object.hasOwn(MEDIA_TYPES.image, extensionOf(name).toLowerCase()) ? CUT_OFF : UNKNOWN;
 }
 
-/** Returns why a medium can't be shown, with advice for the user. */
-export async function whyRefused({ name, kind, file }: MediaItem): Promise<Refusal> {
+/**
+ * Returns why a medium can't be shown, with advice for the user. `isLate`: whether the browser reported no error, but
+ * didn't get on either.
+ */
+export async function whyRefused({ name, kind, file }: MediaItem, isLate = false): Promise<Refusal> {
   if (!file?.size) return { why: "tệp rỗng, hãy chép hoặc tải lại" };
+  if (!(await readable(file))) return { why: UNREADABLE };
   const advice = adviceFor(name);
-  if (advice || kind === "image") return { why: advice || (await whyNoPicture(name, file)) };
+  if (advice || kind === "image") return { why: advice || (isLate ? STUCK : await whyNoPicture(name, file)) };
   const recorder = await recorderCodec(file).catch(() => undefined);
   if (recorder)
     return { why: `tiếng dùng mã ${recorder} của máy ghi âm đời cũ: hãy chuyển sang MP3 hoặc WAV PCM` };
   try {
     const facts = await filmFacts(file);
-    return { why: fromFacts(facts), facts };
+    return { why: fromFacts(facts, isLate), facts };
   } catch (error) {
     return { why: (error as Error).name === OTHER_FORMAT ? UNKNOWN : CUT_OFF };
   }

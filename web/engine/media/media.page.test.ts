@@ -225,7 +225,7 @@ describe("importing", () => {
     vi.useFakeTimers();
     const url = URL.createObjectURL(new MediaSource());
     const found = Media._probe({ ...saved("m1", "a.mp4"), kind: "video", url });
-    await vi.advanceTimersByTimeAsync(15_000);
+    await vi.advanceTimersByTimeAsync(16_000);
     vi.useRealTimers();
     expect(await found).toBe(false);
   });

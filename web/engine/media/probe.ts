@@ -1,11 +1,19 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
+import { noteStepsOf } from "../element-steps";
 import { isEndlessPicture } from "../svg/check";
+import { limited } from "../time-limit";
 import { Media, type MediaApi } from "./api";
 import { tellCutPicture } from "./damage";
 import { completeItem, refuse } from "./understand";
 
+/** A file can't be read if nothing gets on for this many milliseconds. */
 const PROBE_TIMEOUT_MS = 15_000;
+/**
+ * Files recorded by browsers don't tell how long they are, so the element reads them to their end, without any event
+ * meanwhile. Slow disks deliver at least this many bytes in a millisecond.
+ */
+const MIN_BYTES_PER_MS = 5000;
 const THUMB_SIDE = 120;
 /** Time of the thumbnail in a film, in seconds. Many films begin black. */
 const THUMB_SECONDS = 0.5;
@@ -78,7 +86,9 @@ function audio(item: MediaItem, url: string, done: Done): () => void {
       done(true);
     });
   element.src = url;
+  const endSteps = noteStepsOf(element);
   return () => {
+    endSteps();
     element.onerror = element.onloadedmetadata = null;
     release(element);
   };
@@ -103,7 +113,9 @@ function video(item: MediaItem, url: string, done: Done): () => void {
       }
     });
   element.src = url;
+  const endSteps = noteStepsOf(element);
   return () => {
+    endSteps();
     element.onerror = element.onloadedmetadata = element.onseeked = null;
     release(element);
   };
@@ -112,21 +124,16 @@ function video(item: MediaItem, url: string, done: Done): () => void {
 const PROBES: Record<MediaKind, typeof image> = { image, audio, video };
 
 export const probe = {
-  _probe(item, quiet = false) {
-    return new Promise((resolve) => {
-      let release: (() => void) | undefined;
-      let open = true;
-      const done = (ok: boolean): void => {
-        if (!open) return;
-        open = false;
-        clearTimeout(limit);
-        release?.();
-        if (ok) resolve(completeItem(item));
-        else resolve(quiet ? false : refuse(item));
-      };
-      const limit = setTimeout(() => done(false), PROBE_TIMEOUT_MS);
+  async _probe(item, quiet = false) {
+    let release = () => {};
+    const reading = new Promise<boolean>((done) => {
       release = PROBES[item.kind](item, item.url ?? "", done);
     });
+    const limit = PROBE_TIMEOUT_MS + item.size / MIN_BYTES_PER_MS;
+    const outcome = await limited(reading, limit, "").catch(() => "late");
+    release();
+    if (outcome === true) return completeItem(item);
+    return quiet ? false : refuse(item, outcome === "late");
   },
 
   _thumb(source, w, h) {

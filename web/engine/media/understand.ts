@@ -9,9 +9,12 @@ import { tellDamaged } from "./damage";
 import { filmFacts } from "./film-facts";
 import { filmsWithSoundOnly } from "./sound-alone";
 
-/** Tells the user why a file isn't imported. Always resolves to false. */
-export async function refuse(item: MediaItem): Promise<false> {
-  const { why, facts } = await whyRefused(item);
+/**
+ * Tells the user why a file isn't imported. `isLate`: whether the browser reported no error, but didn't get on either.
+ * Always resolves to false.
+ */
+export async function refuse(item: MediaItem, isLate = false): Promise<false> {
+  const { why, facts } = await whyRefused(item, isLate);
   UI.toast(`Không đọc được tệp: ${item.name} (${why})`, "error");
   if (item.kind === "video" && item.file && facts?.pictures && facts.sound?.decodable)
     filmsWithSoundOnly.push(item);

@@ -6,19 +6,15 @@ import { Media } from "../../../engine/media/api";
 import { MEDIA_TYPES } from "../../../engine/media/kinds";
 import { Renderer } from "../../../engine/renderer/api";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../../../engine/svg/check";
+import { limited } from "../../../engine/time-limit";
 import type { MediaKind } from "../../../model/media-item";
 import { Project } from "../../../model/project/api";
 import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
+import { startJob } from "../../../ui/job";
 import { CharLib, type CharLibApi, type LibraryItem, type MediaPayload } from "../library-api";
 import { commitItem, newItemId, orSay } from "./store";
 import { thumbOfFile } from "./thumbnail";
-
-/**
- * Milliseconds to wait for the duration and size of a video or sound. For some files the browser never reports them,
- * and saving must not hang.
- */
-const PROBE_TIMEOUT_MS = 2500;
 
 const NAMELESS: Record<MediaKind, string> = { image: "Hình ảnh", audio: "Âm thanh", video: "Video" };
 /**
@@ -32,16 +28,20 @@ const ACCEPT = Object.entries(MEDIA_TYPES)
 const nameOf = (file: Blob): string => (file as Partial<File>).name ?? "";
 const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameOf(file), type: file.type });
 
-/** Reads size and duration of a file. Values that can't be read within the time limit stay 0. */
-async function probe(file: Blob, kind: MediaKind): Promise<MediaItem> {
+/**
+ * Reads size and duration of a file. Values that can't be read stay 0. Reading may take long for a large film. If the user
+ * cancels it, the result is null.
+ */
+async function probe(file: Blob, kind: MediaKind): Promise<MediaItem | null> {
   const url = URL.createObjectURL(file);
   const found = { id: "", name: "", kind, size: file.size, width: 0, height: 0, duration: 0, url };
-  // Pictures have no time limit. The browser always reports their size in the end, but this may take long for a large
-  // picture.
-  const limit = new Promise((resolve) => kind !== "image" && setTimeout(resolve, PROBE_TIMEOUT_MS));
-  const reading = Media._probe(found, true).finally(() => URL.revokeObjectURL(url));
-  await Promise.race([reading, limit]);
-  return { ...found };
+  const cancelled = new AbortController();
+  const job = startJob("Đang đọc tệp cho thư viện", () => cancelled.abort());
+  job.step(nameOf(file), 0);
+  await limited(Media._probe(found, true), 0, "", cancelled.signal).catch(() => {});
+  job.close();
+  URL.revokeObjectURL(url);
+  return cancelled.signal.aborted ? null : found;
 }
 
 /** Returns the file of a media item. Earlier versions stored it under the key "file". */
@@ -117,6 +117,7 @@ export const media = {
       return null;
     }
     const found = await probe(file, kind);
+    if (!found) return null;
     const title = (name || nameOf(file) || NAMELESS[kind]).replace(/\.[a-z0-9]{1,5}$/i, "");
     const { width, height, duration, size } = found;
     const fileName = nameOf(file) || title;
