@@ -16,7 +16,7 @@ export interface Started {
 /**
  * Milliseconds after which a browser that has shown no page is ended. A first start from a slow disk may take long.
  */
-const START_TIMEOUT_MS = 60_000;
+const START_TIMEOUT_MS = 120_000;
 
 /**
  * Script that tells whether the browser has loaded its first page. This may also be a wrong page, such as the error

@@ -8,7 +8,8 @@ interface TargetInfo {
   url: string;
 }
 
-const OPEN_TIMEOUT_MS = 10_000;
+/** Milliseconds to wait for a window. Slow computers need several seconds. */
+const OPEN_TIMEOUT_MS = 30_000;
 
 async function failAfterTimeout(): Promise<never> {
   await pause(OPEN_TIMEOUT_MS, undefined, { ref: false });

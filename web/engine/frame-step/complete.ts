@@ -43,13 +43,13 @@ export class CompletePictures {
   /** Notes that a frame may show a wrong picture of this video. */
   readonly noteLate = (layer: Layer): void => void this.#lateVideos.add(nameOf(layer));
 
-  /** Calls `draw`, which draws the whole frame, until no picture is missing that can be had. */
-  async draw(draw: () => void): Promise<void> {
+  /** Calls `draw`, which draws the whole frame of time `t`, until no picture is missing that can be had. */
+  async draw(draw: () => void, t = App.state.time): Promise<void> {
     for (let waits = 0; ; waits++) {
       const lacking = layersLackingAfter(draw);
       const awaited = lacking.filter((layer) => !this.#hopeless.has(layer));
       if (!awaited.length || waits === MAX_WAITS) {
-        for (const layer of lacking) this.#noteLost(layer);
+        for (const layer of lacking) this.#noteLost(layer, t);
         return;
       }
       this.onWait();
@@ -58,10 +58,10 @@ export class CompletePictures {
     }
   }
 
-  #noteLost(layer: Layer): void {
+  #noteLost(layer: Layer, t: number): void {
     this.#hopeless.add(layer);
     const name = nameOf(layer);
-    const loss = this.#lost.get(name) ?? { name, frames: 0, since: App.state.time };
+    const loss = this.#lost.get(name) ?? { name, frames: 0, since: t };
     loss.frames++;
     this.#lost.set(name, loss);
   }

@@ -7,18 +7,17 @@ import { Engine } from "../../engine/playback/api";
 const CHECK_MS = 40;
 /**
  * Longest time in milliseconds to wait for a picture to reach the recorded film. After this time the recording
- * continues anyway.
+ * continues anyway. The pauses between the checks are counted, not the clock: on a busy computer they are longer too.
  */
 const MAX_WAIT_MS = 10_000;
 
 async function waitUntil(isDone: () => boolean, limit: number, signal?: AbortSignal | null): Promise<void> {
   for (let left = limit; left > 0 && !isDone() && !signal?.aborted; ) {
-    const begun = performance.now();
     // The stream of a canvas delivers a new picture only after the canvas was drawn again.
     Engine._dirty = true;
     await new Promise((resolve) => setTimeout(resolve, CHECK_MS));
     // Time during which the page is hidden doesn't count, because hidden pages deliver no pictures.
-    if (!document.hidden) left -= performance.now() - begun;
+    if (!document.hidden) left -= CHECK_MS;
   }
 }
 

@@ -50,11 +50,14 @@ export interface PsdExportReport {
 export interface PsdExportApi {
   /** Builds a PSD document from the open composition at the playhead. Missing options get their default values. */
   build(options?: Partial<PsdExportOptions>): { psd: Psd; report: PsdExportReport };
-  /** Builds and encodes a PSD document. Pauses between layers, so that the page stays responsive. */
+  /**
+   * Builds and encodes a PSD document. Pauses between layers, so that the page stays responsive. `losses` tells which
+   * pictures are missing in it.
+   */
   toBlob(
     options?: Partial<PsdExportOptions>,
     progress?: { signal?: AbortSignal; step?(fraction: number): void },
-  ): Promise<{ blob: Blob; filename: string; report: PsdExportReport }>;
+  ): Promise<{ blob: Blob; filename: string; report: PsdExportReport; losses: string[] }>;
   dialog(): void;
 }
 

@@ -1,13 +1,15 @@
 import { App } from "../../core/app";
 import type { ExportContext, ExporterDef, ExportResult } from "../../core/defs";
 import { isDrawing } from "../../engine/graphics";
+import { limited } from "../../engine/time-limit";
 
 /**
  * Milliseconds to wait after an encoder error. The error may arrive before the page learns that the browser's
  * graphics process has ended.
  */
 const GRAPHICS_LOSS_DELAY_MS = 500;
-const RESTORE_TIMEOUT_MS = 15_000;
+/** Milliseconds until the graphics process counts as gone for good. Slow computers need long to start it again. */
+const RESTORE_TIMEOUT_MS = 60_000;
 const RESTARTED_TEXT = "Card màn hình vừa khởi động lại — làm lại từ đầu...";
 const NOT_RESTORED_TEXT = "card màn hình không hoạt động trở lại. Hãy lưu dự án rồi mở lại Kivrel.";
 
@@ -41,6 +43,6 @@ export async function make(exporter: ExporterDef, context: ExportContext): Promi
       stop();
     }
     context.onProgress(0, RESTARTED_TEXT);
-    await back;
+    await limited(back!, 0, "", context.signal);
   }
 }

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { CompData } from "../../../../core/records";
+import { FrameStep } from "../../../../engine/frame-step/api";
 import { Engine } from "../../../../engine/playback/api";
 import { breather } from "../../../../exporters/video/keep-alive";
 import { Project } from "../../../../model/project/api";
@@ -44,6 +45,8 @@ async function readComps(build: Build): Promise<AEComp[]> {
       const part = (i + k / Math.max(1, data.layers.length)) / all.length;
       build.progress(part * READING_ENDS_AT, `Đang đọc lớp: ${layer.name}`);
       await breathe();
+      // Layers far from the playhead may never have been shown, so their pictures may still be loading.
+      await FrameStep.whenReady([layer], build.signal);
       const job = new LayerJob(build, data, layer);
       const record = await buildLayer(job);
       if (!record) continue;

@@ -21,7 +21,11 @@ const sourceOffset = ({ srcOffset }: Layer) => num(srcOffset);
 export async function video(job: LayerJob): Promise<Content> {
   const { layer, build } = job;
   const { freezeCanvas } = layer.rt;
-  if (!layer.data.freeze || !freezeCanvas) return footage(job);
+  if (!layer.data.freeze) return footage(job);
+  if (!freezeCanvas) {
+    job.warn("Lớp", ": không lấy được khung hình dừng, cả video được xuất thay cho ảnh tĩnh.");
+    return footage(job);
+  }
   const at = num(layer.data.freezeAt).toFixed(3);
   job.notes.push(`Dừng hình: khung ${at}s của video, xuất thành ảnh tĩnh.`);
   const media = await build.package.addPicture(layer, freezeCanvas);

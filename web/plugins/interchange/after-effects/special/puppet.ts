@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer, LayerSize } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { FrameStep } from "../../../../engine/frame-step/api";
-import { lateNote } from "../../../../engine/frame-step/limits";
+import { CompletePictures } from "../../../../engine/frame-step/complete";
 import { Engine } from "../../../../engine/playback/api";
 import { Renderer } from "../../../../engine/renderer/api";
 import type { LimitError } from "../../../../engine/time-limit";
@@ -12,13 +12,13 @@ import type { Build, LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
 import { num } from "../values";
 
-/** Maximum milliseconds to wait until the videos have reached a frame. A slow computer may need some seconds. */
-const SEEK_TIMEOUT_MS = 10_000;
+/** A video can't reach a frame if nothing gets on for this many milliseconds. */
+const SEEK_TIMEOUT_MS = 30_000;
 /**
- * After the first timeout: maximum milliseconds to wait for the videos in each further frame. A video that can't seek
- * would otherwise delay every frame for long.
+ * The same limit for all frames after the first failure. A video that can't seek would otherwise delay every frame for
+ * long.
  */
-const SHORT_SEEK_TIMEOUT_MS = 1500;
+const SHORT_SEEK_TIMEOUT_MS = 3000;
 /** Maximum margin in pixels around the picture of a deformed layer. */
 const MAX_BORDER_PX = 600;
 /** A deformed layer is exported as one picture per frame. Above this number, the user is warned about the size. */
@@ -49,21 +49,6 @@ export function borderOf({ layer }: LayerJob, times: readonly number[]): number 
   return Math.min(MAX_BORDER_PX, Math.ceil(maxDistance * 1.15 + (expand || 1) * 8 + 16));
 }
 
-/** Seeks all videos that the layer shows to the given time. Resolves with the number of videos that aren't ready. */
-const seekVideos = ({ layer, build }: LayerJob, t: number): Promise<number> =>
-  FrameStep.settle(build.signal, { layers: [layer], t });
-
-/** Seeks all videos that the layer shows, but waits no longer than `limit`. Returns how many videos aren't ready. */
-async function seekWithTimeout(job: LayerJob, t: number, limit: number): Promise<number> {
-  const { signal } = job.build;
-  try {
-    return await FrameStep.guard(seekVideos(job, t), limit, "tua video", signal);
-  } catch (error) {
-    if ((error as LimitError).aborted) throw error;
-    return 1;
-  }
-}
-
 /**
  * Draws a layer that is deformed by pins, frame by frame. The layer's transform, opacity and masks are not included,
  * because they stay editable in After Effects.
@@ -71,7 +56,7 @@ async function seekWithTimeout(job: LayerJob, t: number, limit: number): Promise
 class Frames {
   readonly #canvas: HTMLCanvasElement;
   readonly #ctx: CanvasRenderingContext2D;
-  lateVideos = 0;
+  readonly #pictures: CompletePictures;
 
   constructor(
     private readonly job: LayerJob,
@@ -82,18 +67,40 @@ class Frames {
     const height = Math.max(1, Math.round(size.h + 2 * border));
     this.#canvas = util.h("canvas", { width, height });
     this.#ctx = this.#canvas.getContext("2d")!;
+    this.#pictures = new CompletePictures(job.build.signal);
+  }
+
+  get losses(): string[] {
+    return this.#pictures.losses;
+  }
+
+  /** Makes all videos that the layer shows reach the given time. */
+  async seek(t: number): Promise<void> {
+    const { layer, build } = this.job;
+    const { noteLate, late } = this.#pictures;
+    const limit = late ? SHORT_SEEK_TIMEOUT_MS : SEEK_TIMEOUT_MS;
+    const seeking = FrameStep.settle(build.signal, { layers: [layer], t }, noteLate);
+    try {
+      this.#pictures.late += await FrameStep.guard(seeking, limit, "tua video", build.signal);
+    } catch (error) {
+      if ((error as LimitError).aborted) throw error;
+      this.#pictures.late++;
+    }
   }
 
   async at(t: number): Promise<Blob> {
-    const limit = this.lateVideos ? SHORT_SEEK_TIMEOUT_MS : SEEK_TIMEOUT_MS;
-    this.lateVideos += await seekWithTimeout(this.job, t, limit);
+    await this.seek(t);
+    await this.#pictures.draw(() => this.#draw(t), t);
+    return pngOf(this.#canvas);
+  }
+
+  #draw(t: number): void {
     const { width, height } = this.#canvas;
     const ctx = this.#ctx;
     ctx.setTransform(1, 0, 0, 1, 0, 0);
     ctx.clearRect(0, 0, width, height);
     ctx.translate(width / 2, height / 2);
     this.job.inComp(() => Renderer.drawContent(ctx, this.job.layer, t, this.size));
-    return pngOf(this.#canvas);
   }
 }
 
@@ -120,15 +127,13 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
   const pathOf = (i: number) => `${folder}${name}_${String(i).padStart(5, "0")}.png`;
   const [border, size] = job.inComp(() => [borderOf(job, times), Renderer.layerSize(layer, layer.start)]);
   const frames = new Frames(job, size, border);
-  // Opening a video takes longer than the timeout for a single frame, so open all videos first.
-  await seekVideos(job, times[0]!);
   for (const [i, t] of times.entries()) {
     build.checkCancel();
     onFrame(i);
     files.push({ path: pathOf(i), blob: await frames.at(t) });
     build.package.puppetFrames++;
   }
-  if (frames.lateVideos) build.warn(lateNote(frames.lateVideos));
+  for (const text of frames.losses) build.warn(text);
   const seq = { fps: num(fps, 30), count: times.length };
   media.push({ id: mediaId(layer), file: pathOf(0), kind: "seq", seq });
 }

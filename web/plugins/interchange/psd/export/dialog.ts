@@ -3,6 +3,7 @@ import { reasonOf } from "../../../../core/reasons";
 import { util } from "../../../../core/util";
 import { Engine } from "../../../../engine/playback/api";
 import { ProjectFile } from "../../../../projects/file/api";
+import { tellLosses } from "../../../../shell/export/losses";
 import { UI } from "../../../../ui/api";
 import { checkLine } from "../../../../ui/check-line";
 import { PsdExport, type PsdExportOptions, type PsdExportReport } from "../../psd-api";
@@ -41,10 +42,12 @@ async function run(options: PsdExportOptions): Promise<void> {
   const box = ProjectFile.progress("Đang tạo PSD...", true);
   const { signal } = box;
   try {
-    const { blob, filename, report } = await PsdExport.toBlob(options, { signal, step: box.set });
+    const { blob, filename, report, losses } = await PsdExport.toBlob(options, { signal, step: box.set });
     box.close();
     const delivered = await util.download(blob, filename);
-    if (delivered) UI.toast(done(delivered.name, blob.size, report), "ok");
+    if (!delivered) return;
+    UI.toast(done(delivered.name, blob.size, report), "ok");
+    tellLosses({ losses });
   } catch (error) {
     if (signal.aborted) return;
     console.error("[Xuất PSD]", error);
