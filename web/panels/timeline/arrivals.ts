@@ -45,6 +45,8 @@ timelineParts.add({
   attach(tl) {
     let known = contentOf(tl);
     let opened = false;
+    /** Whether the running drag has added clips, as a brush stroke on a new layer does. They are shown afterwards. */
+    let addedByDrag = false;
 
     const showNewClips = () => {
       if (!tl.inst.alive || tl.inst.stale || seenWidth(tl) <= 0) return;
@@ -73,7 +75,12 @@ timelineParts.add({
       if (reset && !known.clips.size) {
         tl.api.setPps(START_PPS);
         tl.scroll.scrollLeft = 0;
-      } else if (structure && !dragNumber()) schedule();
+      } else if (structure && dragNumber()) addedByDrag = true;
+      else if (structure) schedule();
+    });
+    tl.on("drag:ended", () => {
+      if (addedByDrag) schedule();
+      addedByDrag = false;
     });
   },
 });

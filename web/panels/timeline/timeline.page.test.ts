@@ -9,6 +9,7 @@ import { App } from "../../core/app";
 import type { PanelApi } from "../../core/defs";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
+import { holdDrag } from "../../ui/drag";
 import { type TimelineView, timelineParts } from "./api";
 import { createTimeline } from "./instance";
 
@@ -272,4 +273,29 @@ test("a timeline that is closed and opened again shows the same part, and anothe
   App.emit("project:loaded", { missing: 0 });
   await nextFrame();
   expect(view().slice(1)).toEqual([0, 0]);
+});
+
+test("a layer that a drag has made is shown once the drag has ended, and no later edit scrolls to it", async () => {
+  const layers = Array.from({ length: 100 }, (_, i) =>
+    Object.assign(newLayer(`L${i}`, "solid", `Lớp ${i}`, [0, 0]), { row: `R${i}` }),
+  );
+  App.project.replace([{ comp: { ...defaultComp(), id: "C0" }, layers }], "C0");
+  open("C0");
+  const scrollDown = async () => {
+    tl.scroll.scrollTop = 1000;
+    await nextFrame();
+    await nextFrame();
+    return tl.scroll.scrollTop;
+  };
+  await scrollDown();
+  const release = holdDrag(new PointerEvent("pointerdown"), () => {})!;
+  App.edit("Nét cọ", () => App.Project.addLayer("solid"));
+  expect(await scrollDown()).toBe(1000);
+  release();
+  await vi.waitFor(() => expect(tl.scroll.scrollTop).toBe(0));
+  await scrollDown();
+  App.edit("Đổi tên", () => void (App.project.layers[50]!.name = "Khác"));
+  await nextFrame();
+  await nextFrame();
+  expect(tl.scroll.scrollTop).toBe(1000);
 });
