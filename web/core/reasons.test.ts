@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { reasonOf } from "./reasons";
+import { reasonOf, whyUnreadable } from "./reasons";
 
 function parseError(text: string): unknown {
   try {
@@ -16,4 +16,13 @@ it.each<[string, unknown, string]>([
   ["one that begins with a name", new SyntaxError('"a" và "b" trùng tên'), '"a" và "b" trùng tên'],
 ])("gives the reason in Vietnamese: %s", (_what, error, reason) => {
   expect(reasonOf(error)).toBe(reason);
+});
+
+it("doesn't repeat that a file can't be read, and speaks of reading where that is forbidden", () => {
+  const why = (name: string) => whyUnreadable(new DOMException("", name));
+  expect([why("NotReadableError"), why("NotAllowedError"), why("NotFoundError")]).toEqual([
+    "tệp đã bị đổi hoặc bị khoá",
+    "không có quyền đọc tệp",
+    "tệp hoặc thư mục đã bị xoá / di chuyển",
+  ]);
 });

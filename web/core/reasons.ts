@@ -44,3 +44,9 @@ export function reasonOf(error: unknown): string {
   const candidates = isOurs(message) ? REASONS.slice(0, ALWAYS_TRANSLATED) : REASONS;
   return candidates.find(fits)?.[2] ?? message;
 }
+
+/** Returns the reason for a message that already says that a file can't be read. */
+export function whyUnreadable(error: unknown): string {
+  if ((error as Partial<Error> | null)?.name === "NotAllowedError") return "không có quyền đọc tệp";
+  return reasonOf(error).replace(/^không đọc được tệp \((.+)\)$/, "$1");
+}

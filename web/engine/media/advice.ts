@@ -1,5 +1,5 @@
 import { extensionOf } from "../../core/formats";
-import { reasonOf } from "../../core/reasons";
+import { whyUnreadable } from "../../core/reasons";
 import type { MediaItem } from "../../core/records";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../svg/check";
 import { readable } from "./damage";
@@ -30,7 +30,7 @@ export function adviceFor(name: string): string {
 }
 
 const CUT_OFF = "tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại";
-const UNREADABLE = reasonOf(new DOMException("", "NotReadableError"));
+const UNREADABLE = whyUnreadable(new DOMException("", "NotReadableError"));
 const STUCK = "máy đọc mãi không xong, hãy thử nhập lại hoặc chép tệp vào máy";
 const UNKNOWN = "có thể codec không được hỗ trợ";
 

@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { reasonOf } from "../../core/reasons";
+import { whyUnreadable } from "../../core/reasons";
 import { someOf } from "../../core/text";
 import { UI } from "../../ui/api";
 import { hostFilters, pickerTypes, withoutUnknown } from "./accept";
@@ -34,7 +34,7 @@ async function readableOf<T>(
       files.push(await fileOf(one));
     } catch (error) {
       failed.push(nameOf(one));
-      reason ||= reasonOf(error);
+      reason ||= whyUnreadable(error);
     }
   }
   if (failed.length) UI.toast(`Không đọc được tệp: ${someOf(failed)} (${reason})`, "error");
