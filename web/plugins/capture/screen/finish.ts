@@ -17,7 +17,7 @@ import {
   type TranscodeResult,
 } from "../screen-api";
 import { takeRecording } from "./recording";
-import { askForOtherFolder, isFull } from "./room";
+import { askForOtherFolder, COPIES_FOR_SAVING, hasRoomFor, isFull } from "./room";
 import { endCapture } from "./turn";
 
 function release({ pump, display, mic, out, video, audio }: ActiveRecording): void {
@@ -29,11 +29,11 @@ function release({ pump, display, mic, out, video, audio }: ActiveRecording): vo
 }
 
 /**
- * Adds the duration and the index to a recorded video file, since media recorders leave them out. If that fails, the
- * file is kept as it is.
+ * Adds the duration and the index to a recorded video file, since media recorders leave them out. If that fails, or if
+ * the disk would then have no room for the file, the recording is kept as it is.
  */
 async function withIndex(recorded: Blob, mp4: boolean): Promise<Blob> {
-  if (!recorded.size) return recorded;
+  if (!recorded.size || !(await hasRoomFor(COPIES_FOR_SAVING * recorded.size))) return recorded;
   const job = startJob("Đang lưu bản quay");
   try {
     return await indexed(recorded, mp4, (fraction) => job.step("hoàn tất tệp", fraction));
@@ -133,10 +133,14 @@ async function saveAndImport(
   const indexedFilm = await withIndex(film, Recorder.isMp4Mime(mime));
   const transcoded = await Recorder.transcodeIfNeeded(indexedFilm, mime, name);
   const type = transcoded.mime || transcoded.blob.type;
-  const [saved, item] = await Promise.all([
-    saveFile(transcoded, await folder, drop),
-    place && Recorder.importClip(transcoded.blob, transcoded.name, { ...place, type }),
-  ]);
+  // An imported film is copied into the project library. If the disk has no room for both, the file comes first.
+  const fitsTwice = await hasRoomFor(2 * transcoded.blob.size);
+  const saving = saveFile(transcoded, await folder, drop);
+  const importFilm = async () => {
+    if (!fitsTwice) await saving;
+    return place && Recorder.importClip(transcoded.blob, transcoded.name, { ...place, type });
+  };
+  const [saved, item] = await Promise.all([saving, importFilm()]);
   if (!saved) return;
   const text = `Đã lưu ${item?.name || transcoded.name}${resultText(mime, transcoded.converted, saved)}`;
   UI.toast(place ? `${text} và thêm vào ${place.timeline ? "timeline" : "thư viện"}` : text);

@@ -211,18 +211,25 @@ test("on a full disk a recording ends, is kept, and is saved when there is room 
   vi.spyOn(Recorder, "ensureFolder").mockResolvedValue("/quay");
   const write = vi.spyOn(FolderTarget, "write");
   write.mockRejectedValueOnce(new DOMException("Ổ đĩa đã đầy", "QuotaExceededError")).mockResolvedValue();
-  const storage = vi.fn(async () => ({ usage: 0, quota: 0, persisted: true, free: 1000 }));
+  const room = () => {
+    const { current } = Recorder;
+    // During the recording there is room for one more copy of it, but saving needs two.
+    return current ? 300 * 1_048_576 + 1.5 * new Blob(current.chunks).size : 1000;
+  };
+  const storage = vi.fn(async () => ({ usage: 0, quota: 0, persisted: true, free: room() }));
   App.Projects = { storage } as never;
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  await record();
-  await pause(1200);
+  const { chunks } = await record();
+  for (; !chunks.length; await pause(30)) vi.advanceTimersByTime(30);
   vi.advanceTimersByTime(5000);
   vi.useRealTimers();
   await vi.waitFor(() => expect(Recorder.busy).toBe(false));
   expect(document.querySelector(".notice")?.textContent).toContain("Ổ đĩa sắp đầy");
   await vi.waitFor(() => expect(document.querySelector(".dlg-title")?.textContent).toContain("Chưa lưu"));
+  // The project's copy of the film must not take the room that the file needs.
+  expect(Media.list()).toEqual([]);
   document.querySelector<HTMLButtonElement>(".dlg-foot .btn.primary")!.click();
-  await finished();
+  expect(await finished()).toBeDefined();
   expect(write).toHaveBeenCalledTimes(2);
   expect(download).not.toHaveBeenCalled();
   delete (App as { Projects?: unknown }).Projects;

@@ -4,24 +4,34 @@ import { UI } from "../../../ui/api";
 import { Recorder, type RecordFolder } from "../screen-api";
 
 const CHECK_INTERVAL_MS = 5000;
-/** Bytes of free disk space that the system and the browser need in addition to the recording's file. */
+/**
+ * Number of further copies of a recording that the disk must hold while it is saved: one to which the index is added,
+ * and the file. The recorded pieces are only deleted after that.
+ */
+export const COPIES_FOR_SAVING = 2;
+/** Bytes of free disk space that the system and the browser need in addition to these copies. */
 const RESERVED_BYTES = 300 * 1_048_576;
 
 export const isFull = (error: unknown): boolean =>
   (error as Partial<Error> | null)?.name === "QuotaExceededError";
 
+/** Whether the disk has room for this many more bytes. Also true if that is unknown. */
+export async function hasRoomFor(bytes: number): Promise<boolean> {
+  const storage = await App.Projects?.storage?.().catch(() => undefined);
+  return !storage || roomLeft(storage) >= bytes;
+}
+
 /**
  * Watches the free disk space during a recording. Calls `onNearlyFull` once when the remaining space is only just
- * enough for the recording's file. Returns a function that stops watching.
+ * enough for saving the recording. Returns a function that stops watching.
  */
 export function watchDiskSpace(recordedBytes: () => number, onNearlyFull: () => void): () => void {
   const check = async () => {
-    const storage = await App.Projects?.storage?.();
-    if (!storage || roomLeft(storage) > recordedBytes() + RESERVED_BYTES) return;
+    if (await hasRoomFor(COPIES_FOR_SAVING * recordedBytes() + RESERVED_BYTES)) return;
     stop();
     onNearlyFull();
   };
-  const timer = setInterval(() => void check().catch(() => {}), CHECK_INTERVAL_MS);
+  const timer = setInterval(check, CHECK_INTERVAL_MS);
   const stop = () => clearInterval(timer);
   return stop;
 }
