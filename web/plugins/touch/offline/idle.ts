@@ -7,13 +7,16 @@ import { PWA } from "../offline-api";
 
 const INPUT = ["pointerdown", "pointermove", "wheel", "keydown"];
 
-/** Whether a reload of the page would interrupt something now, or lose changes that could not be saved. */
+/**
+ * Whether a reload of the page would interrupt something now, or lose changes that could not be saved or a message that
+ * nobody has read yet.
+ */
 const isOccupied = (): boolean =>
   App.state.dirty ||
   ProjectFile.turn() !== "yes" ||
   leaveReason() !== undefined ||
   isTyping(document.activeElement) ||
-  document.querySelector(".dlg-overlay") !== null;
+  document.querySelector(".dlg-overlay, .notice") !== null;
 
 export interface IdleWatch {
   /** Whether the user has touched neither mouse, pen, screen nor keys for `PWA.IDLE_S`. */
