@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -42,7 +42,13 @@ export function needPackages() {
   npm("ci", "--no-audit", "--no-fund");
 }
 
+/** The file of a build that is written last. */
+const LAST_FILE = "dist/web/offline-files.js";
+
 export function build() {
+  // If the build breaks off, for example because another program uses one of the old files, some of them are gone. The
+  // next start must notice that.
+  rmSync(join(ROOT, LAST_FILE), { force: true });
   tool("vite/bin/vite.js", "build", "--logLevel", "warn");
   if (existsSync(join(ROOT, "main/index.ts"))) {
     tool("vite/bin/vite.js", "build", "--config", "vite.main.config.ts", "--logLevel", "warn");
@@ -60,7 +66,7 @@ export function needBuild() {
     "vite.main.config.ts",
   ];
   const built = Math.min(
-    modifiedAt("dist/web/index.html"),
+    modifiedAt(LAST_FILE),
     existsSync(join(ROOT, "main/index.ts")) ? modifiedAt("dist/main/index.js") : Infinity,
   );
   if (built > Math.max(...sources.map(newestChange))) return;
