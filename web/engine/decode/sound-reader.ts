@@ -24,9 +24,12 @@ export class SoundReader {
     };
   }
 
-  static async open(file: Blob): Promise<SoundReader> {
+  /** Opens a file. The reader is closed when the signal fires, even if it doesn't respond. */
+  static async open(file: Blob, signal: AbortSignal): Promise<SoundReader> {
     const { default: SoundWorker } = await import("./sound-worker?worker&inline");
+    signal.throwIfAborted();
     const reader = new SoundReader(new SoundWorker(), file);
+    signal.addEventListener("abort", () => reader.close());
     try {
       const answer = await reader.#ask({ open: true, size: file.size });
       if ("state" in answer) reader.state = answer.state;

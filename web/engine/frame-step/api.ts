@@ -71,7 +71,7 @@ export interface FrameOptions extends RenderOptions {
 }
 
 export type StepTimeouts = Record<
-  "decode" | "render" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img" | "encode",
+  "decode" | "probe" | "frame" | "frameAt" | "decodeOpen" | "img" | "encode",
   number
 >;
 

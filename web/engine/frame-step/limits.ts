@@ -11,7 +11,6 @@ export const lateNote = (count: number) =>
 export const limits = {
   TIMEOUT: {
     decode: 45_000,
-    render: 120_000,
     probe: 8000,
     /** Must be longer than the waits inside it together, or else it would end them when one gives up for another. */
     frame: 60_000,

@@ -49,6 +49,7 @@ export class SoundFiles {
   readonly #onlyWhole = new Set<string>();
   /** Ids of media that have no readable sound. */
   readonly #silent = new Set<string>();
+  readonly #closed = new AbortController();
 
   constructor(
     private readonly rate: number,
@@ -74,7 +75,7 @@ export class SoundFiles {
   }
 
   close(): void {
-    shrink(this.#open, 0, (file) => file.close());
+    this.#closed.abort();
   }
 
   async #block(layer: Layer, i: number): Promise<Stereo | null> {
@@ -116,7 +117,9 @@ export class SoundFiles {
   async #file(layer: Layer, item: MediaItem): Promise<SoundFile | null> {
     const known = used(this.#open, item.id);
     if (known) return known;
-    const inBlocks = this.#onlyWhole.has(item.id) ? null : await openSound(item.url!, this.rate);
+    const inBlocks = this.#onlyWhole.has(item.id)
+      ? null
+      : await openSound(item.url!, this.rate, this.#closed.signal);
     if (inBlocks === "silent") {
       this.#silent.add(item.id);
       if (isFilm(layer)) item.audioTrack = false;

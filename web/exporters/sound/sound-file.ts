@@ -150,12 +150,16 @@ export async function openWhole(url: string, rate: number): Promise<SoundFile> {
 }
 
 /**
- * Opens the sound of a file. Resolves to "silent" if the file has no sound, and to null if the sound can't be decoded
- * in blocks.
+ * Opens the sound of a file until the signal fires. Resolves to "silent" if the file has no sound, and to null if the
+ * sound can't be decoded in blocks.
  */
-export async function openSound(url: string, rate: number): Promise<SoundFile | "silent" | null> {
+export async function openSound(
+  url: string,
+  rate: number,
+  signal: AbortSignal,
+): Promise<SoundFile | "silent" | null> {
   if (!("AudioDecoder" in globalThis)) return null;
-  const reader = await SoundReader.open(await fileAt(url));
+  const reader = await SoundReader.open(await fileAt(url), signal);
   if (reader.state === "decodable") return new SoundTrackFile(reader, rate);
   reader.close();
   return reader.state === "none" ? "silent" : null;

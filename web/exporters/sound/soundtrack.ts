@@ -16,6 +16,24 @@ const PIECE_SAMPLES = 4096;
  * close to each other in the file.
  */
 const MAX_LEAD_SECONDS = 30;
+/** Number of pieces that are mixed in advance, so that the encoder needn't wait while a media file is opened. */
+const PIECES_IN_ADVANCE = 4;
+
+/** Returns the pieces of the mix. The next ones are always being mixed meanwhile. */
+async function* mixedInAdvance(mix: FilmMix): AsyncGenerator<Stereo, void> {
+  const pieces = mix.pieces()[Symbol.asyncIterator]();
+  const next = () => {
+    const piece = pieces.next();
+    // Nobody may wait for this piece any more if an earlier one fails.
+    piece.catch(() => {});
+    return piece;
+  };
+  const waiting = Array.from({ length: PIECES_IN_ADVANCE }, next);
+  for (let piece = await waiting.shift()!; !piece.done; piece = await waiting.shift()!) {
+    waiting.push(next());
+    yield piece.value;
+  }
+}
 
 /** Creates the sound of one film: mixes and encodes it piece by piece, and checks the finished file. */
 class FilmSound implements Soundtrack {
@@ -137,7 +155,7 @@ class FilmSound implements Soundtrack {
 
   async #feed(encoder: SoundEncoder, mix: FilmMix): Promise<void> {
     let first = 0;
-    for await (const piece of mix.pieces()) {
+    for await (const piece of mixedInAdvance(mix)) {
       await this.#encodePiece(encoder, piece, first);
       first += piece[0].length;
       this.#fedSeconds = first / this.#rate;

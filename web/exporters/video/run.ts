@@ -86,6 +86,10 @@ class FilmExport {
         soundReport,
         losses: this.#complete.losses,
       });
+    } catch (error) {
+      // Cancelling also ends waits, which then reject.
+      if (this.#signal?.aborted) return null;
+      throw error;
     } finally {
       this.#sound?.close();
     }
