@@ -12,6 +12,11 @@ function parseError(text: string): unknown {
 it.each<[string, unknown, string]>([
   ["an English message", parseError("{ a"), "nội dung tệp bị hỏng"],
   ["an English message that quotes a document", parseError('{"tên":đỏ,"lớp":"nền"}'), "nội dung tệp bị hỏng"],
+  [
+    "a part of the program that is gone",
+    new TypeError("Failed to fetch dynamically imported module: http://a/b.js"),
+    "chưa tải được một phần của chương trình: hãy lưu rồi tải lại trang",
+  ],
   ["the program's own message", new SyntaxError('Tệp "a.json" lạ'), 'Tệp "a.json" lạ'],
   ["one that begins with a name", new SyntaxError('"a" và "b" trùng tên'), '"a" và "b" trùng tên'],
 ])("gives the reason in Vietnamese: %s", (_what, error, reason) => {
