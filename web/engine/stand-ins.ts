@@ -145,4 +145,6 @@ function freeAll(own: LayerRuntime): void {
 }
 
 App.on("layer:left", freeAll);
-App.on("media:released", () => [...players.keys()].forEach(freeAll));
+// When the browser's graphics process restarts, media elements may have lost their decoders.
+for (const event of ["media:released", "graphics:restored"] as const)
+  App.on(event, () => [...players.keys()].forEach(freeAll));

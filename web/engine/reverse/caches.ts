@@ -144,6 +144,11 @@ App.on("media:replaced", ({ id }) => {
   for (const [key, cache] of VideoReverse.caches) if (!id || cache.mediaId === id) removeCache(key, cache);
 });
 
+// The frames that were being captured are blank now.
+App.on("graphics:lost", () => {
+  for (const [key, cache] of VideoReverse.caches) if (cache.busy) removeCache(key, cache);
+});
+
 App.on("media:changed", () => {
   for (const [key, cache] of VideoReverse.caches) if (!Media.get(cache.mediaId)) removeCache(key, cache);
 });

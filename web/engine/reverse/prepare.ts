@@ -43,7 +43,8 @@ async function prepareChanged(): Promise<void> {
   if (changed) prepareChanged();
 }
 
-App.on("project:changed", util.debounce(prepareChanged, CHECK_DELAY_MS));
+for (const event of ["project:changed", "graphics:restored"] as const)
+  App.on(event, util.debounce(prepareChanged, CHECK_DELAY_MS));
 
 export const preparation = {
   async prepareAll(onProgress) {

@@ -155,3 +155,16 @@ test("a clip is prepared by itself soon after it was reversed", async () => {
   expect(texts.length).toBeLessThanOrEqual(5);
   expect(texts[0]).toBeGreaterThanOrEqual(25);
 });
+
+test("frames that were being captured when the graphics process ended are captured anew", async () => {
+  const clip = reversed("a");
+  open(clip);
+  const taken = vi.spyOn(VideoFrame.prototype, "clone");
+  const building = VideoReverse.build(clip);
+  await vi.waitFor(() => expect(taken).toHaveBeenCalled(), { interval: 1 });
+  App.emit("graphics:lost");
+  expect(await building).toBe(false);
+  expect(VideoReverse.ready(clip)).toBe(false);
+  App.emit("graphics:restored");
+  await expect.poll(() => VideoReverse.ready(clip)).toBe(true);
+});
