@@ -5,7 +5,7 @@ import { isEndlessPicture } from "../svg/check";
 import { limited } from "../time-limit";
 import { Media, type MediaApi } from "./api";
 import { tellCutPicture } from "./damage";
-import { completeItem, refuse } from "./understand";
+import { completeItem, readToEnd, refuse } from "./understand";
 
 /** A file can't be read if nothing gets on for this many milliseconds. */
 const PROBE_TIMEOUT_MS = 15_000;
@@ -24,7 +24,7 @@ type Done = (ok: boolean) => void;
  * Calls `use` with the element's duration in seconds. The duration of files recorded by browsers is unknown until the
  * element seeks to the end.
  */
-function withLength(element: HTMLMediaElement, use: (length: number) => void): void {
+function withLength(item: MediaItem, element: HTMLMediaElement, use: (length: number) => void): void {
   if (element.duration !== Number.POSITIVE_INFINITY) {
     use(element.duration || 0);
     return;
@@ -32,6 +32,7 @@ function withLength(element: HTMLMediaElement, use: (length: number) => void): v
   const checkDuration = () => {
     if (!Number.isFinite(element.duration)) return;
     element.removeEventListener("durationchange", checkDuration);
+    readToEnd.add(item);
     use(element.duration);
   };
   element.addEventListener("durationchange", checkDuration);
@@ -81,7 +82,7 @@ function audio(item: MediaItem, url: string, done: Done): () => void {
   element.preload = "metadata";
   element.onerror = () => done(false);
   element.onloadedmetadata = () =>
-    withLength(element, (duration) => {
+    withLength(item, element, (duration) => {
       Object.assign(item, { width: 0, height: 0, duration });
       done(true);
     });
@@ -103,7 +104,7 @@ function video(item: MediaItem, url: string, done: Done): () => void {
   };
   element.onerror = () => done(false);
   element.onloadedmetadata = () =>
-    withLength(element, (duration) => {
+    withLength(item, element, (duration) => {
       Object.assign(item, { width: element.videoWidth, height: element.videoHeight, duration });
       try {
         element.currentTime = Math.min(THUMB_SECONDS, duration / 2);

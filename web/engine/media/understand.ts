@@ -50,6 +50,12 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
   return true;
 }
 
+/**
+ * Media whose files don't tell how long they are. The browser has read them to their end, so their length is right, and
+ * nobody needs to read these large files once more.
+ */
+export const readToEnd = new WeakSet<MediaItem>();
+
 /** Milliseconds to wait for the true length of a sound. If reading the file takes longer, it is corrected later. */
 const LENGTH_TIMEOUT_MS = 5000;
 
@@ -75,7 +81,7 @@ async function findLength(item: MediaItem): Promise<boolean> {
 export async function completeItem(item: MediaItem): Promise<boolean> {
   if (item.kind === "image") return checkPicture(item);
   if (item.kind === "video" && !item.width) return refuse(item);
-  const hasTrueLength = await findLength(item);
+  const hasTrueLength = readToEnd.has(item) || (await findLength(item));
   const facts =
     item.file && (await filmFacts(item.file, hasTrueLength ? 0 : item.duration).catch(() => null));
   if (!facts) return true;
