@@ -74,7 +74,7 @@ function isScrollStart(press: PointerEvent, { clientX: x, clientY: y }: PointerE
  * page, the drag's changes are undone ("cancel"). Otherwise they stay ("interrupt"), for example if a phone call
  * covers the page.
  */
-const breakOf = (press: PointerEvent, event: PointerEvent): DragBreak =>
+export const breakOf = (press: PointerEvent, event: PointerEvent): DragBreak =>
   canScroll(press.target) && isScrollStart(press, event) ? "cancel" : "interrupt";
 
 /**
@@ -195,45 +195,4 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   });
   // The mouse pointer is captured only when a drag starts, so that plain clicks reach the pressed element.
   if (press.pointerType !== "mouse") capture(holder, press);
-}
-
-/** After Escape, the browser would go on moving the slider with the pointer. Keeps its value until the release. */
-function holdStill(slider: HTMLInputElement): void {
-  const { value } = slider;
-  const listening = new AbortController();
-  const options = { capture: true, signal: listening.signal };
-  const stay = (event: Event) => {
-    event.stopImmediatePropagation();
-    slider.value = value;
-  };
-  slider.addEventListener("input", stay, options);
-  for (const type of ["pointerup", "pointercancel", "pointerdown"])
-    window.addEventListener(type, () => listening.abort(), options);
-}
-
-/**
- * Makes each press on a slider a drag until its release, so that all its changes are one undo step. The browser itself
- * moves the slider. `begin` is called at the press and returns a function that restores the old value. This happens
- * after Escape, and when a finger scrolls the panel, since the slider jumps to the finger as soon as it is touched.
- */
-export function followSlider(slider: HTMLInputElement, begin: () => () => void): void {
-  slider.addEventListener("pointerdown", (press) => {
-    const listening = new AbortController();
-    const restore = begin();
-    const release = holdDrag(press, (why) => {
-      listening.abort();
-      if (why !== "cancel") return;
-      restore();
-      holdStill(slider);
-    });
-    if (!release) return;
-    const end = (event: PointerEvent) => {
-      if (event.pointerId !== press.pointerId) return;
-      listening.abort();
-      release();
-      if (event.type === "pointercancel" && breakOf(press, event) === "cancel") restore();
-    };
-    for (const type of ["pointerup", "pointercancel"] as const)
-      window.addEventListener(type, end, { signal: listening.signal });
-  });
 }

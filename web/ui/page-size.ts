@@ -4,6 +4,7 @@
  */
 import { App } from "../core/app";
 import { firstInput } from "./first-input";
+import { stopSlider } from "./slider";
 
 /**
  * Changes of the page's size up to this many pixels don't end a drag, because they come from system bars that appear
@@ -20,21 +21,6 @@ const stoppedPointers = new Set<number>();
 let size = { width: 0, height: 0 };
 /** True while this module itself sends `pointercancel` events, which its own listener must ignore. */
 let ending = false;
-
-/**
- * Ends the user's drag of a slider. The browser itself handles sliders, so the slider is disabled for a moment, which
- * makes it release the mouse. For touch, the finger's further movements must also be kept from the slider.
- */
-function stopSlider(input: HTMLInputElement): void {
-  if (input.disabled) return;
-  input.disabled = true;
-  input.disabled = false;
-  const listening = new AbortController();
-  const { signal } = listening;
-  input.addEventListener("touchmove", (event) => event.preventDefault(), { signal, passive: false });
-  for (const type of ["touchend", "touchcancel", "pointerdown"] as const)
-    input.addEventListener(type, () => listening.abort(), { signal });
-}
 
 function stop({ target, pointerId, pointerType, isPrimary, clientX, clientY }: PointerEvent): void {
   const held = target instanceof Element && target.isConnected ? target : document.body;

@@ -1,7 +1,7 @@
 import type { SchemaItem } from "../../core/defs";
 import { util } from "../../core/util";
 import type { Field } from "../api";
-import { followSlider } from "../drag";
+import { followSlider } from "../slider";
 import { restorer } from "./restore";
 
 const HEX = /^#[0-9a-f]{6}$/i;
