@@ -155,3 +155,28 @@ test("a file that is gone is linked again", async () => {
   await app.page.waitForSelector(`${row("song.mp3")} .mi-add`);
   expect(await app.eval(() => window.App.Media.list().filter((item) => item.missing).length)).toBe(1);
 });
+
+test("in a contrast theme colours stay visible, and the tool in use stands out", async () => {
+  const shown = (selector: string) =>
+    app.page.locator(selector).evaluateAll((all) => all.map((one) => getComputedStyle(one).backgroundColor));
+  const swatches = await shown(".palette .swatch");
+  expect(new Set(swatches).size).toBeGreaterThan(10);
+  for (const colorScheme of ["dark", "light"] as const) {
+    await app.page.emulateMedia({ forcedColors: "active", colorScheme });
+    expect(await shown(".palette .swatch")).toEqual(swatches);
+    const [inUse] = await shown(".toolbar .icon-btn.on");
+    expect(await shown(".toolbar .icon-btn:not(.on)")).not.toContain(inUse);
+    // The label of a clip and the clip itself have different colours.
+    const clip = app.page.locator(".tl-bar-label").first();
+    const colours = await clip.evaluate((label) => [
+      getComputedStyle(label).color,
+      getComputedStyle(label.parentElement!).backgroundColor,
+    ]);
+    const [text, bar] = await app.eval((all) => {
+      const { Volume } = window.App;
+      return all.map((colour) => Volume!.luma(Volume!.parseCssColor(colour)));
+    }, colours);
+    expect(Math.abs(text! - bar!)).toBeGreaterThan(0.4);
+  }
+  await app.page.emulateMedia({ forcedColors: null, colorScheme: null });
+});

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { scheduleTimelines } from "./api";
 import { SAMPLE_LABELS, snapPx, tickSteps, ticksIn } from "./ruler-ticks";
 import type { Timeline } from "./timeline";
 import { showZoom } from "./zoom";
@@ -18,10 +19,22 @@ interface Look {
 }
 
 let cachedLook: Look | null = null;
+/** Counts how often the colours have changed. The user may turn on a contrast theme while the program runs. */
+let themes = 0;
+for (const query of ["(forced-colors: active)", "(prefers-color-scheme: dark)"])
+  globalThis.matchMedia?.(query).addEventListener("change", () => {
+    cachedLook = null;
+    themes++;
+    scheduleTimelines();
+  });
 
 function readLook(canvas: HTMLElement): Look {
   const style = getComputedStyle(canvas);
-  const color = (name: string) => style.getPropertyValue(name).trim();
+  // A contrast theme defines the colours by names whose meaning changes, so ask for the colour that is shown.
+  const color = (name: string) => {
+    canvas.style.color = `var(${name})`;
+    return style.color;
+  };
   return {
     font: `10px ${style.fontFamily}`,
     label: color("--text-dim"),
@@ -67,7 +80,7 @@ export function drawRuler(tl: Timeline): void {
   const { left } = tl.seen;
   const mode = util.timeMode();
   // Most renders don't change the ruler, so skip drawing it if nothing has changed.
-  const state = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio].join();
+  const state = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio, themes].join();
   if (state === tl.rulerShows) return;
   tl.rulerShows = state;
   // The range of the slider depends on the length of the film and on the width of the timeline.
