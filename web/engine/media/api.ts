@@ -123,6 +123,16 @@ export interface MediaPeaks {
   n: number;
   min: Float32Array;
   max: Float32Array;
+  /** Times in the file without any sound data, for example after lost packets or a pause of the recorder. */
+  gaps: readonly SoundGap[];
+}
+
+/** A gap in a sound, in seconds from the start of the file. */
+export interface SoundGap {
+  from: number;
+  to: number;
+  /** When a player that seeks to this time or a later one doesn't come across the gap any more. */
+  back: number;
 }
 
 declare module "../../core/app" {

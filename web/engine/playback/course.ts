@@ -82,12 +82,14 @@ function checkArrival(element: HTMLMediaElement, course: FollowState, target: nu
 /**
  * Makes a playing media element seek if the playhead has jumped since the last frame. Returns true until the element
  * has finished seeking. `target`: wanted time in the media file. `secondsInView`: seconds since the clip has started.
+ * `mustSeek`: seek even without a jump.
  */
 export function followJump(
   element: HTMLMediaElement,
   target: number,
   speed: number,
   secondsInView: number,
+  mustSeek: boolean,
 ): boolean {
   const origin = originOf(target, speed);
   const course = followStates.get(element) ?? { origin, seekTarget: null, tries: 0 };
@@ -100,7 +102,7 @@ export function followJump(
     course.isOpening = element.readyState < 3 && !isNew;
     course.seekTarget = course.isOpening ? target : null;
     course.tries = 0;
-  } else if (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed) {
+  } else if (mustSeek || (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed)) {
     course.tries = isNew ? MAX_SEEKS : 0;
     seekAhead(element, course, target, pace, isNew);
   } else if (course.seekTarget !== null) checkArrival(element, course, target, pace);

@@ -18,8 +18,10 @@ import {
 } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { followJump } from "./course";
+import { followGaps } from "./gaps";
 import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
+import { delaySlowSound, isDelayed } from "./slow-sound";
 import { type ClipOccurrence, clipOccurrences, untilStart } from "./walk";
 
 /**
@@ -142,8 +144,10 @@ export function areNextClipsReady(): boolean {
 function setClipGain(layer: Layer, element: HTMLMediaElement, gain: number): void {
   const wired = Boolean(layer.rt.gain);
   Engine.ensureAudio(layer);
-  if (layer.rt.gain) Engine.applyGain(layer.rt.gain, gain, wired);
-  else {
+  if (layer.rt.gain) {
+    delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
+    Engine.applyGain(layer.rt.gain, gain, wired);
+  } else {
     element.muted = gain === 0;
     element.volume = Math.min(1, gain);
   }
@@ -161,10 +165,10 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
   });
 }
 
-function playClip(layer: Layer, occurrence: ClipOccurrence, target: number): void {
+function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, mustSeek: boolean): void {
   const { element } = occurrence;
   const speed = App.clipSpeed(layer);
-  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence));
+  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), mustSeek);
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may be a few frames longer than its file. Starting the element at the file's end would play the file from
   // the beginning.
@@ -199,8 +203,10 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
-  if (sounds) setClipGain(layer, element, heardGain(layer, context));
-  else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, heardGain(layer, context), playing);
+  const gapState = sounds ? followGaps(element, layer.data.mediaId, target) : "none";
+  if (sounds) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
+  else if (layer.rt.gain)
+    Engine.applyGain(layer.rt.gain, !playing && isDelayed(layer) ? 0 : heardGain(layer, context), playing);
 
   if (!context.active || playing) cancelPreview(element);
   else if (previewInstead(layer, element, target)) return;
@@ -212,7 +218,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
       preloadStart(layer, occurrence, element.readyState < 2 ? PRELOAD_EMPTY_SECONDS : PRELOAD_SECONDS);
     else if (playheadMotion.isStill && !Engine.exporting) preloadStart(layer, occurrence, PRELOAD_SECONDS);
   } else if (layer.reverse) showReversed(layer, element, target, playing);
-  else if (playing) playClip(layer, occurrence, target);
+  else if (playing) playClip(layer, occurrence, target, gapState === "early");
   else {
     pauseElement(element);
     showPaused(element, target);

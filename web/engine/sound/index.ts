@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { Media, type MediaPeaks } from "../media/api";
 import { MediaSound, type MediaSoundApi, type NoSound, type SoundLevels, type SoundPart } from "./api";
+import { withReturns } from "./gaps";
 import { LevelGatherer } from "./levels";
 import { PeakGatherer } from "./peaks";
 import { reading } from "./read";
@@ -49,7 +50,7 @@ async function gather(
   const result = peaks.result();
   if (!found || !result.n) return { none: true };
   levels.set(level.fps, level.result());
-  return result;
+  return { ...result, gaps: await withReturns(item, result.gaps).catch(() => result.gaps) };
 }
 
 function startReading(item: MediaItem): Reading {

@@ -34,3 +34,10 @@ test("a sound that is too long for the bins gets fewer of them a second, and non
     [2.5, 5, 9.99].map((t) => expect.closeTo(t / 10, 2)),
   );
 });
+
+test("a sound with a gap tells where it is", () => {
+  const gatherer = new PeakGatherer();
+  const second = { rate: 8000, channels: [new Float32Array(8000)] };
+  for (const t of [0, 1.001, 5]) gatherer.add({ t, ...second });
+  expect(gatherer.result().gaps).toEqual([{ from: 2.001, to: 5, back: 5 }]);
+});

@@ -1,4 +1,4 @@
-import type { MediaPeaks } from "../media/api";
+import type { MediaPeaks, SoundGap } from "../media/api";
 import type { SoundPart } from "./api";
 
 /**
@@ -12,6 +12,8 @@ const MAX_BINS = 3_000_000;
  * stored.
  */
 const SLICES = 1024;
+/** Shorter gaps are rounding errors of the times in the file. */
+const MIN_GAP_SECONDS = 0.005;
 
 const doubled = (list: Float32Array): Float32Array<ArrayBuffer> => {
   const longer = new Float32Array(list.length * 2);
@@ -30,10 +32,13 @@ export class PeakGatherer {
   #min = new Float32Array(1 << 14);
   #max = new Float32Array(1 << 14);
 
+  readonly #gaps: SoundGap[] = [];
+
   constructor(readonly maxBins = MAX_BINS) {}
 
   readonly add = ({ t, rate, channels }: SoundPart): void => {
     const length = channels[0]?.length ?? 0;
+    if (this.#n && t - this.#end > MIN_GAP_SECONDS) this.#gaps.push({ from: this.#end, to: t, back: t });
     this.#end = Math.max(this.#end, t + length / rate);
     let from = Math.max(0, Math.ceil(-t * rate));
     while (from < length) {
@@ -79,7 +84,7 @@ export class PeakGatherer {
 
   result(): MediaPeaks {
     const [n, rate, dur] = [this.#n, this.#rate, this.#end];
-    const bins = { n, rate, dur, min: this.#min.slice(0, n), max: this.#max.slice(0, n) };
+    const bins = { n, rate, dur, min: this.#min.slice(0, n), max: this.#max.slice(0, n), gaps: this.#gaps };
     const slice = dur / SLICES;
     const peaks = Float32Array.from({ length: SLICES }, (_, i) => {
       const { low, high } = envelope(bins, i * slice, (i + 1) * slice) ?? { low: 0, high: 0 };
@@ -91,7 +96,7 @@ export class PeakGatherer {
 
 /** Returns the smallest and largest sample between two times of the file, in seconds; null outside the sound. */
 export function envelope(
-  { rate, n, min, max }: Omit<MediaPeaks, "peaks">,
+  { rate, n, min, max }: Pick<MediaPeaks, "rate" | "n" | "min" | "max">,
   startSeconds: number,
   endSeconds: number,
 ): { low: number; high: number } | null {

@@ -25,7 +25,7 @@ const beat = (): MediaPeaks => {
   const peaks = Float32Array.from({ length: 1024 }, (_, i) =>
     Math.floor(i / 128) === 2 && i % 128 < 6 ? 0.7 : 0,
   );
-  return { dur: 8, rate: 400, n: max.length, min: max.map((value) => -value), max, peaks };
+  return { dur: 8, rate: 400, n: max.length, min: max.map((value) => -value), max, peaks, gaps: [] };
 };
 Media.items.set("m1", { id: "m1", url: "blob:beat" } as never);
 vi.spyOn(MediaSound, "peaks").mockReturnValue(beat());

@@ -1,0 +1,43 @@
+import { Media, type SoundGap } from "../media/api";
+import { hasPendingSeek } from "../seeking";
+
+/**
+ * Media elements ignore gaps in a sound: they play what follows at once, and so too early by the length of the gap.
+ * If the sound is early by more than this many seconds, the element must seek.
+ */
+const MAX_LEAD_SECONDS = 0.05;
+/** An element doesn't seek more often than this, in seconds of its file, because each seek interrupts the playback. */
+const MIN_SECONDS_BETWEEN_SEEKS = 0.5;
+
+/** For each element, where it has begun to play or finished its last seek, and where it is now; times in its file. */
+const stretches = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
+
+/**
+ * What an element does with the gaps in its sound. `gap`: it is in a gap, and what it plays belongs to a later time.
+ * `early`: it must seek now, so that the sound after a gap is heard at its own time again.
+ */
+export type GapState = "none" | "gap" | "early";
+
+/** Returns by how much a sound is early that a player has begun at the time `from` and that has come across the gap. */
+const leadAfter = (gap: SoundGap, from: number): number =>
+  gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
+
+/**
+ * Follows a playing element through the gaps in its sound. Call this with each frame. `mediaId`: the medium that the
+ * element plays. `target`: its present time in the file.
+ */
+export function followGaps(element: HTMLMediaElement, mediaId: unknown, target: number): GapState {
+  const gaps = Media.get(mediaId as string)?.peaks?.gaps;
+  if (!gaps?.length) return "none";
+  const before = stretches.get(element);
+  const isFresh = !before || element.paused || hasPendingSeek(element) || target < before.to;
+  const from = isFresh ? target : before.from;
+  stretches.set(element, { from, to: target });
+  const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
+  if (passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0) <= MAX_LEAD_SECONDS) return "none";
+  const last = passed.at(-1)!;
+  if (last.to > target) return "gap";
+  if (last.back > target || target - from < MIN_SECONDS_BETWEEN_SEEKS) return "none";
+  stretches.set(element, { from: target, to: target });
+  return "early";
+}

@@ -1,0 +1,32 @@
+import type { Layer } from "../../core/records";
+
+/**
+ * When browsers play slowly without changing the pitch, they play each moment too early: at half speed by this many
+ * seconds, at a quarter of the speed by three times as much. Fast sound is early or late by less than anyone notices.
+ */
+const LEAD_SECONDS = 0.05;
+const MAX_DELAY_SECONDS = 1;
+
+const delays = new WeakMap<GainNode, DelayNode>();
+
+/**
+ * Whether the last moments of a clip's sound are still on their way when its element has stopped. At a cut they lead
+ * over to the next clip, but when the user stops the playback, there must be silence.
+ */
+export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.has(rt.gain));
+
+/** Delays the sound of a clip in slow motion, so that it is heard together with its picture. */
+export function delaySlowSound({ rt }: Layer, speed: number): void {
+  const { src, gain } = rt;
+  if (!(src && gain)) return;
+  const seconds = speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
+  let delay = delays.get(gain);
+  if (!delay) {
+    if (!seconds) return;
+    delay = new DelayNode(gain.context, { maxDelayTime: MAX_DELAY_SECONDS });
+    src.disconnect(gain);
+    src.connect(delay).connect(gain);
+    delays.set(gain, delay);
+  }
+  if (delay.delayTime.value !== Math.fround(seconds)) delay.delayTime.value = seconds;
+}
