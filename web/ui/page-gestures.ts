@@ -15,8 +15,11 @@ const stay = (event: MouseEvent) => {
   if (SIDE_BUTTONS.includes(event.button)) event.preventDefault();
 };
 
-if (typeof window !== "undefined") {
-  window.addEventListener("wheel", keepSize, { capture: true, passive: false });
+/** Turns off the browser's gestures in a window: the editor's own, or a page that it shows in a frame. */
+export function stopPageGestures(page: Window): void {
+  page.addEventListener("wheel", keepSize, { capture: true, passive: false });
   for (const type of ["mousedown", "mouseup", "auxclick"] as const)
-    window.addEventListener(type, stay, { capture: true });
+    page.addEventListener(type, stay, { capture: true });
 }
+
+if (typeof window !== "undefined") stopPageGestures(window);

@@ -22,7 +22,6 @@ const SUPPRESSED = new Set([
   "Ctrl+Shift+I", // opens the developer tools
   "Ctrl+Shift+C", // opens the developer tools too
   "Ctrl+Shift+J", // opens the console of the developer tools
-  ...HISTORY,
 ]);
 
 /**
@@ -31,9 +30,14 @@ const SUPPRESSED = new Set([
  */
 const isLoneAlt = (event: KeyboardEvent): boolean => event.key === "Alt" && !isTyping(event.target);
 
-export function suppressBrowserKeys(event: KeyboardEvent): void {
+/** Keeps a key press from leading to the previous or next page. */
+export function stayOnPage(event: KeyboardEvent): void {
   const combo = names.combo(event);
-  const isForPage =
-    SUPPRESSED.has(combo) || (HISTORY_OUTSIDE_TEXT.includes(combo) && !isTyping(event.target));
-  if (isLoneAlt(event) || isForPage) event.preventDefault();
+  if (HISTORY.includes(combo) || (HISTORY_OUTSIDE_TEXT.includes(combo) && !isTyping(event.target)))
+    event.preventDefault();
+}
+
+export function suppressBrowserKeys(event: KeyboardEvent): void {
+  if (isLoneAlt(event) || SUPPRESSED.has(names.combo(event))) event.preventDefault();
+  stayOnPage(event);
 }
