@@ -32,6 +32,8 @@ const MAX_FAILURES_AT_END = 3;
 const OPUS_LEAD_IN_AT = 10;
 /** Opus sounds consist of pieces of this many seconds. */
 const OPUS_PIECE_SECONDS = 0.0025;
+/** Vorbis sounds consist of pieces of very different lengths, which are multiples of this many samples. */
+const VORBIS_PIECE_SAMPLES = 64;
 
 /** Returns the number of samples that the decoder leaves out at the start. */
 function leadInOf({ codec, description }: AudioDecoderConfig): number {
@@ -49,6 +51,7 @@ function leadInOf({ codec, description }: AudioDecoderConfig): number {
  * matter where decoding began, and so close together that the difference can't be heard.
  */
 function gridStep(codec: string, rate: number, packetSamples: number): number {
+  if (codec === "vorbis") return VORBIS_PIECE_SAMPLES;
   const least = rate * OPUS_PIECE_SECONDS;
   if (codec === "opus" || packetSamples <= least) return least;
   return packetSamples / 2 ** Math.floor(Math.log2(packetSamples / least));

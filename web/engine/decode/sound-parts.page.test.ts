@@ -5,7 +5,8 @@ import { describe, expect, it } from "vitest";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
 import { openInput } from "./input";
-import { soundParts } from "./sound-parts";
+import { type SoundPart, soundParts } from "./sound-parts";
+import { SoundReader } from "./sound-reader";
 import { playedSoundTrack } from "./sound-track";
 
 const bunny = await import("mediabunny");
@@ -41,14 +42,16 @@ async function copied(track: InputAudioTrack, { format, keeps, change }: Copy): 
 }
 
 /** Returns the first channel of a sound, with silence where the file has no sound. */
-async function samplesOf(track: InputAudioTrack, from?: number, until?: number): Promise<Float32Array> {
+async function joined(parts: AsyncIterable<SoundPart>): Promise<Float32Array> {
   const samples = silence.slice();
-  for await (const { t, rate, channels } of soundParts(track, from, until)) {
+  for await (const { t, rate, channels } of parts) {
     const at = Math.round(t * rate);
     samples.set(channels[0].subarray(Math.max(0, -at)), Math.max(0, at));
   }
   return samples;
 }
+const samplesOf = async (file: Blob, from?: number, until?: number) =>
+  joined(soundParts(await trackOf(file), from, until));
 
 /** Returns the largest difference between two sounds from one time to another. */
 function difference(a: Float32Array, b: Float32Array, rate: number, from: number, to: number): number {
@@ -68,7 +71,7 @@ describe.each([
     const track = await trackOf(await fileOf(url));
     const rate = await track.getSampleRate();
     for (const format of [mp4(), mkv()]) {
-      const copy = await trackOf(await copied(track, { format }));
+      const copy = await copied(track, { format });
       const whole = await samplesOf(copy);
       expect(difference(whole, silence, rate, 0, 2)).toBeGreaterThan(0.01);
       for (const from of [0.3, 0.77, 1.01]) {
@@ -87,12 +90,17 @@ describe.each([
     const rate = await track.getSampleRate();
     const packet = (url === clipUrl ? 1024 : 1152) / rate;
     for (const format of [mp4, mkv]) {
-      const whole = await samplesOf(await trackOf(await copied(track, { format: format() })));
-      const samples = await samplesOf(await trackOf(await copied(track, { format: format(), ...changes })));
+      const whole = await samplesOf(await copied(track, { format: format() }));
+      const file = await copied(track, { format: format(), ...changes });
+      const samples = await samplesOf(file);
       expect(difference(samples, whole, rate, 0, 38 * packet)).toBeLessThan(MAX_NOISE);
       expect(difference(samples, silence, rate, 41 * packet, 58 * packet)).toBe(0);
       // The sound is complete some packets after the gap.
       expect(difference(samples, whole, rate, 80 * packet, 2.5)).toBeLessThan(MAX_NOISE);
+      const end = new AbortController();
+      const reader = await SoundReader.open(file, end.signal);
+      expect(difference(await joined(reader.parts(0)), samples, rate, 0, 2.5)).toBeLessThan(MAX_NOISE);
+      end.abort();
     }
   });
 });

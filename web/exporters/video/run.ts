@@ -129,8 +129,8 @@ class FilmExport {
   }
 
   /**
-   * Loads what the video frames need, such as media files, and mixes the sound. Resolves with false if the export was
-   * cancelled.
+   * Loads what the video frames need, such as media files, and starts to mix the sound. Resolves with false if the
+   * export was cancelled.
    */
   async #makeSound(): Promise<boolean> {
     const waitingFor = "Chuẩn bị ảnh, nét vẽ, video...";
