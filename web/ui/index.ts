@@ -4,6 +4,7 @@ import "./first-input";
 import "./icons";
 import "./page-gestures";
 import "./page-size";
+import "./theme";
 import { type ToolkitApi, UI } from "./api";
 import { collapse } from "./collapse";
 import { dialogs } from "./dialog";

@@ -9,11 +9,11 @@ function stateOf(item: MediaItem | null | undefined): string {
 }
 
 /**
- * Number of restarts of the browser's graphics process. Drawn waveforms are blank after a restart. The number is part
- * of each waveform's key, so all waveforms are drawn again.
+ * Counts the events after which all waveforms must be drawn again: they are blank after a restart of the browser's
+ * graphics process, and have the wrong colours after a change of the theme. The number is part of each waveform's key.
  */
-let restarts = 0;
-App.on("graphics:restored", () => restarts++);
+let redraws = 0;
+for (const event of ["graphics:restored", "theme:changed"] as const) App.on(event, () => redraws++);
 
 /**
  * Returns a text that changes when a clip's waveform must be drawn again. The clip's position and size aren't
@@ -34,5 +34,5 @@ export function waveformKey(layer: Layer, item: MediaItem | null | undefined): s
     keys.volume,
     computed,
   ];
-  return JSON.stringify([item?.id, item?.url, stateOf(item), own, restarts]);
+  return JSON.stringify([item?.id, item?.url, stateOf(item), own, redraws]);
 }

@@ -21,12 +21,11 @@ interface Look {
 let cachedLook: Look | null = null;
 /** Counts how often the colours have changed. The user may turn on a contrast theme while the program runs. */
 let themes = 0;
-for (const query of ["(forced-colors: active)", "(prefers-color-scheme: dark)"])
-  globalThis.matchMedia?.(query).addEventListener("change", () => {
-    cachedLook = null;
-    themes++;
-    scheduleTimelines();
-  });
+App.on("theme:changed", () => {
+  cachedLook = null;
+  themes++;
+  scheduleTimelines();
+});
 
 function readLook(canvas: HTMLElement): Look {
   const style = getComputedStyle(canvas);

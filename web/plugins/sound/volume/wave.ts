@@ -14,6 +14,7 @@ import { showOn } from "./bar-wave";
  * slow.
  */
 const colorsByLabel = new Map<string, WaveColors>();
+App.on("theme:changed", () => colorsByLabel.clear());
 
 function colorsOf(layer: Layer, bar: HTMLElement | null): WaveColors {
   const label = Tracks.clipColor(layer);
