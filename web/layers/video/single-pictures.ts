@@ -1,0 +1,82 @@
+import { App } from "../../core/app";
+import type { LayerRuntime } from "../../core/records";
+import type { Picture } from "../../engine/encode-worker";
+import { SEEK_OFFSET_SECONDS } from "../../engine/exact-picture";
+import { type Film, openFilm } from "../../engine/film";
+import { Media } from "../../engine/media/api";
+import { isNeeded } from "../on-show";
+
+interface Order {
+  /** Runtime data of the layer that shows the picture. */
+  rt: LayerRuntime;
+  mediaId: string;
+  /** Time of the picture in the film, in seconds. */
+  at: number;
+  give(picture: Picture | null): void;
+}
+
+/** Milliseconds before the first picture is read. Meanwhile, the viewer finds out which pictures it needs. */
+const START_DELAY_MS = 30;
+
+const waiting: Order[] = [];
+let isReading = false;
+
+/** The film that was read last. Its pictures can only be read from front to back. */
+let open: { file: Blob | undefined; at: number; film: Film } | null = null;
+
+function closeFilm(): void {
+  open?.film.close();
+  open = null;
+}
+
+/** Whether the open film can be read on until it shows this picture. */
+const isAhead = ({ mediaId, at }: Order): boolean =>
+  open !== null && open.file === Media.get(mediaId)?.file && at >= open.at;
+
+/**
+ * Returns the picture to read next: one that the viewer lacks, else the next one in the open film, else the first one in
+ * another film.
+ */
+function takeNext(): Order | undefined {
+  const ahead = waiting.filter(isAhead);
+  const candidates = ahead.length ? ahead : waiting.filter(({ mediaId }) => mediaId === waiting[0]?.mediaId);
+  const [earliest] = candidates.sort((a, b) => a.at - b.at);
+  const next = waiting.find(({ rt }) => isNeeded(rt)) ?? earliest;
+  if (next) waiting.splice(waiting.indexOf(next), 1);
+  return next;
+}
+
+async function read(order: Order): Promise<Picture | null> {
+  const { mediaId, at } = order;
+  if (!isAhead(order)) {
+    closeFilm();
+    const { url = "", file } = Media.get(mediaId) ?? {};
+    open = { file, at, film: await openFilm(url) };
+  }
+  const { film } = Object.assign(open!, { at });
+  const picture = await film.at(at + SEEK_OFFSET_SECONDS).catch(() => null);
+  if (!picture) closeFilm();
+  return picture;
+}
+
+async function readWaiting(): Promise<void> {
+  isReading = true;
+  await new Promise((resolve) => setTimeout(resolve, START_DELAY_MS));
+  for (let next = takeNext(); next; next = takeNext()) next.give(await read(next));
+  closeFilm();
+  isReading = false;
+}
+
+/**
+ * Reads one picture of a film for a layer; null if that fails. The pictures for all layers are read one after another,
+ * since many decoders at once would leave a slow computer without memory. A film is read only once for all its pictures.
+ */
+export const singlePicture = (rt: LayerRuntime, mediaId: string, at: number): Promise<Picture | null> =>
+  new Promise((give) => {
+    waiting.push({ rt, mediaId, at, give });
+    if (!isReading) void readWaiting();
+  });
+
+App.on("media:released", () => {
+  for (const { give } of waiting.splice(0)) give(null);
+});
