@@ -39,7 +39,7 @@ const MAX_SEEKS = 2;
  */
 const PLAYS_AGAIN_SECONDS = 0.01;
 /** Estimated seconds from the start of a seek until a media element plays again. Each seek improves the estimate. */
-let seekDelay = 0.1;
+let seekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 
 /**

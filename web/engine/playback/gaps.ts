@@ -9,12 +9,18 @@ const MAX_LEAD_SECONDS = 0.05;
 /** An element doesn't seek more often than this, in seconds of its file, because each seek interrupts the playback. */
 const MIN_SECONDS_BETWEEN_SEEKS = 0.5;
 
+/**
+ * During longer gaps, the element is muted, because what it plays belongs to a later time. Muting shorter ones would
+ * only cut holes into words.
+ */
+const MIN_MUTED_SECONDS = 0.2;
+
 /** For each element, where it has begun to play or finished its last seek, and where it is now; times in its file. */
 const stretches = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
 
 /**
- * What an element does with the gaps in its sound. `gap`: it is in a gap, and what it plays belongs to a later time.
- * `early`: it must seek now, so that the sound after a gap is heard at its own time again.
+ * What an element does with the gaps in its sound. `gap`: it is in a gap and must be muted. `early`: it must seek now,
+ * so that the sound after a gap is heard at its own time again.
  */
 export type GapState = "none" | "gap" | "early";
 
@@ -36,7 +42,7 @@ export function followGaps(element: HTMLMediaElement, mediaId: unknown, target: 
   const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
   if (passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0) <= MAX_LEAD_SECONDS) return "none";
   const last = passed.at(-1)!;
-  if (last.to > target) return "gap";
+  if (last.to > target) return last.to - last.from < MIN_MUTED_SECONDS ? "none" : "gap";
   if (last.back > target || target - from < MIN_SECONDS_BETWEEN_SEEKS) return "none";
   stretches.set(element, { from: target, to: target });
   return "early";
