@@ -133,8 +133,9 @@ layerTypes.add({
   },
 
   draw(ctx, layer, _t, { w, h }) {
-    const { canvas, stroke, loading } = layer.rt;
-    if (loading) Renderer.reportMissing("part", layer);
+    const { canvas, stroke, loading, savedPicture } = layer.rt;
+    const hasFailed = !loading && savedPicture !== undefined;
+    if (loading || (hasFailed && Renderer.purpose === "film")) Renderer.reportMissing("part", layer);
     const part = shownPart(layer);
     if (part) part.draw(ctx, canvas!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);
