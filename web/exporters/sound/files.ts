@@ -4,7 +4,7 @@ import { Media } from "../../engine/media/api";
 import type { LimitError } from "../../engine/time-limit";
 import { isFilm } from "../../model/layer";
 import type { MixNotes, Stereo } from "./api";
-import { BLOCK_SECONDS, openSound, openWhole, type SoundFile } from "./sound-file";
+import { BLOCK_SECONDS, openSoundFile, openWhole, type SoundFile } from "./sound-file";
 
 /** Maximum number of media files that are kept open. Each one needs some megabytes of memory. */
 const MAX_OPEN_FILES = 12;
@@ -119,7 +119,7 @@ export class SoundFiles {
     if (known) return known;
     const inBlocks = this.#onlyWhole.has(item.id)
       ? null
-      : await openSound(item.url!, this.rate, this.#closed.signal);
+      : await openSoundFile(item.url!, this.rate, this.#closed.signal);
     if (inBlocks === "silent") {
       this.#silent.add(item.id);
       if (isFilm(layer)) item.audioTrack = false;

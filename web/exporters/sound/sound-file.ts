@@ -153,7 +153,7 @@ export async function openWhole(url: string, rate: number): Promise<SoundFile> {
  * Opens the sound of a file until the signal fires. Resolves to "silent" if the file has no sound, and to null if the
  * sound can't be decoded in blocks.
  */
-export async function openSound(
+export async function openSoundFile(
   url: string,
   rate: number,
   signal: AbortSignal,
