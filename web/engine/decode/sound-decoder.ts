@@ -12,13 +12,22 @@ export interface SoundPart {
   channels: readonly Float32Array<ArrayBuffer>[];
 }
 
+/** Returns the time in the file at which a part ends, in seconds. */
+export const endOf = ({ t, rate, channels }: SoundPart): number => t + (channels[0]?.length ?? 0) / rate;
+
 /** Maximum number of packets that wait in the decoder. */
 const MAX_QUEUED_PACKETS = 64;
 /**
  * Each part of a sound follows the previous one without a gap, unless the time of its packet differs by more than
- * this. Smaller differences are rounding errors, which would be audible as clicks.
+ * this. Smaller differences are inexact times, and following them would be audible as clicks.
  */
 const MAX_TIME_ERROR_SECONDS = 0.04;
+/**
+ * Recorders on a busy computer may write some wrong times. So a difference of less than this many seconds only counts
+ * if this many packets in a row have it.
+ */
+const MIN_GAP_SECONDS = 0.15;
+const MIN_LATE_PACKETS = 8;
 /**
  * If the decoder fails, decoding continues after the damaged packet. After each further failure without any sound in
  * between, twice as many packets are skipped. Decoding ends after this many failures.
@@ -81,6 +90,8 @@ export class SoundDecoder {
   #parts: SoundPart[] = [];
   /** Start of the next part, in samples. Null if the next part is the first one after the start or after a failure. */
   #next: number | null = null;
+  /** Number of packets in a row whose time doesn't fit the sound before them. */
+  #latePackets = 0;
   #wake = () => {};
 
   private constructor(
@@ -187,12 +198,21 @@ export class SoundDecoder {
     }
   }
 
+  /** Whether a part follows the previous one, although its packet's time differs by `error` seconds. */
+  #follows(error: number): boolean {
+    const size = Math.abs(error);
+    this.#latePackets = size > MAX_TIME_ERROR_SECONDS ? this.#latePackets + 1 : 0;
+    if (size < MIN_GAP_SECONDS && this.#latePackets < MIN_LATE_PACKETS) return true;
+    this.#latePackets = 0;
+    return false;
+  }
+
   /** Returns where a part starts, in samples. */
   #startOf(packet: EncodedPacket | undefined, { sampleRate: rate, numberOfFrames }: AudioData): number {
     const next = this.#next;
     if (!packet) return next ?? 0;
     const { timestamp: t } = packet;
-    if (next !== null && Math.abs(t - next / rate) <= MAX_TIME_ERROR_SECONDS) return next;
+    if (next !== null && this.#follows(t - next / rate)) return next;
     const step = gridStep(this.config.codec, rate, numberOfFrames);
     const place = Math.round(this.begin * rate) + Math.round(((t - this.begin) * rate) / step) * step;
     return Math.round(place) + (next === null ? leadInOf(this.config) : 0);

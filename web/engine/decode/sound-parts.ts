@@ -1,16 +1,14 @@
 import type { AudioSample, InputAudioTrack } from "mediabunny";
 import { noteStep } from "../../core/movement";
-import { SoundDecoder, type SoundPart } from "./sound-decoder";
+import { endOf, SoundDecoder, type SoundPart } from "./sound-decoder";
 
-export type { SoundPart };
+export { endOf, type SoundPart };
 
 /**
  * Decoding starts this many seconds early, in addition to the time that the codec needs, so that the sound is the same
  * as if the whole file had been decoded.
  */
 const LEAD_IN_SECONDS = 0.1;
-
-const endOf = ({ t, rate, channels }: SoundPart): number => t + (channels[0]?.length ?? 0) / rate;
 
 function copySample(sample: AudioSample): SoundPart {
   const { sampleRate: rate, timestamp } = sample;

@@ -1,5 +1,5 @@
 import { inputOf } from "./byte-source";
-import { type SoundPart, soundParts } from "./sound-parts";
+import { endOf, type SoundPart, soundParts } from "./sound-parts";
 import { playedSoundTrack } from "./sound-track";
 
 /**
@@ -84,8 +84,8 @@ async function next(reading: number, from: number): Promise<{ parts: SoundPart[]
     const isNext = Math.abs(t - end) * rate < 0.5 && last?.[0].channels.length === channels.length;
     if (last && isNext) last.push(part);
     else runs.push([part]);
-    end = t + channels[0].length / rate;
-    seconds += channels[0].length / rate;
+    end = endOf(part);
+    seconds += end - t;
   }
   return { parts: runs.map(joined), hasEnded };
 }

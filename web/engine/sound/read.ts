@@ -1,5 +1,5 @@
 import { fileAt, openInput } from "../decode/input";
-import { soundParts } from "../decode/sound-parts";
+import { endOf, soundParts } from "../decode/sound-parts";
 import { playedSoundTrack } from "../decode/sound-track";
 import { MediaSound, type MediaSoundApi, type SoundPart } from "./api";
 
@@ -52,7 +52,7 @@ export const reading = {
     let end = 0;
     const usePart = (part: SoundPart) => {
       use(part);
-      end = Math.max(end, part.t + (part.channels[0]?.length ?? 0) / part.rate);
+      end = Math.max(end, endOf(part));
     };
     const read = await readParts(file, usePart, signal).catch(() => null);
     if (read !== null) return read;

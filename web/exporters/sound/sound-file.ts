@@ -1,5 +1,5 @@
 import { fileAt } from "../../engine/decode/input";
-import type { SoundPart } from "../../engine/decode/sound-parts";
+import { endOf, type SoundPart } from "../../engine/decode/sound-parts";
 import { SoundReader } from "../../engine/decode/sound-reader";
 import { MediaSound } from "../../engine/sound/api";
 import type { Stereo } from "./api";
@@ -34,8 +34,6 @@ function toStereo(channels: SoundPart["channels"]): Stereo {
     right.map((sample, i) => (sample + quadRight[i]) / 2),
   ];
 }
-
-const endOf = ({ t, rate, channels }: SoundPart): number => t + channels[0].length / rate;
 
 /** Reads the blocks of a sound one after the other. */
 class Reading {
