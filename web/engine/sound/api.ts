@@ -12,9 +12,15 @@ export interface MediaSoundApi {
    * is missing in the file, such as after a pause of the recorder, the next part starts later. Resolves to false if the
    * medium has no readable sound.
    *
-   * `use` gets each part of the sound once, even if one decoder fails halfway and another one continues.
+   * `use` gets each part of the sound once, even if one decoder fails halfway and another one continues. The first part
+   * contains the time `from`, in seconds of the file.
    */
-  read(item: MediaItem, use: (part: SoundPart) => void, signal?: AbortSignal): Promise<boolean>;
+  read(
+    item: MediaItem,
+    use: (part: SoundPart) => void,
+    signal?: AbortSignal,
+    from?: number,
+  ): Promise<boolean>;
   /**
    * Decodes the whole sound of a file. A sound that starts late gets silence before it, so all times are those of the
    * file. Rejects if the file is large.

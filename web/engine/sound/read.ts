@@ -8,11 +8,15 @@ const MAX_TASK_MS = 8;
 /** Maximum length, in seconds, of sounds that are decoded as a whole because they can't be decoded part by part. */
 const MAX_WHOLE_SECONDS = 20 * 60;
 
-/** Decodes a sound part by part. Resolves to null if that isn't possible, and to false if the file has no sound. */
+/**
+ * Decodes a sound part by part, from the time `from` on. Resolves to null if that isn't possible, and to false if the
+ * file has no sound.
+ */
 async function readParts(
   file: Blob,
   use: (part: SoundPart) => void,
-  signal?: AbortSignal,
+  signal: AbortSignal | undefined,
+  from: number,
 ): Promise<boolean | null> {
   const input = await openInput(file);
   try {
@@ -20,7 +24,7 @@ async function readParts(
     if (!track) return false;
     if (!(await track.canDecode())) return null;
     let since = performance.now();
-    for await (const part of soundParts(track)) {
+    for await (const part of soundParts(track, from)) {
       use(part);
       if (performance.now() - since < MAX_TASK_MS) continue;
       await new Promise((resolve) => setTimeout(resolve));
@@ -46,20 +50,20 @@ const decodeWhole = (url: string): Promise<AudioBuffer | null> =>
   MediaSound.decodeFile(new OfflineAudioContext(1, 1, 48_000), url).catch(() => null);
 
 export const reading = {
-  async read({ url, duration, audioTrack }, use, signal) {
+  async read({ url, duration, audioTrack }, use, signal, from = 0) {
     if (!url || audioTrack === false) return false;
     const file = await fileAt(url);
-    let end = 0;
+    let end = from;
     const usePart = (part: SoundPart) => {
       use(part);
       end = Math.max(end, endOf(part));
     };
-    const read = await readParts(file, usePart, signal).catch(() => null);
+    const read = await readParts(file, usePart, signal, from).catch(() => null);
     if (read !== null) return read;
     const buffer = duration < MAX_WHOLE_SECONDS ? await decodeWhole(url) : null;
     // `buffer` contains the whole sound, which was decoded again after decoding part by part had failed. `use`
     // already has the sound before `end`, so it gets only the rest.
     if (buffer) use(partFrom(buffer, end));
-    return buffer !== null || end > 0;
+    return buffer !== null || end > from;
   },
 } satisfies Partial<MediaSoundApi>;

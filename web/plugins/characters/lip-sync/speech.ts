@@ -62,10 +62,10 @@ export async function speechOf(
   signal.addEventListener("abort", stop);
   const use = (piece: SoundPart) => {
     writePiece(speech, piece);
-    onProgress(piece.t / to);
+    onProgress(Math.max(0, piece.t - from) / (to - from));
     if (piece.t > to) stop();
   };
-  const read = await MediaSound.read(item, use, enough.signal).finally(() =>
+  const read = await MediaSound.read(item, use, enough.signal, from).finally(() =>
     signal.removeEventListener("abort", stop),
   );
   return read || enough.signal.aborted ? speech : null;
