@@ -2,12 +2,15 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { handOver } from "../../../core/deliveries";
 import { fresh, said } from "../../../projects/file/test-kit";
+import { Projects } from "../../../projects/store/api";
 import { UI } from "../../../ui/api";
 import ".";
 import { PWA } from "../offline-api";
 import { BACKUPS, database } from "./store";
 
 const { Project } = App;
+// The project library can't store anything here, so changes stay unsaved.
+Object.assign(Projects, { save: async () => false });
 const press = (label: string) =>
   [...document.querySelectorAll<HTMLElement>(".dlg .btn")].find((one) => one.textContent === label)!.click();
 

@@ -3,6 +3,7 @@ import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { ProjectFile } from "../../../projects/file/api";
+import { Projects } from "../../../projects/store/api";
 import { UI } from "../../../ui/api";
 
 /** Whether the project has neither layers nor media. */
@@ -17,7 +18,7 @@ const TYPE = "application/x-svl";
 
 /** Opens a stored copy of a project. Asks first if the open project has changes that aren't saved anywhere. */
 export async function openKept(blob: Blob, name: string): Promise<boolean> {
-  const hasUnsavedChanges = App.state.dirty && !isEmpty() && !(await App.Projects?.save());
+  const hasUnsavedChanges = App.state.dirty && !isEmpty() && !(await Projects.save());
   const question = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
   if (hasUnsavedChanges && !(await UI.confirm(question, "Mở"))) return false;
   return ProjectFile.openFile(new File([blob], name, { type: TYPE }));
