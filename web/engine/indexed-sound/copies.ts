@@ -24,13 +24,8 @@ const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
 
 async function makeCopy(file: Blob): Promise<IndexedCopy | null> {
-  try {
-    const { copy, ...length } = (await indexSound(file, true)) ?? {};
-    return copy ? { ...(length as IndexedSound), url: URL.createObjectURL(copy) } : null;
-  } catch (error) {
-    console.warn("[Tiếng] Không lập được mục lục:", error);
-    return null;
-  }
+  const { copy, ...length } = (await indexSound(file, true)) ?? {};
+  return copy ? { ...(length as IndexedSound), url: URL.createObjectURL(copy) } : null;
 }
 
 /** Finds the copy of a file, also if a save has replaced the file by another one with the same content. */
@@ -65,10 +60,16 @@ function freeCopies(): void {
 export function indexedCopy(file: Blob): Promise<IndexedCopy | null> {
   const known = knownCopy(file);
   if (known) return known.done;
-  const copy: KnownCopy = { done: makeCopy(file), needed: performance.now() };
+  const made = makeCopy(file).catch((error) => {
+    console.warn("[Tiếng] Không lập được mục lục:", error);
+    // The file may only be out of reach for a while, for example on a memory card. The next player tries again.
+    copies.delete(file);
+    return null;
+  });
+  const copy: KnownCopy = { done: made, needed: performance.now() };
   copies.set(file, copy);
-  void copy.done.then((made) => {
-    copy.ready = made;
+  void made.then((ready) => {
+    copy.ready = ready;
   });
   checkTimer ??= setInterval(freeCopies, CHECK_INTERVAL_MS);
   return copy.done;

@@ -85,6 +85,21 @@ test("a player that sounds changes to the copy only when it jumps or stops", asy
   expect(jumping.src).toBe(resting.src);
 });
 
+test("a sound whose file was out of reach gets its copy when it is opened again", async () => {
+  const item = await importOne(uneven());
+  const file = item.file!;
+  file.slice = () => {
+    throw new Error("không đọc được");
+  };
+  const warning = vi.spyOn(console, "warn").mockReturnValue();
+  openSound(new Audio(), item.url!);
+  await expect.poll(() => warning.mock.calls.length).toBe(1);
+  Reflect.deleteProperty(file, "slice");
+  const player = new Audio();
+  openSound(player, item.url!);
+  await expect.poll(() => player.src).not.toBe(item.url);
+});
+
 test("the guessed length of a stored medium is corrected when its sound is opened", async () => {
   const item = await importOne(uneven());
   item.duration = 42;
