@@ -10,7 +10,7 @@ import { BACKUPS, database } from "./store";
 
 const { Project } = App;
 // The project library can't store anything here, so changes stay unsaved.
-Object.assign(Projects, { save: async () => false });
+Object.assign(Projects, { enabled: () => false, save: async () => false });
 const press = (label: string) =>
   [...document.querySelectorAll<HTMLElement>(".dlg .btn")].find((one) => one.textContent === label)!.click();
 
