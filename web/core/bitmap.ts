@@ -28,6 +28,12 @@ export function settle(bitmap: Bitmap): Bitmap {
   return bitmap;
 }
 
+/** Frees the memory of a bitmap that nobody needs any more. Browsers would free it late. */
+export function empty(bitmap: Bitmap): void {
+  bitmap.width = 0;
+  bitmap.height = 0;
+}
+
 let closedPort: MessagePort | null = null;
 
 /**

@@ -273,6 +273,11 @@ export interface LayerTypeDef {
    */
   isStill?(layer: Layer): boolean;
   /**
+   * Returns an object that is replaced if the layer's picture is. Without this function, the picture itself serves as
+   * this object. Only for types for which the function `picture` is slow or needs much memory.
+   */
+  pictureVersion?(layer: Layer): object | null;
+  /**
    * Returns a value that changes whenever other layers change this layer's content, for example when bones bend the
    * drawing. As long as the value stays equal, a cached picture of the layer can be used.
    */

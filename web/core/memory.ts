@@ -49,11 +49,10 @@ let usedBytes = 0;
 let frame = 0;
 let isInFrame = false;
 
-function limit(): number {
+/** Returns a share of the device's memory in bytes. */
+export function shareOfMemory(share: { computer: number; tablet: number }): number {
   const { deviceMemory = DEFAULT_MEMORY_GB } = (globalThis.navigator ?? {}) as { deviceMemory?: number };
-  return (
-    Math.min(MAX_MEMORY_GB, deviceMemory) * GIB * (App.Touch?.on ? CACHE_SHARE.tablet : CACHE_SHARE.computer)
-  );
+  return Math.min(MAX_MEMORY_GB, deviceMemory) * GIB * (App.Touch?.on ? share.tablet : share.computer);
 }
 
 /** Returns the number of the frame that is being drawn or was drawn last. */
@@ -80,7 +79,7 @@ function use(entry: Entry): void {
  * only visible pictures are left; the caller should then use less memory if possible.
  */
 export function makeRoom(bytes: number): boolean {
-  const maxBytes = limit() - bytes;
+  const maxBytes = shareOfMemory(CACHE_SHARE) - bytes;
   for (const { cache, key, frame: last } of entries) {
     if (usedBytes <= maxBytes || frame - last < VISIBLE_FRAMES) break;
     cache.forget(key);

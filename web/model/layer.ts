@@ -103,6 +103,12 @@ export function hasPicture(layer: Layer): boolean {
   return Boolean(draw) && paints === "picture";
 }
 
+/** Returns an object that identifies the picture of a layer whose type has the function `picture`. */
+export function pictureVersion(layer: Layer, t: number): object | null {
+  const type = App.layerType(layer);
+  return type?.pictureVersion ? type.pictureVersion(layer) : (type?.picture?.(layer, t) ?? null);
+}
+
 /** Whether the layer has no picture but changes the layers below it, such as an adjustment layer. */
 export const changesBelow = (layer: Layer): boolean => App.layerType(layer)?.paints === "below";
 

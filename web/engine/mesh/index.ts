@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { pictureVersion } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { Renderer } from "../renderer/api";
 import { drawOnGpu, forgetTexture } from "./gpu";
@@ -61,8 +62,7 @@ export function drawMesh(
 
 /** Returns the key for caching the layer's picture; undefined if the picture may change with each frame. */
 export function stillOf(layer: Layer, t: number): MeshPicture["still"] {
-  const type = App.layerType(layer);
-  const version = type?.isStill?.(layer) && type.picture?.(layer, t);
+  const version = App.layerType(layer)?.isStill?.(layer) && pictureVersion(layer, t);
   return version ? { owner: layer.rt, version } : undefined;
 }
 

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { mulMat } from "../../core/geometry";
 import type { Layer, LayerSize, Matrix } from "../../core/records";
+import { pictureVersion } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import type { Box } from "../mesh/mesh";
@@ -59,7 +60,7 @@ function isIndependentOfOthers(layer: Layer): boolean {
 /** Returns an object that is replaced whenever the layer's picture changes; null if that can't be detected. */
 function contentOf(layer: Layer, t: number): object | null {
   const type = App.layerType(layer);
-  if (type?.isStill?.(layer)) return type.picture ? (type.picture(layer, t) as object | null) : layer.data;
+  if (type?.isStill?.(layer)) return type.picture ? pictureVersion(layer, t) : layer.data;
   return Renderer.isMoving && isIndependentOfOthers(layer) ? layer.rt : null;
 }
 

@@ -1,7 +1,9 @@
 import { App } from "../../core/app";
 import { newBitmap } from "../../core/bitmap";
+import { blankBitmap } from "../../core/packed-bitmap";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
+import { bitmapSize, bitmapToDraw, layToRest, packedOf, readBitmap } from "../../core/resting";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { noteNeeded } from "../on-show";
@@ -11,11 +13,12 @@ import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
 import { frames, points } from "./frame";
-import { copyPaint, painted, shownPart } from "./paint";
+import { copyPaint, painted, shownBox, shownPart } from "./paint";
 import { pictureToSave, restorePicture } from "./picture";
 import { target } from "./target";
 import { tools } from "./tools";
 import "./clear";
+import "./rest/keeper";
 
 const members: DrawApi = {
   MAX_SIDE: 4096,
@@ -52,8 +55,8 @@ const MAX_SIDE = 16_384;
 
 /** Returns the size of the bitmap, or the saved size while there is no bitmap. */
 function sizeOf(layer: Layer): LayerSize {
-  const { canvas } = layer.rt;
-  if (canvas?.width && canvas.height) return { w: canvas.width, h: canvas.height };
+  const { width, height } = bitmapSize(layer.rt) ?? {};
+  if (width && height) return { w: width, h: height };
   const { w, h } = layer.data as DrawingData;
   return { w, h };
 }
@@ -79,12 +82,13 @@ layerTypes.add({
   },
 
   init(layer) {
-    if (layer.rt.canvas) return;
+    if (bitmapSize(layer.rt)) return;
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
     // A size that no bitmap can have means that the file is damaged.
     const isValidSize = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
-    layer.rt.canvas = isValidSize ? newBitmap(Number(w), Number(h)) : newBitmap(width, height);
+    // An empty drawing needs no memory until somebody paints on it.
+    layToRest(layer.rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
     layer.rt.strokeLog = readStrokes(strokes);
     delete layer.data.strokes;
     delete layer.data.png;
@@ -100,15 +104,20 @@ layerTypes.add({
     return saved;
   },
 
-  onDuplicate(source, copy) {
-    const { canvas, strokeLog, savedPicture } = source.rt;
-    const target = copy.rt.canvas!;
-    // Setting the size always clears a canvas and takes time, even if the size is unchanged.
-    if (target.width !== canvas!.width) target.width = canvas!.width;
-    if (target.height !== canvas!.height) target.height = canvas!.height;
-    copyPaint(canvas!, target);
+  onDuplicate({ rt }, copy) {
+    const { strokeLog, savedPicture } = rt;
+    const packed = packedOf(rt);
+    if (packed) {
+      // Nobody is painting on a resting drawing, so both can share the compressed pixels and the encoded file.
+      layToRest(copy.rt, packed);
+      copy.rt.encoded = rt.encoded;
+    } else {
+      const bitmap = readBitmap(rt)!;
+      copy.rt.canvas = newBitmap(bitmap.width, bitmap.height);
+      copyPaint(bitmap, copy.rt.canvas);
+    }
     if (strokeLog) copy.rt.strokeLog = strokeLog;
-    if (savedPicture) restorePicture(copy, savedPicture, false);
+    if (savedPicture) restorePicture(copy, savedPicture, packed?.box === null);
   },
 
   whenReady: (layer) => layer.rt.loading ?? null,
@@ -121,24 +130,25 @@ layerTypes.add({
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
   },
-  picture: (layer) => layer.rt.canvas ?? null,
+  picture: (layer) => readBitmap(layer.rt) ?? null,
   isStill: (layer) => !Draw.isOpen(layer),
+  pictureVersion: ({ rt }) => rt,
 
   painted(layer) {
-    const part = shownPart(layer);
-    if (!part) return part;
+    const box = shownBox(layer);
+    if (!box) return box;
     const { w, h } = sizeOf(layer);
-    const { x0, y0, x1, y1 } = part.box;
+    const { x0, y0, x1, y1 } = box;
     return { x0: x0 - w / 2, y0: y0 - h / 2, x1: x1 - w / 2, y1: y1 - h / 2 };
   },
 
   draw(ctx, layer, _t, { w, h }) {
-    const { canvas, stroke, loading, savedPicture } = layer.rt;
+    const { stroke, loading, savedPicture } = layer.rt;
     const hasFailed = !loading && savedPicture !== undefined;
     if (loading || (hasFailed && Renderer.purpose === "film")) Renderer.reportMissing("part", layer);
     const part = shownPart(layer);
-    if (part) part.draw(ctx, canvas!, -w / 2, -h / 2);
+    if (part) part.draw(ctx, bitmapToDraw(layer.rt)!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);
-    else if (part === undefined) ctx.drawImage(canvas!, -w / 2, -h / 2);
+    else if (part === undefined) ctx.drawImage(bitmapToDraw(layer.rt)!, -w / 2, -h / 2);
   },
 });

@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
 import { type Bitmap, discard, paintedBox, penOf, settle } from "../../core/bitmap";
 import { type Box, boxAt, union, wholePixels } from "../../core/box";
-import type { Layer } from "../../core/records";
+import type { Layer, LayerRuntime } from "../../core/records";
+import { bitmapInMemory, bitmapSize, bitmapToDraw, packedOf, readBitmap } from "../../core/resting";
 import { Engine } from "../../engine/playback/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
@@ -80,6 +81,17 @@ function paintOn(bitmap: Bitmap, close: boolean): Paint {
   return found;
 }
 
+/**
+ * Returns the drawing's bitmap, to be drawn at once. If the drawing was resting, its painted box is known without a
+ * search.
+ */
+function bitmapWithPaint(rt: LayerRuntime): Bitmap {
+  const packed = packedOf(rt);
+  const bitmap = bitmapToDraw(rt)!;
+  if (packed && !paintByBitmap.has(bitmap)) paintByBitmap.set(bitmap, { box: packed.box, close: true });
+  return bitmap;
+}
+
 const isChanging = (layer: Layer): boolean =>
   Draw.isOpen(layer) || Boolean(layer.rt.stroke && !layer.rt.stroke.done);
 
@@ -88,14 +100,24 @@ const isChanging = (layer: Layer): boolean =>
  * changed and must be drawn as a whole.
  */
 export function shownPart(layer: Layer): Part | null | undefined {
-  const { canvas } = layer.rt;
-  if (!canvas?.width || !canvas.height || isChanging(layer)) return undefined;
+  const size = bitmapSize(layer.rt);
+  if (!size?.width || !size.height || isChanging(layer)) return undefined;
+  if (packedOf(layer.rt)?.box === null) return null;
+  const bitmap = bitmapWithPaint(layer.rt);
   // For playback and export, find the exact bounding box of the painted pixels. An unnecessarily large box would make
   // every frame slower.
-  const paint = paintOn(canvas, Engine.playing || Engine.exporting);
-  if (!wholePixels(paint.box, canvas.width, canvas.height)) return null;
-  paint.part ??= new Part(canvas, paint.box!);
+  const paint = paintOn(bitmap, Engine.playing || Engine.exporting);
+  if (!wholePixels(paint.box, bitmap.width, bitmap.height)) return null;
+  paint.part ??= new Part(bitmap, paint.box!);
   return paint.part;
+}
+
+/** Like `shownPart`, but returns only its box. A resting drawing needs no bitmap for this. */
+export function shownBox(layer: Layer): Box | null | undefined {
+  const packed = isChanging(layer) ? null : packedOf(layer.rt);
+  if (packed) return packed.box && new Part(packed, packed.box).box;
+  const part = shownPart(layer);
+  return part ? part.box : part;
 }
 
 /**
@@ -156,10 +178,13 @@ export function copyPaint(from: Bitmap, to: Bitmap): void {
 /**
  * Finds the painted area of a picture that has just been loaded, so that the first frame isn't delayed by the search.
  */
-export const findPaint = (bitmap: Bitmap): void => void paintOn(bitmap, true);
+export function findPaint(rt: LayerRuntime): void {
+  const bitmap = packedOf(rt) ? null : readBitmap(rt);
+  if (bitmap) paintOn(bitmap, true);
+}
 
 function changed(layerId: string, box?: Box): void {
-  for (const { id, rt } of Project.allLayers()) if (id === layerId) paintChanged(rt.canvas, box);
+  for (const { id, rt } of Project.allLayers()) if (id === layerId) paintChanged(bitmapInMemory(rt), box);
 }
 
 App.on("layer:pixels", ({ id, box }) => changed(id, box));
@@ -173,11 +198,13 @@ App.on("history:changed", () => {
 
 export const painted = {
   painted(layer) {
-    const { canvas } = layer.rt;
-    if (!canvas?.width || !canvas.height) return null;
+    const { width, height } = bitmapSize(layer.rt) ?? {};
+    if (!width || !height) return null;
     // While the user paints, the bitmap also contains pixels of the unfinished stroke, which may still be cancelled.
     // So search the bitmap now, and don't cache the box that is found.
-    if (isChanging(layer)) return findPaintBox(canvas, { x0: 0, y0: 0, x1: canvas.width, y1: canvas.height });
-    return paintOn(canvas, true).box;
+    if (isChanging(layer))
+      return findPaintBox(readBitmap(layer.rt)!, { x0: 0, y0: 0, x1: width, y1: height });
+    const packed = packedOf(layer.rt);
+    return packed ? packed.box : paintOn(readBitmap(layer.rt)!, true).box;
   },
 } satisfies Partial<DrawApi>;

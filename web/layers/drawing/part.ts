@@ -1,4 +1,4 @@
-import { type Bitmap, cropOf, newBitmap, penOf, settle } from "../../core/bitmap";
+import { type Bitmap, cropOf, empty, newBitmap, penOf, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import { canvasBytes, MemoryCache, untilReset } from "../../core/memory";
 import { MAX_REDUCTION, partAround } from "../part-around";
@@ -20,6 +20,7 @@ const copies = new MemoryCache<Part, Bitmap[]>({
   id: "drawn-parts",
   kind: "drawing",
   bytes: (sizes) => sizes.reduce((sum, one) => sum + canvasBytes(one), 0),
+  free: (sizes) => sizes.forEach(empty),
   until: untilReset,
 });
 
@@ -28,7 +29,7 @@ export class Part {
   readonly box: Box;
   readonly #isWhole: boolean;
 
-  constructor({ width, height }: Bitmap, painted: Box) {
+  constructor({ width, height }: { width: number; height: number }, painted: Box) {
     const box = partAround(painted, width, height);
     this.#isWhole = !box;
     this.box = box ?? { x0: 0, y0: 0, x1: width, y1: height };

@@ -3,17 +3,19 @@ import { type Bitmap, penOf, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import { noteStep } from "../../core/movement";
 import type { Layer, LayerRuntime } from "../../core/records";
+import { bitmapSize, layToRest, packedOf, readBitmap } from "../../core/resting";
 import type { SavedPicture } from "../../core/saved-picture";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
-import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
-import { walkWithin } from "../../model/project/within";
 import { UI } from "../../ui/api";
 import { redrawIfNeeded } from "../on-show";
 import { encodePicture } from "./encode";
 import { findPaint } from "./paint";
+import { encodePacked, packFile } from "./rest/converter";
+import { expectedDrawings } from "./rest/order";
+import { hasRoomForLoaded } from "./rest/room";
 
 declare module "../../core/records" {
   interface LayerRuntime {
@@ -48,22 +50,22 @@ interface PictureLoad {
 const waiting: PictureLoad[] = [];
 let runningLoaders = 0;
 
+/** Milliseconds after which the order of loading is checked again. The playhead may have moved. */
+const REORDER_MS = 500;
+let orderedAt = Number.NEGATIVE_INFINITY;
+
 /**
  * Returns the next picture to load. Pictures that are visible at the playhead come first, including those in nested
- * compositions.
+ * compositions, then those that are visible soon.
  */
 function nextPictureLoad(): PictureLoad | undefined {
-  if (!waiting.length) return undefined;
-  const wanted = new Set(waiting.map(({ rt }) => rt));
-  const seen = new Set<LayerRuntime>();
-  const { layers } = Inplace.hostData();
-  walkWithin({ layers, t: Inplace.hostTime() }, true, (layer, { t }) => {
-    const shown = layer.visible && layer.start <= t && t < layer.start + layer.dur;
-    if (shown && wanted.has(layer.rt)) seen.add(layer.rt);
-    return shown || null;
-  });
-  const first = waiting.findIndex(({ rt }) => seen.has(rt));
-  return waiting.splice(Math.max(0, first), 1)[0];
+  if (waiting.length && performance.now() - orderedAt > REORDER_MS) {
+    const places = new Map(expectedDrawings().map(([rt], i) => [rt, i]));
+    const placeOf = ({ rt }: PictureLoad) => places.get(rt) ?? places.size;
+    waiting.sort((a, b) => placeOf(a) - placeOf(b));
+    orderedAt = performance.now();
+  }
+  return waiting.shift();
 }
 
 async function loadWaitingPictures(): Promise<void> {
@@ -81,6 +83,7 @@ async function loadWaitingPictures(): Promise<void> {
 function inTurn(rt: LayerRuntime, work: () => Promise<void>): Promise<void> {
   return new Promise((done) => {
     waiting.push({ rt, work: () => work().then(done) });
+    orderedAt = Number.NEGATIVE_INFINITY;
     if (runningLoaders < MAX_PARALLEL_LOADS) void loadWaitingPictures();
   });
 }
@@ -139,6 +142,36 @@ export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
   App.emit("layer:pixels", { id, box });
 }
 
+/** Whether nobody has asked for the drawing's bitmap yet, so that it must still be empty. */
+const isUntouched = (rt: LayerRuntime): boolean => packedOf(rt)?.box === null;
+
+/** Paints a loaded picture below everything that the bitmap contains already. */
+async function paintBelow(rt: LayerRuntime, file: Blob): Promise<void> {
+  const picture = await createImageBitmap(file);
+  const bitmap = rt.canvas!;
+  const pen = penOf(bitmap);
+  pen.save();
+  pen.globalCompositeOperation = "destination-over";
+  pen.drawImage(picture, 0, 0);
+  pen.restore();
+  // Make the browser draw the loaded picture into the layer's bitmap now. Otherwise it would keep both in memory.
+  settle(bitmap);
+  picture.close();
+}
+
+/**
+ * Puts a loaded picture into the drawing. If there is no room for the bitmaps of all drawings, only the compressed
+ * pixels are kept, and the drawing gets a bitmap when it is needed.
+ */
+async function takeIn(rt: LayerRuntime, file: Blob): Promise<void> {
+  const { width, height } = bitmapSize(rt)!;
+  const mayRest = isUntouched(rt) && !hasRoomForLoaded();
+  const packed = mayRest ? await packFile(file, width, height).catch(() => null) : null;
+  const size = bitmapSize(rt)!;
+  if (packed && isUntouched(rt) && size.width === width && size.height === height) layToRest(rt, packed);
+  else await paintBelow(rt, file);
+}
+
 /**
  * Loads a drawing's saved picture from the given address into the layer's bitmap. Strokes that the user has painted
  * while the picture was loading stay on top. `blank`: whether the bitmap is still empty.
@@ -150,17 +183,9 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
   reading.catch(() => {});
   rt.savedPicture = address;
   rt.encoded = reading;
-  const paint = async () => {
+  const load = async () => {
     const file = await reading;
-    const picture = await createImageBitmap(file);
-    const pen = penOf(rt.canvas!);
-    pen.save();
-    pen.globalCompositeOperation = "destination-over";
-    pen.drawImage(picture, 0, 0);
-    pen.restore();
-    // Make the browser draw the loaded picture into the layer's bitmap now. Otherwise it would keep both in memory.
-    settle(rt.canvas!);
-    picture.close();
+    await takeIn(rt, file);
     rt.savedPicture = undefined;
     rt.loading = null;
     // If nothing else was painted into the bitmap, the next save can write the loaded file again instead of encoding
@@ -168,7 +193,7 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     const isFileReusable = blank && rt.encoded === reading && file.type === "image/png";
     redrawIfNeeded(rt);
     App.emit("layer:pixels", { id });
-    findPaint(rt.canvas!);
+    findPaint(rt);
     rt.encoded = isFileReusable ? reading : undefined;
   };
   const failed = () => {
@@ -177,34 +202,42 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     unreadableDrawings.push(name);
     tellUnreadable();
   };
-  rt.loading = inTurn(rt, () => paint().catch(failed));
+  rt.loading = inTurn(rt, () => load().catch(failed));
 }
 
-function isBlank(canvas: Bitmap): boolean {
-  const { data } = penOf(canvas).getImageData(0, 0, canvas.width, canvas.height);
+function isBlank(rt: LayerRuntime): boolean {
+  const packed = packedOf(rt);
+  if (packed) return !packed.box;
+  const { width, height } = rt.canvas!;
+  const { data } = penOf(rt.canvas!).getImageData(0, 0, width, height);
   return !new Uint32Array(data.buffer).some(Boolean);
 }
 
-function asText(canvas: Bitmap): string {
+function asText(bitmap: Bitmap): string {
   const page = document.createElement("canvas");
-  page.width = canvas.width;
-  page.height = canvas.height;
-  page.getContext("2d")!.drawImage(canvas, 0, 0);
+  page.width = bitmap.width;
+  page.height = bitmap.height;
+  page.getContext("2d")!.drawImage(bitmap, 0, 0);
   return page.toDataURL("image/png");
+}
+
+/** Encodes the drawing, as it is now, as a PNG file. */
+function encode(rt: LayerRuntime): Promise<Blob> {
+  const packed = packedOf(rt);
+  return packed ? encodePacked(packed) : encodePicture(readBitmap(rt)!);
 }
 
 /**
  * Returns the picture to save. While the saved picture hasn't been loaded yet, the empty bitmap must not replace it.
  */
 export function pictureToSave(rt: LayerRuntime): SavedPicture {
-  const canvas = rt.canvas!;
-  const kept = rt.savedPicture && isBlank(canvas) ? rt.savedPicture : null;
+  const kept = rt.savedPicture && isBlank(rt) ? rt.savedPicture : null;
   return {
     file() {
       if (kept) return fileAt(kept);
-      if (rt.savedPicture) return encodePicture(canvas);
+      if (rt.savedPicture) return encode(rt);
       if (!rt.encoded) {
-        const file = encodePicture(canvas);
+        const file = encode(rt);
         rt.encoded = file;
         file.catch(() => {
           if (rt.encoded === file) rt.encoded = undefined;
@@ -212,6 +245,6 @@ export function pictureToSave(rt: LayerRuntime): SavedPicture {
       }
       return rt.encoded;
     },
-    toJSON: () => (kept ? asDataAddress(kept) : asText(canvas)),
+    toJSON: () => (kept ? asDataAddress(kept) : asText(readBitmap(rt)!)),
   };
 }

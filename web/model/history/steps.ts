@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { LayerRuntime } from "../../core/records";
+import { bitmapBytes, bitmapInMemory, bitmapSize, packedOf } from "../../core/resting";
 import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
 import { commitWorks, History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
@@ -12,17 +13,18 @@ const plainUndo = new WeakMap<HistoryEntry, () => void>();
 
 export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(step) === step.undo;
 
+/** Returns an object that identifies the pixels of a drawing: its bitmap, or the compressed pixels. */
+const pixelsIn = (rt: LayerRuntime) => packedOf(rt) ?? bitmapInMemory(rt);
+
 /**
  * Returns the size in bytes of the bitmaps whose layers the edit has deleted. Only the undo step keeps these bitmaps
  * in memory.
  */
 function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
-  const removed = new Set<LayerRuntime["canvas"]>();
-  for (const { canvas } of before.runtimes()) if (canvas) removed.add(canvas);
-  if (removed.size) for (const { canvas } of after.runtimes()) removed.delete(canvas);
-  let bytes = 0;
-  for (const canvas of removed) bytes += canvas!.width * canvas!.height * 4;
-  return bytes;
+  const removed = new Map<unknown, number>();
+  for (const rt of before.runtimes()) if (bitmapSize(rt)) removed.set(pixelsIn(rt), bitmapBytes(rt));
+  if (removed.size) for (const rt of after.runtimes()) removed.delete(pixelsIn(rt));
+  return [...removed.values()].reduce((sum, bytes) => sum + bytes, 0);
 }
 
 /**

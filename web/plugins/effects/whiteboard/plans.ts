@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { noteStep } from "../../../core/movement";
 import type { Layer, LayerSize } from "../../../core/records";
+import { bitmapSize, readBitmap } from "../../../core/resting";
 import { Renderer } from "../../../engine/renderer/api";
 import { isLoaded } from "../../../layers/images";
 import type { PathPoint } from "../../../model/path/bezier";
@@ -80,17 +81,19 @@ function imageSource(layer: Layer, t: number, detail: number): Source | null {
 }
 
 function drawingSource(layer: Layer, detail: number): Source | null {
-  const { canvas, loading, strokeVer = 0, wbPix = 0 } = layer.rt;
-  if (!canvas || loading) return null;
-  const size = { w: canvas.width, h: canvas.height };
+  const { loading, strokeVer = 0, wbPix = 0 } = layer.rt;
+  const { width: w, height: h } = bitmapSize(layer.rt) ?? {};
+  if (!w || !h || loading) return null;
+  const size = { w, h };
   const sheet = sheetOf(layer, size);
   if (isReplayed(layer)) {
     return { key: `log,${strokeVer},${wbPix}`, size, sheet, lines: () => logTrace(layer, size) };
   }
   const key = ["pixels", wbPix, detail, size.w, size.h].join();
   const search = async () => {
-    const box = edgesOf(alphaBox(canvas));
-    return { ...(await Whiteboard.trace(canvas, detail, true)), box };
+    const bitmap = readBitmap(layer.rt)!;
+    const box = edgesOf(alphaBox(bitmap));
+    return { ...(await Whiteboard.trace(bitmap, detail, true)), box };
   };
   return { key, size, sheet, lines: () => detectedLines(layer, key, search) };
 }

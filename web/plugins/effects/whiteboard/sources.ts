@@ -3,6 +3,7 @@ import type { Bitmap } from "../../../core/bitmap";
 import { type Box, union } from "../../../core/box";
 import { at, mulMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
+import { readBitmap } from "../../../core/resting";
 import type { DrawingData } from "../../../layers/drawing/api";
 import { Anim } from "../../../model/anim/api";
 import { type FlatPath, type PathPoint, vertexCount } from "../../../model/path/bezier";
@@ -69,7 +70,7 @@ const pairs = (numbers: readonly number[]): PathPoint[] =>
 export function logTrace(layer: Layer, { w, h }: LayerSize): WhiteboardTrace {
   const records = (App.StrokeLog?.list(layer) ?? []).filter(({ e, p }) => !e && p.length > 1);
   const strokes = records.map(({ p }) => pairs(p));
-  let box = alphaBox(layer.rt.canvas!);
+  let box = alphaBox(readBitmap(layer.rt)!);
   for (const [i, stroke] of strokes.entries()) {
     const { x0, y0, x1, y1 } = boundsOf(stroke)!;
     const half = records[i]!.w / 2;

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { type Bitmap, cropOf } from "../../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { commands } from "../../../core/registry";
+import { bitmapSize } from "../../../core/resting";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import { extendLists } from "../../../model/pieces";
@@ -61,7 +62,7 @@ function removeMerged(layers: readonly Layer[]): void {
 const members: DrawingMergeApi = {
   can: (layers = selectedDrawings()) =>
     layers.length > 1 &&
-    layers.every((layer) => App.project.layers.includes(layer) && layer.rt.canvas && !layer.rt.loading),
+    layers.every((layer) => App.project.layers.includes(layer) && bitmapSize(layer.rt) && !layer.rt.loading),
 
   merge(given = App.getSelectedLayers()) {
     const drawings = given.filter(({ type }) => type === "drawing");

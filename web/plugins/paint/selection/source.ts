@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
+import { readBitmap } from "../../../core/resting";
 
 /** Returns the layer's picture at the playhead without masks and effects, or null if it isn't ready. */
 export function pictureOf(layer: Layer): CanvasImageSource | null {
@@ -24,7 +25,7 @@ let photo: { picture: CanvasImageSource; pixels: Bitmap } | null = null;
 export function pixelsOf(layer: Layer, { w, h }: { w: number; h: number }): Bitmap | null {
   const picture = pictureOf(layer);
   if (!picture) return null;
-  if (layer.type === "drawing") return layer.rt.canvas!;
+  if (layer.type === "drawing") return readBitmap(layer.rt)!;
   const { pixels: kept } = photo ?? {};
   if (layer.type === "image" && photo?.picture === picture && kept?.width === w && kept.height === h) {
     return kept;

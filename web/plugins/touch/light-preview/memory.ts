@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { canvasBytes, memoryHolders } from "../../../core/memory";
-import type { Layer } from "../../../core/records";
+import type { Layer, LayerRuntime } from "../../../core/records";
+import { bitmapBytes } from "../../../core/resting";
 import { closeUntilUsed, isClosedUntilUsed } from "../../../engine/loading";
 import { Media } from "../../../engine/media/api";
 import { Engine } from "../../../engine/playback/api";
@@ -35,8 +36,11 @@ function measureLayers(sums: MemoryEstimate): void {
   const met = new Set<string>();
   for (const layer of Project.allLayers()) {
     // Some layers have a list of canvases, such as a composition that contains itself.
-    for (const value of Object.values(layer.rt).flat())
+    // Don't read the field `canvas`: a resting drawing would get its bitmap back.
+    const names = Object.keys(layer.rt).filter((name) => name !== "canvas") as (keyof LayerRuntime)[];
+    for (const value of names.flatMap((name) => layer.rt[name] as unknown))
       if (isCanvas(value)) sums.drawing += canvasBytes(value);
+    sums.drawing += bitmapBytes(layer.rt);
     const item = layer.data.mediaId && !met.has(layer.data.mediaId) ? Media.get(layer.data.mediaId) : null;
     if (!item) continue;
     met.add(item.id);

@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { readBitmap } from "../../../../core/resting";
 import { isVisual } from "../../../../model/layer";
 import { compIn } from "../../../../model/project/within";
 import type { AEContent, AELayerBase } from "../../after-effects-api";
@@ -39,7 +40,7 @@ export async function footage({ layer, build }: LayerJob): Promise<Content> {
 }
 
 export async function drawing({ layer, build }: LayerJob): Promise<Content> {
-  const media = await build.package.addPicture(layer, layer.rt.canvas!);
+  const media = await build.package.addPicture(layer, readBitmap(layer.rt)!);
   return { kind: "footage", media, hasSource: true };
 }
 

@@ -1,0 +1,220 @@
+/**
+ * Compresses the pixels of drawings without loss. Unlike the image formats of browsers, the result can be
+ * decompressed at once, without waiting.
+ *
+ * Each pixel is a 32-bit word: red in the lowest byte, then green, blue and alpha. Drawings mostly consist of runs of
+ * equal pixels and of soft edges, in which the alpha changes but the colour hardly does. So each new pixel is compared
+ * with the last painted one, which is first made as transparent as the new pixel. What remains are small errors in the
+ * three channels and the change of the alpha. Often, both fit into one byte.
+ *
+ * Colours are stored as browsers keep them in a canvas, multiplied by the alpha. Otherwise, the colours of almost
+ * transparent pixels would contain large rounding errors.
+ */
+
+/** Number of combinations of errors from -1 to 1 in three channels. */
+const SMALL_ERRORS = 27;
+
+// The first byte of each pixel. Smaller values contain small errors and a change of the alpha by -4 to 3.
+/** A new alpha follows. The errors are added to this value. */
+const NEW_ALPHA = 8 * SMALL_ERRORS;
+/** The last pixel is repeated once to five times. */
+const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
+const MAX_SHORT_RUN = 5;
+/** The last pixel is repeated. The length follows in groups of seven bits, the lowest first. */
+const RUN = SHORT_RUN + MAX_SHORT_RUN;
+/** A pixel from the table of recent pixels. Its place follows. */
+const RECENT = RUN + 1;
+/** The alpha and errors from -16 to 15 follow, in three bytes. */
+const LARGE_ERRORS = RUN + 2;
+/** Red, green and blue of an opaque pixel follow. */
+const OPAQUE = RUN + 3;
+/** The whole pixel follows. */
+const PIXEL = RUN + 4;
+
+const MAX_BYTES_PER_PIXEL = 5;
+
+/** Place of a pixel in the table of the 256 most recent pixels. */
+const placeOf = (pixel: number): number => Math.imul(pixel, 0x9e3779b1) >>> 24;
+
+/** For each alpha and each channel value (`alpha << 8 | value`): the value with and without the alpha as a factor. */
+const multiplied = new Uint8Array(65_536);
+const divided = new Uint8Array(65_536);
+for (let alpha = 1; alpha < 256; alpha++) {
+  for (let value = 0; value < 256; value++) {
+    multiplied[(alpha << 8) | value] = Math.round((value * alpha) / 255);
+    divided[(alpha << 8) | value] = Math.min(255, Math.round((value * 255) / alpha));
+  }
+}
+
+function convert(pixel: number, table: Uint8Array): number {
+  const alpha = pixel >>> 24;
+  if (alpha === 255) return pixel;
+  const at = alpha << 8;
+  const red = table[at | (pixel & 255)]!;
+  const green = table[at | ((pixel >>> 8) & 255)]!;
+  const blue = table[at | ((pixel >>> 16) & 255)]!;
+  return ((alpha << 24) | (blue << 16) | (green << 8) | red) >>> 0;
+}
+
+/** Returns what one channel of `ink` would be if the pixel had another alpha. `factor`: new alpha / alpha of `ink`. */
+const expected = (ink: number, shift: number, factor: number): number =>
+  (((ink >>> shift) & 255) * factor + 0.5) | 0;
+
+/** Memory for the result while it grows. It is kept, because allocating it takes as long as compressing a drawing. */
+let buffer = new Uint8Array();
+
+class Packer {
+  readonly #bytes: Uint8Array;
+  #length = 0;
+  readonly #recent = new Uint32Array(256);
+  /** The last pixel that wasn't transparent. */
+  #ink = 0xff000000;
+
+  constructor(pixels: number) {
+    if (buffer.length < pixels * MAX_BYTES_PER_PIXEL) buffer = new Uint8Array(pixels * MAX_BYTES_PER_PIXEL);
+    this.#bytes = buffer;
+  }
+
+  get result(): Uint8Array<ArrayBuffer> {
+    return this.#bytes.slice(0, this.#length);
+  }
+
+  #add(byte: number): void {
+    this.#bytes[this.#length++] = byte;
+  }
+
+  run(length: number): void {
+    if (length <= MAX_SHORT_RUN) {
+      this.#add(SHORT_RUN + length - 1);
+      return;
+    }
+    this.#add(RUN);
+    for (; length > 127; length >>>= 7) this.#add((length & 127) | 128);
+    this.#add(length);
+  }
+
+  pixel(pixel: number): void {
+    const place = placeOf(pixel);
+    if (!this.#addSimilar(pixel)) {
+      if (this.#recent[place] === pixel) {
+        this.#add(RECENT);
+        this.#add(place);
+      } else this.#addDifferent(pixel);
+    }
+    this.#recent[place] = pixel;
+    if (pixel >>> 24) this.#ink = pixel;
+  }
+
+  /** Adds the pixel if its colour is similar to the last one. */
+  #addSimilar(pixel: number): boolean {
+    const ink = this.#ink;
+    const alpha = pixel >>> 24;
+    const factor = alpha / (ink >>> 24);
+    const red = (pixel & 255) - expected(ink, 0, factor) + 1;
+    const green = ((pixel >>> 8) & 255) - expected(ink, 8, factor) + 1;
+    const blue = ((pixel >>> 16) & 255) - expected(ink, 16, factor) + 1;
+    if (red < 0 || red > 2 || green < 0 || green > 2 || blue < 0 || blue > 2) return false;
+    const errors = 9 * red + 3 * green + blue;
+    const change = alpha - (ink >>> 24) + 4;
+    if (change >= 0 && change < 8) this.#add(change * SMALL_ERRORS + errors);
+    else {
+      this.#add(NEW_ALPHA + errors);
+      this.#add(alpha);
+    }
+    return true;
+  }
+
+  #addDifferent(pixel: number): void {
+    const ink = this.#ink;
+    const alpha = pixel >>> 24;
+    const factor = alpha / (ink >>> 24);
+    const red = (pixel & 255) - expected(ink, 0, factor) + 16;
+    const green = ((pixel >>> 8) & 255) - expected(ink, 8, factor) + 16;
+    const blue = ((pixel >>> 16) & 255) - expected(ink, 16, factor) + 16;
+    if (red >= 0 && red < 32 && green >= 0 && green < 32 && blue >= 0 && blue < 32) {
+      this.#add(LARGE_ERRORS);
+      this.#add(alpha);
+      this.#add((red << 3) | (green >> 2));
+      this.#add(((green & 3) << 5) | blue);
+      return;
+    }
+    this.#add(alpha === 255 ? OPAQUE : PIXEL);
+    this.#add(pixel);
+    this.#add(pixel >>> 8);
+    this.#add(pixel >>> 16);
+    if (alpha < 255) this.#add(alpha);
+  }
+}
+
+/** Returns the compressed pixels. */
+export function packPicture(pixels: Uint32Array): Uint8Array<ArrayBuffer> {
+  const packer = new Packer(pixels.length);
+  let last = 0;
+  for (let i = 0; i < pixels.length; ) {
+    const from = i;
+    while (i < pixels.length && pixels[i] === last) i++;
+    if (i > from) packer.run(i - from);
+    if (i === pixels.length) break;
+    last = pixels[i++]!;
+    packer.pixel(convert(last, multiplied));
+  }
+  return packer.result;
+}
+
+/** Writes the pixels that `packPicture` has compressed to `pixels`, which must have the same length as then. */
+export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
+  const recent = new Uint32Array(256);
+  let ink = 0xff000000;
+  let last = 0;
+  let at = 0;
+  for (let i = 0; i < bytes.length; ) {
+    const step = bytes[i++]!;
+    if (step >= SHORT_RUN && step <= RUN) {
+      let length = step - SHORT_RUN + 1;
+      if (step === RUN) {
+        length = bytes[i]! & 127;
+        for (let shift = 7; bytes[i++]! > 127; shift += 7) length |= (bytes[i]! & 127) << shift;
+      }
+      const end = at + length;
+      if (length > 16) pixels.fill(last, at, end);
+      else for (let k = at; k < end; k++) pixels[k] = last;
+      at = end;
+      continue;
+    }
+    let pixel: number;
+    if (step < SHORT_RUN || step === LARGE_ERRORS) {
+      let red: number;
+      let green: number;
+      let blue: number;
+      let alpha: number;
+      if (step === LARGE_ERRORS) {
+        alpha = bytes[i]!;
+        const [high, low] = [bytes[i + 1]!, bytes[i + 2]!];
+        i += 3;
+        red = (high >> 3) - 16;
+        green = (((high & 7) << 2) | (low >> 5)) - 16;
+        blue = (low & 31) - 16;
+      } else {
+        const errors = step % SMALL_ERRORS;
+        alpha = step < NEW_ALPHA ? (ink >>> 24) + (step - errors) / SMALL_ERRORS - 4 : bytes[i++]!;
+        blue = (errors % 3) - 1;
+        green = (((errors / 3) | 0) % 3) - 1;
+        red = ((errors / 9) | 0) - 1;
+      }
+      const factor = alpha / (ink >>> 24);
+      red += expected(ink, 0, factor);
+      green += expected(ink, 8, factor);
+      blue += expected(ink, 16, factor);
+      pixel = (red | (green << 8) | (blue << 16) | (alpha << 24)) >>> 0;
+    } else if (step === RECENT) pixel = recent[bytes[i++]!]!;
+    else {
+      const alpha = step === PIXEL ? bytes[i + 3]! : 255;
+      pixel = (bytes[i]! | (bytes[i + 1]! << 8) | (bytes[i + 2]! << 16) | (alpha << 24)) >>> 0;
+      i += step === PIXEL ? 4 : 3;
+    }
+    recent[placeOf(pixel)] = pixel;
+    if (pixel >>> 24) ink = pixel;
+    last = convert(pixel, divided);
+    pixels[at++] = last;
+  }
+}

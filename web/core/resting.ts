@@ -1,0 +1,159 @@
+import { App } from "./app";
+import { type Bitmap, discard, empty } from "./bitmap";
+import { canvasBytes } from "./memory";
+import { type PackedBitmap, unpackBitmap } from "./packed-bitmap";
+
+/** An object with a bitmap that belongs to the user's work: the runtime data (`rt`) of a drawing layer. */
+export interface BitmapOwner {
+  canvas?: Bitmap;
+}
+
+declare module "./events" {
+  interface Events {
+    /** The bitmap of a resting drawing was needed, and takes up memory again. */
+    "bitmap:unpacked": undefined;
+  }
+}
+
+/**
+ * State of a resting drawing. Its owner still has the field `canvas`, but reading this field ends the rest: whoever
+ * gets the bitmap there may paint on it, and the compressed pixels would then be outdated.
+ */
+interface Rest {
+  /** Null while the pixels are still being compressed. `bitmap` is set then. */
+  packed: PackedBitmap | null;
+  /** The bitmap, while it is kept for reading. Nobody changes it. */
+  bitmap?: Bitmap;
+  /**
+   * Leads to the bitmap as long as anything else uses it, so that a drawing never has two bitmaps. If somebody still
+   * had it and painted on it, the paint would not be lost.
+   */
+  last?: WeakRef<Bitmap>;
+  /** Whether other code may have kept the bitmap. It is then left to the garbage collection. */
+  isShared: boolean;
+  /** Time of the last use of the bitmap, in milliseconds. */
+  readAt: number;
+}
+
+const rests = new WeakMap<BitmapOwner, Rest>();
+
+function bitmapOf(rest: Rest, content?: ImageData): Bitmap {
+  if (rest.bitmap) return rest.bitmap;
+  rest.bitmap = rest.last?.deref();
+  if (!rest.bitmap) {
+    rest.bitmap = unpackBitmap(rest.packed!, content);
+    rest.isShared = false;
+  }
+  App.emit("bitmap:unpacked");
+  return rest.bitmap;
+}
+
+/** Makes `canvas` a normal field again. */
+function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
+  rests.delete(owner);
+  Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
+}
+
+function endRest(owner: BitmapOwner, rest: Rest): Bitmap {
+  const bitmap = bitmapOf(rest);
+  setCanvas(owner, bitmap);
+  return bitmap;
+}
+
+function startRest(owner: BitmapOwner, rest: Rest): void {
+  rests.set(owner, rest);
+  Object.defineProperty(owner, "canvas", {
+    get: () => endRest(owner, rest),
+    set: (value: Bitmap | undefined) => setCanvas(owner, value),
+    enumerable: true,
+    configurable: true,
+  });
+}
+
+/** Replaces the owner's bitmap by compressed pixels. The bitmap comes back by itself as soon as it is needed. */
+export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
+  startRest(owner, { packed, isShared: false, readAt: Number.NEGATIVE_INFINITY });
+
+/**
+ * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If anybody asks
+ * for the bitmap meanwhile, the drawing doesn't rest. Returns false only if the bitmap can't be compressed.
+ *
+ * Don't call this while somebody is painting on the bitmap.
+ */
+export async function packAndRest(
+  owner: BitmapOwner,
+  pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
+): Promise<boolean> {
+  const bitmap = owner.canvas!;
+  const rest: Rest = { packed: null, bitmap, isShared: true, readAt: Number.NEGATIVE_INFINITY };
+  startRest(owner, rest);
+  const packed = await pack(bitmap).catch(() => null);
+  if (rests.get(owner) !== rest) return true;
+  rest.packed = packed;
+  if (!packed) endRest(owner, rest);
+  return packed !== null;
+}
+
+/**
+ * Returns the owner's bitmap for reading. It must not be changed; for painting, use the field `canvas`. A resting
+ * drawing gets its bitmap only for a while, and needn't be compressed again afterwards.
+ */
+export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
+  const bitmap = bitmapToDraw(owner);
+  const rest = rests.get(owner);
+  if (rest) rest.isShared = true;
+  return bitmap;
+}
+
+/**
+ * Like `readBitmap`, but only for drawing the bitmap at once: it may be emptied as soon as the running script ends. This
+ * frees the memory earlier, which matters during playback.
+ */
+export function bitmapToDraw(owner: BitmapOwner): Bitmap | undefined {
+  const rest = rests.get(owner);
+  if (!rest) return owner.canvas;
+  rest.readAt = performance.now();
+  return bitmapOf(rest);
+}
+
+/**
+ * Gives a resting drawing its bitmap before it is needed. `content`: the unpacked pixels inside the box of `packed`.
+ */
+export function prepareBitmap(owner: BitmapOwner, packed: PackedBitmap, content: ImageData): void {
+  const rest = rests.get(owner);
+  const isNeeded = rest?.packed === packed && !rest.bitmap;
+  if (!isNeeded || rest.last?.deref()) discard(content);
+  if (isNeeded) bitmapOf(rest, content);
+}
+
+/** Frees the bitmap that a resting drawing got for reading. */
+export function releaseBitmap(owner: BitmapOwner): void {
+  const rest = rests.get(owner);
+  if (!rest?.packed || !rest.bitmap) return;
+  if (rest.isShared) rest.last = new WeakRef(rest.bitmap);
+  else empty(rest.bitmap);
+  rest.bitmap = undefined;
+}
+
+/** Returns the compressed pixels of a resting drawing. */
+export const packedOf = (owner: BitmapOwner): PackedBitmap | null => rests.get(owner)?.packed ?? null;
+
+/** Returns the bitmap if it takes up memory now. It must not be changed. */
+export function bitmapInMemory(owner: BitmapOwner): Bitmap | undefined {
+  const rest = rests.get(owner);
+  return rest ? rest.bitmap : owner.canvas;
+}
+
+/** Returns the size of the owner's bitmap, without bringing the bitmap back. */
+export const bitmapSize = (owner: BitmapOwner): { width: number; height: number } | undefined =>
+  packedOf(owner) ?? bitmapInMemory(owner);
+
+/** Returns the memory that the owner's picture takes up now, in bytes. */
+export function bitmapBytes(owner: BitmapOwner): number {
+  const bitmap = bitmapInMemory(owner);
+  return (bitmap ? canvasBytes(bitmap) : 0) + (packedOf(owner)?.bytes.length ?? 0);
+}
+
+/** Returns how many milliseconds ago the bitmap of a resting drawing was last used. */
+export const msSinceRead = (owner: BitmapOwner): number =>
+  performance.now() - (rests.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);

@@ -1,0 +1,67 @@
+import { empty, newBitmap, penOf } from "../../../core/bitmap";
+import {
+  contentOf,
+  isLossless,
+  type PackedBitmap,
+  packBitmap,
+  unpackBitmap,
+} from "../../../core/packed-bitmap";
+
+/** A drawing to be converted. */
+export type Order =
+  /** A picture file or a copy of the drawing's bitmap, to be compressed. The bitmap has `width` × `height` pixels. */
+  | { pack: Blob | ImageBitmap; width: number; height: number }
+  /** Compressed pixels of which the content is needed. */
+  | { unpack: PackedBitmap }
+  /** Compressed pixels to be converted to a PNG file. */
+  | { encode: PackedBitmap };
+
+export type Answer = PackedBitmap | ArrayBuffer | Blob | null;
+
+/** If the compressed pixels would need more than this share of the bitmap's memory, compressing isn't worth it. */
+const MAX_SHARE = 0.7;
+
+let isExactBrowser: boolean | undefined;
+
+/** Whether this browser gives back all colours of all transparencies exactly as they were. */
+function isBrowserExact(): boolean {
+  if (isExactBrowser !== undefined) return isExactBrowser;
+  const bitmap = newBitmap(256, 256);
+  const image = new ImageData(256, 256);
+  for (let i = 0; i < 65_536; i++) image.data.set([i & 255, 255 - (i & 255), i & 255, i >> 8], 4 * i);
+  penOf(bitmap).putImageData(image, 0, 0);
+  isExactBrowser = isLossless(packBitmap(bitmap), bitmap);
+  return isExactBrowser;
+}
+
+async function pack(source: Blob | ImageBitmap, width: number, height: number): Promise<PackedBitmap | null> {
+  const picture = source instanceof Blob ? await createImageBitmap(source) : source;
+  const bitmap = newBitmap(width, height);
+  penOf(bitmap).drawImage(picture, 0, 0);
+  picture.close();
+  const packed = packBitmap(bitmap);
+  const isSmall = packed.bytes.length <= MAX_SHARE * 4 * width * height;
+  // A bitmap is about to be thrown away, so compare all of it. A picture file can still be read again, and opening a
+  // project with hundreds of drawings must not take long.
+  const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
+  empty(bitmap);
+  return isSmall && isExact ? packed : null;
+}
+
+function answer(order: Order): Promise<Answer> | Answer {
+  if ("pack" in order) return pack(order.pack, order.width, order.height);
+  if ("encode" in order) return unpackBitmap(order.encode).convertToBlob({ type: "image/png" });
+  const { box, bytes } = order.unpack;
+  // Return only the bytes: browsers copy an `ImageData` when it is sent to another thread.
+  return box && contentOf(box, bytes).data.buffer;
+}
+
+// Answer in any case: the page waits for it.
+addEventListener("message", async ({ data: { id, order } }: MessageEvent<{ id: number; order: Order }>) => {
+  try {
+    const result = await answer(order);
+    postMessage({ id, result }, { transfer: result instanceof ArrayBuffer ? [result] : [] });
+  } catch (error) {
+    postMessage({ id, error: String(error) });
+  }
+});
