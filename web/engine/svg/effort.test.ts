@@ -62,7 +62,11 @@ it.each<[string, string]>([
     "letters that are shown again and again",
     svg(`<g id="a"><path d="M0 0"/></g>${use("a").repeat(200_000)}`),
   ],
-  ["a forest of one tree", svg(`<g id="a">${shape.repeat(50)}</g>${use("a").repeat(5000)}`)],
+  ["a forest of one tree", svg(`<g id="a">${shape.repeat(14)}</g>${use("a").repeat(60_000)}`)],
+  [
+    "a sheet of icons with shadows",
+    svg(`<filter id="f"/><g id="a"><g filter="url(#f)">${shape}</g></g>${use("a").repeat(20_000)}`),
+  ],
   [
     "a colour for everything",
     svg(`<linearGradient id="c"><stop/></linearGradient><g fill="url(#c)">${shape.repeat(50_000)}</g>`),

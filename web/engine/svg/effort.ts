@@ -14,12 +14,15 @@ import {
 } from "./scan";
 
 /** Microseconds that the parts of a picture take on a fast computer: copying a shape, drawing it, and so on. */
-const TIME = { copy: 30, draw: 6, mask: 2400, clip: 190 };
+const TIME = { copy: 12, draw: 6, mask: 2400, clip: 190 };
 /** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
 const PATTERN_GAIN = 100;
 /** Pictures that take longer, in microseconds, are refused if they take so long because of nested elements. */
 const MAX_TIME = 20_000_000;
-/** A picture is nested if it takes this many times longer than if everything in its file was shown once. */
+/**
+ * A picture is nested if it takes this many times longer than if everything in its file was shown once. A sheet with
+ * thousands of icons isn't, even if they all are copies of one with a shadow.
+ */
 const MAX_GROWTH = 10;
 
 type Role = "plain" | "colour" | "pattern" | "marker" | "mask" | "clip";
@@ -164,9 +167,11 @@ class Picture {
   private readonly relevant: RegExp;
   /** Microseconds for loading the pictures that are embedded in this one. */
   private loading = 0;
-  /** Microseconds for everything if it was shown only once. */
-  private once = 0;
-  private readonly allUsed: string[] = [];
+  /** Number of elements in the file. */
+  private elements = 0;
+  /** Microseconds for the embedded pictures if everything in them was shown only once. */
+  private embeddedOnce = 0;
+  private readonly allUsed = new Set<string>();
 
   constructor(
     text: string,
@@ -207,8 +212,8 @@ class Picture {
       }
     }
     for (const id of ids) used.push(...(this.styles.get(`#${id}`) ?? []));
-    this.once += TIME.copy + TIME.draw;
-    for (const id of used) this.allUsed.push(id);
+    this.elements++;
+    for (const id of used) this.allUsed.add(id);
     const isGroup = role !== "plain" || ids.length || used.length || copied.length;
     const group = isGroup ? new Group(role) : parent;
     add(group.own, own);
@@ -229,15 +234,17 @@ class Picture {
     const effort = this.embedded.get(address) ?? effortOf(contentOf(address), this.embedded);
     this.embedded.set(address, effort);
     this.loading += effort.all - effort.drawing;
-    this.once += effort.once;
+    this.embeddedOnce += effort.once;
     return effort.drawing;
   }
 
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    const used = this.allUsed.map((id) => timeFor(this.byId.get(id)?.role));
-    const once = this.once + used.reduce((sum, one) => sum + one, 0);
+    // Any element may have a mask like the others, or show one that has it.
+    const masks = [...this.allUsed].map((id) => timeFor(this.byId.get(id)?.role));
+    const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
+    const once = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;
     return { drawing, all: drawing + shapes * TIME.copy + this.loading, once };
   }
 
