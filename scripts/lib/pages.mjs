@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, sep } from "node:path";
 
 const filesIn = (folder) =>
@@ -40,8 +40,8 @@ const isPage = (path) => path.endsWith(".html");
  * offline use. `build` is a hash of the files' contents, so it changes when any file changes.
  *
  * While a server is being updated, it may send some files of the old build. The service worker recognises them by the
- * hashes in the list. Some servers add scripts of their own to pages, so pages have no hash. They end with a comment
- * that names their build.
+ * hashes in the list. Some servers add scripts to pages or remove comments, so pages have no hash. They end with an
+ * invisible element that names their build.
  */
 export const offlineFiles = {
   name: "offline-files",
@@ -55,8 +55,10 @@ export const offlineFiles = {
     const sum = createHash("sha256");
     for (const [path, content] of contents) sum.update(`${path}\0`).update(content);
     const build = sum.digest("hex").slice(0, 8);
-    for (const path of [...contents.keys()].filter(isPage))
-      appendFileSync(join(dir, path), `<!-- build ${build} -->\n`);
+    for (const path of [...contents.keys()].filter(isPage)) {
+      const page = contents.get(path).toString();
+      writeFileSync(join(dir, path), page.replace(/(?=<\/body>)|$/, `<data value="${build}" hidden></data>`));
+    }
     const hash = (content) => `sha256-${createHash("sha256").update(content).digest("base64")}`;
     contents.delete(WORKER_FILE);
     const files = Object.fromEntries(
