@@ -253,8 +253,11 @@ test("a stored layout that has lost a part gets its panels back, but none that t
   expect(shown()).not.toContain("viewer");
 });
 
-test("a panel registered after the start joins its place", () => {
+test("a panel registered after the start joins its place, unless the user had closed it", () => {
   App.ready = true;
+  const saved = snapshot();
+  restore({ ...saved, closed: [...saved.closed!, "diary"] });
   panel("notes", "left");
-  expect(shown()).toContain("left: project*,library,notes");
+  panel("diary", "left");
+  expect(shown()).toContain("left: project*,library,notes |");
 });

@@ -126,10 +126,14 @@ function createMissing(): void {
   }
 }
 
+/** Ids of the panels that were closed in the restored layout. Plugins register some of them only later. */
+let closedBefore: readonly unknown[] = [];
+
 /** Restores a saved layout, or the default layout if the saved one is unusable. */
 export function restore(saved: unknown): void {
   createMissing();
   const snapshot = (util.isRecord(saved) ? saved : {}) as Partial<LayoutSnapshot>;
+  closedBefore = list(snapshot.closed) ?? [];
   layout.tree = readTree(snapshot.tree, names);
   if (layout.tree.root) {
     fitDefault(layout.tree.root, window.innerWidth, window.innerHeight);
@@ -152,7 +156,8 @@ export function followWindow(): void {
 export function addPanelDef(def: PanelDef): void {
   if (def.multi || openPanels.has(def.id)) return;
   createPanel(def, null, def.id);
-  if (!layout.tree.groupOf(def.id)) layout.tree.append(def.id, defaultPlace(def), false);
+  if (!layout.tree.groupOf(def.id) && !closedBefore.includes(def.id))
+    layout.tree.append(def.id, defaultPlace(def), false);
   render();
 }
 
