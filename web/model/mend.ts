@@ -9,17 +9,18 @@ function isLike(value: unknown, sample: unknown): boolean {
   return Array.isArray(value) && value.length === sample.length && value.every(isNumber);
 }
 
+/** Returns the value as a switch if the sample is one: other programs write 0 and 1 for false and true. */
+const asSwitch = (value: unknown, sample: unknown): unknown =>
+  typeof sample === "boolean" && (value === 0 || value === 1) ? value === 1 : value;
+
 /**
  * Replaces fields that are missing or have the wrong type by their defaults. One damaged value in a file must not
  * prevent the rest from being opened.
  */
 export function mend<T extends object>(record: T, defaults: Partial<T>): T {
   for (const [field, sample] of Object.entries(defaults)) {
-    const value: unknown = record[field as keyof T];
-    // Other programs write 0 and 1 for false and true.
-    const isSwitch = typeof sample === "boolean" && (value === 0 || value === 1);
-    if (isSwitch) Object.assign(record, { [field]: value === 1 });
-    else if (!isLike(value, sample)) Object.assign(record, { [field]: sample });
+    const value = asSwitch(record[field as keyof T], sample);
+    Object.assign(record, { [field]: isLike(value, sample) ? value : sample });
   }
   return record;
 }
@@ -27,7 +28,9 @@ export function mend<T extends object>(record: T, defaults: Partial<T>): T {
 /** Removes fields whose value has another type than the sample. They may be absent or null. */
 export function dropInvalid<T extends object>(record: T, samples: { [K in keyof T]?: unknown }): void {
   for (const [field, sample] of Object.entries(samples)) {
-    const name = field as keyof T;
-    if ((record[name] ?? null) !== null && !isLike(record[name], sample)) delete record[name];
+    const value = asSwitch(record[field as keyof T], sample);
+    if ((value ?? null) === null) continue;
+    if (isLike(value, sample)) Object.assign(record, { [field]: value });
+    else delete record[field as keyof T];
   }
 }

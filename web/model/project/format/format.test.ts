@@ -141,13 +141,22 @@ test("no plain field of a layer has a value that features can't work with", () =
     labelColor: "url(x)",
   };
   const bare = { type: "text", id: "L1" };
-  const odd = { name: 5, fadeIn: "1", fadeOut: null, visible: 0, locked: "x", expanded: [], ...wrong };
+  const odd = {
+    name: 5,
+    fadeIn: "1",
+    fadeOut: null,
+    visible: 0,
+    locked: "x",
+    expanded: [],
+    flipV: 1,
+    ...wrong,
+  };
   Project.loadJSON(document({ layers: [bare, { ...odd, type: "text", id: "L2" }] }));
   const [first, second] = App.project.layers;
   const whole = { name: expect.stringMatching(/./), fadeIn: 0, fadeOut: 0, locked: false, expanded: false };
   expect([first, second]).toMatchObject([
     { ...whole, visible: true },
-    { ...whole, visible: false, row: expect.any(String) },
+    { ...whole, visible: false, flipV: true, row: expect.any(String) },
   ]);
   for (const field of Object.keys(wrong)) if (field !== "row") expect(second).not.toHaveProperty(field);
 });
