@@ -107,6 +107,17 @@ test("the guessed length of a stored medium is corrected when its sound is opene
   await expect.poll(() => item.duration).toBeCloseTo(LENGTH, 3);
 });
 
+test("a sound behind a long padding gets its true length and a copy", async () => {
+  const tag = new Uint8Array([0x49, 0x44, 0x33, 3, 0, 0, 0, 0, 0, 10, ...new Array(10).fill(1)]);
+  for (const before of [[], [tag]]) {
+    const item = await importOne(new File([...before, new Uint8Array(20_000), uneven()], "bài hát.mp3"));
+    expect(item.duration).toBeCloseTo(LENGTH, 3);
+    const player = new Audio();
+    openSound(player, item.url!);
+    await expect.poll(() => player.src).not.toBe(item.url);
+  }
+});
+
 test("a copy that nobody plays any more is deleted", async () => {
   const now = vi.spyOn(performance, "now");
   const item = await importOne(uneven());

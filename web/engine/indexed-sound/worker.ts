@@ -82,6 +82,26 @@ async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promi
   return writer.file;
 }
 
+/** The reader of MP3 files finds the sound behind a padding that is shorter than this. */
+const MIN_PADDING_BYTES = 4096;
+const MAX_PADDING_BYTES = 1024 * 1024;
+
+/**
+ * Some programs leave many zeros between the tag and the sound, or in front of a sound without a tag. Returns the part
+ * of the file behind them, or null if there are none.
+ */
+async function behindPadding(file: Blob): Promise<Blob | null> {
+  const bytes = new Uint8Array(await file.slice(0, MAX_PADDING_BYTES).arrayBuffer());
+  const hasTag = bytes[0] === 0x49 && bytes[1] === 0x44 && bytes[2] === 0x33;
+  let zeros = 0;
+  for (const [i, byte] of bytes.entries()) {
+    // Behind anything else than a tag, zeros belong to a file of another format.
+    if (byte && zeros >= MIN_PADDING_BYTES) return hasTag || zeros === i ? file.slice(i) : null;
+    zeros = byte ? 0 : zeros + 1;
+  }
+  return null;
+}
+
 async function index(input: Input, copies: boolean): Promise<IndexedSound | null> {
   const track = (await input.canRead()) ? await input.getPrimaryAudioTrack() : null;
   if (!track) return null;
@@ -91,9 +111,16 @@ async function index(input: Input, copies: boolean): Promise<IndexedSound | null
   return sound;
 }
 
+const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS] });
+
 addEventListener("message", async ({ data }: MessageEvent<IndexingOrder>) => {
-  const input = new Input({ source: new BlobSource(data.file), formats: [MP3, ADTS] });
+  let input = opened(data.file);
   try {
+    const rest = (await input.canRead()) ? null : await behindPadding(data.file);
+    if (rest) {
+      input.dispose();
+      input = opened(rest);
+    }
     answer({ sound: await index(input, data.copies) });
   } catch (error) {
     answer({ error });
