@@ -14,10 +14,11 @@ export class ExportProgress {
   readonly #start = performance.now();
   #i = 0;
   /**
-   * Time in milliseconds at which drawing of the first picture began. The remaining time of the export is estimated
-   * from the time since then. The preparations before don't tell how long a picture takes.
+   * Time in milliseconds at which drawing of the second picture began. The remaining time of the export is estimated
+   * from the time since then. The preparations and the first picture, for which films are opened and the sound is
+   * read, don't tell how long a picture takes.
    */
-  #firstPicture = this.#start;
+  #secondPicture = this.#start;
 
   constructor(
     private readonly report: ExportContext["onProgress"],
@@ -31,7 +32,7 @@ export class ExportProgress {
 
   at(i: number): void {
     this.#i = i;
-    if (i === 0) this.#firstPicture = performance.now();
+    if (i === 1) this.#secondPicture = performance.now();
   }
 
   time(): string {
@@ -44,8 +45,8 @@ export class ExportProgress {
 
   step(text: string): void {
     FrameStep.stepText = text;
-    const spent = (performance.now() - this.#firstPicture) / 1000;
-    const left = this.#i > 0 ? (spent / this.#i) * (this.total - this.#i) : 0;
+    const spent = (performance.now() - this.#secondPicture) / 1000;
+    const left = this.#i > 1 ? (spent / (this.#i - 1)) * (this.total - this.#i) : 0;
     const estimate = left > MIN_SHOWN_SECONDS ? ` • còn ~${Math.ceil(left)} giây` : "";
     const hidden = document.hidden ? " • TAB ĐANG ẨN: trình duyệt có thể chạy chậm hơn" : "";
     const fraction = PREPARATION_SHARE + (PICTURES_SHARE * this.#i) / this.total;
