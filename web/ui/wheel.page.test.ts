@@ -36,4 +36,7 @@ test("a pinch changes the zoom as much as the fingers spread", () => {
   // Browsers report a pinch with Ctrl, and each doubling of the distance as 100 * ln 2 pixels.
   const pinch = times(20, { deltaY: -5 * Math.LN2, ctrlKey: true });
   expect(notches(...pinch)).toBeCloseTo(1, 6);
+  // A busy page receives many steps as one.
+  const joined = { deltaY: -100 * Math.LN2, wheelDeltaY: 120, ctrlKey: true };
+  expect(notches(joined)).toBeCloseTo(1, 6);
 });

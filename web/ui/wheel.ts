@@ -8,6 +8,8 @@ const PARTS_OF_NOTCH = 120;
 const MAC_NOTCH_PX = 4.000244140625;
 /** Browsers report a pinch as wheel events. This number of pixels changes the size by the factor e. */
 const PINCH_PX = 100;
+/** Steps of one pinch follow each other within this number of milliseconds. */
+const PINCH_PAUSE_MS = 1000;
 
 /** Whether the Ctrl key is pressed. The wheel events of a pinch claim that it is. */
 let ctrlHeld = false;
@@ -21,6 +23,20 @@ firstInput.add({
   },
 });
 
+/** Time stamp of the last wheel event that came from a pinch. */
+let lastPinch = Number.NEGATIVE_INFINITY;
+
+/**
+ * Whether a wheel event comes from a pinch. While the page is busy, the browser joins the steps of a pinch to one that
+ * may be as large as a notch. But the first step always arrives alone and is small.
+ */
+function isPinch(event: WheelEvent, isNotch: boolean): boolean {
+  if (!event.ctrlKey || ctrlHeld) return false;
+  if (isNotch && event.timeStamp - lastPinch > PINCH_PAUSE_MS) return false;
+  lastPinch = event.timeStamp;
+  return true;
+}
+
 /**
  * Returns the factor by which a wheel event changes the zoom. A notch of an ordinary mouse wheel changes it by
  * `perNotch`. Touchpads and finer wheels send many small steps, which count as parts of a notch. A pinch changes the
@@ -33,7 +49,7 @@ export function wheelZoom(event: WheelEvent, perNotch: number): number {
   const isMacNotch = delta % MAC_NOTCH_PX === 0;
   // Systems scale a notch. Even the smallest one is more than half of the usual size.
   const isNotch = size > 0.5 || isMacNotch;
-  if (event.ctrlKey && !ctrlHeld && !isNotch) return Math.exp(-delta / PINCH_PX);
+  if (isPinch(event, isNotch)) return Math.exp(-delta / PINCH_PX);
   const { wheelDeltaX = 0, wheelDeltaY = 0 } = event as Partial<
     Record<"wheelDeltaX" | "wheelDeltaY", number>
   >;
