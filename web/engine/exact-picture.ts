@@ -34,7 +34,7 @@ const MAX_LOOKS_FOR_EXPECTED = 250;
  */
 const MAX_LOOKS_FOR_NEW = 100;
 const MAX_LOOKS_FOR_ANY = 15;
-/** A seek has failed if nothing gets on for this many milliseconds. */
+/** A seek has failed if the program makes no progress for this many milliseconds. */
 export const SEEK_TIMEOUT_MS = 8000;
 
 /** Returns the start time, in seconds, of the picture that the element shows; null if there is none. */

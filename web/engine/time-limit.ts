@@ -9,7 +9,7 @@ export interface LimitError extends Error {
 const failure = (message: string, mark: Partial<LimitError>): LimitError =>
   Object.assign(new Error(message), mark);
 
-/** Milliseconds between two looks at whether the program's work gets on. */
+/** Milliseconds between two checks whether the program's work makes progress. */
 const LOOK_INTERVAL_MS = 250;
 
 /**
@@ -32,7 +32,7 @@ function watchForStandstill(limit: number, giveUp: () => void): () => void {
 }
 
 /**
- * Settles like `work`, but rejects if the signal fires first, or if nothing in the program gets on for `limit`
+ * Settles like `work`, but rejects if the signal fires first, or if the program makes no progress for `limit`
  * milliseconds (see `noteStep`). `work` itself continues then. A limit of 0 means no limit.
  */
 export function limited<T>(

@@ -54,10 +54,10 @@ function leadInOf({ codec, description }: AudioDecoderConfig): number {
 }
 
 /**
- * Returns the distance of the places at which packets may start, in samples.
+ * Returns a number of samples. The start of each packet is moved to the nearest multiple of it.
  *
- * Files often contain rounded times. The places are so far apart that the sound of a packet gets the same place no
- * matter where decoding began, and so close together that the difference can't be heard.
+ * Files often contain rounded times, so without this the sound of a packet would be in slightly different places,
+ * depending on where decoding began. The multiples are so close together that the move can't be heard.
  */
 function gridStep(codec: string, rate: number, packetSamples: number): number {
   if (codec === "vorbis") return VORBIS_PIECE_SAMPLES;

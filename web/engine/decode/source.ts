@@ -5,7 +5,7 @@ import { picturesFrom } from "./pictures-from";
 import { readableAfter, toSeconds, WITHOUT_DATA } from "./readable";
 import { turnOf } from "./turn";
 
-/** The decoder has failed if nothing gets on for this many milliseconds. */
+/** The decoder has failed if the program makes no progress for this many milliseconds. */
 const FRAME_TIMEOUT_MS = 10_000;
 /**
  * Microseconds added to each requested time. Files round the start times of their frames, so a request right before a

@@ -43,7 +43,7 @@ export class CompletePictures {
   /** Notes that a frame may show a wrong picture of this video. */
   readonly noteLate = (layer: Layer): void => void this.#lateVideos.add(nameOf(layer));
 
-  /** Calls `draw`, which draws the whole frame of time `t`, until no picture is missing that can be had. */
+  /** Repeats `draw`, which draws the frame of time `t`, until only pictures are missing that can't be loaded. */
   async draw(draw: () => void, t = App.state.time): Promise<void> {
     for (let waits = 0; ; waits++) {
       const lacking = layersLackingAfter(draw);

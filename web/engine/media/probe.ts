@@ -7,7 +7,7 @@ import { Media, type MediaApi } from "./api";
 import { tellCutPicture } from "./damage";
 import { completeItem, readToEnd, refuse } from "./understand";
 
-/** A file can't be read if nothing gets on for this many milliseconds. */
+/** A file counts as unreadable if the program makes no progress for this many milliseconds. */
 const PROBE_TIMEOUT_MS = 15_000;
 /**
  * Files recorded by browsers don't tell how long they are, so the element reads them to their end, without any event

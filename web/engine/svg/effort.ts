@@ -92,7 +92,7 @@ const idsIn = (css: string): string[] =>
     ? [...withoutEscapes(css).matchAll(ADDRESS)].flatMap(([, a, b, c]) => idOf(a ?? b ?? c ?? "") ?? [])
     : [];
 
-/** Rules of style sheets that name patterns, masks and so on, by what they apply to: `.class`, `#id`, a tag or `*`. */
+/** Ids of patterns, masks and so on that style sheets use, by selector: `.class`, `#id`, a tag or `*`. */
 type StyleRules = Map<string, Set<string>>;
 
 /** No useful style gives an element more different patterns than this. */
@@ -152,7 +152,7 @@ interface Effort {
   drawing: number;
   /** Microseconds for loading and drawing the picture. */
   all: number;
-  /** The same if every element was shown only once. */
+  /** Microseconds for loading and drawing the picture if every element were shown only once. */
   once: number;
 }
 

@@ -33,7 +33,10 @@ async function findEnd(source: Blob): Promise<{ count: number; size: number; off
   return { count: tail.getUint16(at + 10, true), size: tail.getUint32(at + 12, true), offset };
 }
 
-/** Reads the directory. `isComplete` is false if it ends before its last entry or contains more than it should. */
+/**
+ * Reads the list of entries at the end of an archive. `isComplete` is false if the list ends before its last entry or
+ * contains more than it should.
+ */
 function readCentral(view: DataView, count: number): { listed: ListedEntry[]; isComplete: boolean } {
   const listed: ListedEntry[] = [];
   const utf8 = new TextDecoder();

@@ -133,7 +133,7 @@ class SoundTrackFile implements SoundFile {
   }
 }
 
-/** Browsers can decode some formats only as a whole. */
+/** Opens a sound by decoding all of it at once. Some formats can't be decoded in parts. */
 export async function openWhole(url: string, rate: number): Promise<SoundFile> {
   const sound = await MediaSound.decodeFile(new OfflineAudioContext(1, 1, rate), url);
   const channels = Array.from({ length: sound.numberOfChannels }, (_, i) => sound.getChannelData(i));

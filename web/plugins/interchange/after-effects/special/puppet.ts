@@ -12,11 +12,11 @@ import type { Build, LayerJob } from "../project/build-state";
 import type { Content } from "../project/contents";
 import { num } from "../values";
 
-/** A video can't reach a frame if nothing gets on for this many milliseconds. */
+/** Seeking a video has failed if the program makes no progress for this many milliseconds. */
 const SEEK_TIMEOUT_MS = 30_000;
 /**
- * The same limit for all frames after the first failure. A video that can't seek would otherwise delay every frame for
- * long.
+ * After the first failure, this shorter limit applies to all further frames. A video that can't seek would otherwise
+ * delay each of them for long.
  */
 const SHORT_SEEK_TIMEOUT_MS = 3000;
 /** Maximum margin in pixels around the picture of a deformed layer. */
