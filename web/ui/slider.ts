@@ -38,6 +38,6 @@ export function followSlider(slider: HTMLInputElement, begin: () => () => void):
       if (event.type === "pointercancel" && breakOf(press, event) === "cancel") restore();
     };
     for (const type of ["pointerup", "pointercancel"] as const)
-      window.addEventListener(type, end, { signal: listening.signal });
+      window.addEventListener(type, end, { capture: true, signal: listening.signal });
   });
 }

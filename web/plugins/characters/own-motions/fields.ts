@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { numberBox, numberIn } from "../../../ui/fields/number-box";
+import { followSlider } from "../../../ui/slider";
 
 const { h } = util;
 
@@ -70,6 +71,10 @@ export function ampCtl(choice: { amp: number }, role: string): HTMLElement {
     value: choice.amp,
     title: "Cường độ: 0 % = đứng yên, 100 % = như mẫu, 200 % = gấp đôi biên độ (tốc độ giữ nguyên)",
     oninput: () => void set(Number(slider.value)),
+  });
+  followSlider(slider, () => {
+    const { amp } = choice;
+    return () => void set(amp);
   });
   const box = numberField({ ...PERCENT, title: "Cường độ chuyển động (%)", get: () => choice.amp, set });
   return keepInside(h("span", { class: "cm-amp", dataset: { role } }, "Cường độ", slider, box, "%"));
