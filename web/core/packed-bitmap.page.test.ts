@@ -45,3 +45,10 @@ test.each<[string, (pen: Pen) => void]>([
   penOf(bitmap).putImageData(new ImageData(new Uint8ClampedArray([0, 0, 1, 255]), 1, 1), W - 1, H - 1);
   expect(isLossless(packed, bitmap)).toBe(false);
 });
+
+test("a drawing for which there is no memory is reported, and doesn't come back empty", () => {
+  const bitmap = newBitmap(1, 1);
+  penOf(bitmap).fillRect(0, 0, 1, 1);
+  // No browser can create such a large bitmap.
+  expect(() => unpackBitmap({ ...packBitmap(bitmap), width: 100_000, height: 100_000 })).toThrow("bộ nhớ");
+});

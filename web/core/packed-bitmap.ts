@@ -28,13 +28,22 @@ export function contentOf(box: Box, bytes: Uint8Array): ImageData {
   return image;
 }
 
-/** Returns a new bitmap with the compressed pixels. `content`: the pixels inside the box, if they are known. */
+/**
+ * Returns a new bitmap with the compressed pixels. `content`: the pixels inside the box, if they are known.
+ *
+ * Throws an error if there is no memory for the bitmap. Browsers then ignore everything that is painted on it, and the
+ * drawing would look empty.
+ */
 export function unpackBitmap({ width, height, box, bytes }: PackedBitmap, content?: ImageData): Bitmap {
   const bitmap = newBitmap(width, height);
   if (!box) return bitmap;
   const image = content ?? contentOf(box, bytes);
+  const first = wordsOf(image).findIndex(Boolean);
   penOf(bitmap).putImageData(image, box.x0, box.y0);
   discard(image);
+  const x = box.x0 + (first % (box.x1 - box.x0));
+  if (!penOf(bitmap).getImageData(x, box.y0, 1, 1).data[3])
+    throw new Error("Không đủ bộ nhớ cho hình của lớp vẽ");
   return bitmap;
 }
 

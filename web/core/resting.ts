@@ -70,6 +70,15 @@ function startRest(owner: BitmapOwner, rest: Rest): void {
   });
 }
 
+/**
+ * Call this when the owner's pixels may have changed. If somebody has painted on a bitmap that was only meant for
+ * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays.
+ */
+export function keepPainted(owner: BitmapOwner): void {
+  const rest = rests.get(owner);
+  if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
+}
+
 /** Replaces the owner's bitmap by compressed pixels. The bitmap comes back by itself as soon as it is needed. */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, isShared: false, readAt: Number.NEGATIVE_INFINITY });

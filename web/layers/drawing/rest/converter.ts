@@ -1,5 +1,6 @@
 import type { Bitmap } from "../../../core/bitmap";
-import type { PackedBitmap } from "../../../core/packed-bitmap";
+import { isLossless, type PackedBitmap, unpackBitmap } from "../../../core/packed-bitmap";
+import { encodePicture } from "../encode";
 import type { Answer, Order } from "./worker";
 import DrawingWorker from "./worker?worker&inline";
 
@@ -41,8 +42,8 @@ class Helper {
     const id = ++this.#lastId;
     const source = "pack" in order && order.pack instanceof ImageBitmap ? [order.pack] : [];
     return new Promise((resolve, reject) => {
-      this.#orders.set(id, { resolve, reject });
       this.#worker.postMessage({ id, order }, source);
+      this.#orders.set(id, { resolve, reject });
     });
   }
 
@@ -79,7 +80,9 @@ async function ask(order: Order): Promise<Answer> {
 /** Compresses a copy of the bitmap as it is now. Returns null if that isn't possible without loss. */
 export async function packCopy(bitmap: Bitmap): Promise<PackedBitmap | null> {
   const { width, height } = bitmap;
-  return (await ask({ pack: await createImageBitmap(bitmap), width, height })) as PackedBitmap | null;
+  const packed = (await ask({ pack: await createImageBitmap(bitmap), width, height })) as PackedBitmap | null;
+  // If there is too little memory, the browser may give the worker an empty copy. The worker can't notice this.
+  return packed?.box === null && !isLossless(packed, bitmap) ? null : packed;
 }
 
 /**
@@ -97,5 +100,6 @@ export async function unpackContent(packed: PackedBitmap): Promise<ImageData | n
   return new ImageData(new Uint8ClampedArray(bytes), box.x1 - box.x0, box.y1 - box.y0);
 }
 
-/** Converts the compressed pixels to a PNG file. */
-export const encodePacked = (packed: PackedBitmap): Promise<Blob> => ask({ encode: packed }) as Promise<Blob>;
+/** Converts the compressed pixels to a PNG file. If the worker fails, the drawing must be saved all the same. */
+export const encodePacked = (packed: PackedBitmap): Promise<Blob> =>
+  (ask({ encode: packed }) as Promise<Blob>).catch(() => encodePicture(unpackBitmap(packed)));

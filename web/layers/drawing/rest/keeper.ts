@@ -4,6 +4,7 @@ import { memoryHolders } from "../../../core/memory";
 import type { LayerRuntime } from "../../../core/records";
 import {
   bitmapInMemory,
+  keepPainted,
   msSinceRead,
   packAndRest,
   packedOf,
@@ -158,9 +159,7 @@ function tidySoon(): void {
 }
 
 App.on("layer:pixels", ({ id }) => {
-  // If somebody has painted on a bitmap that was only meant for reading, its compressed pixels are outdated. Reading the
-  // field `canvas` keeps the bitmap instead.
-  for (const { id: other, rt } of Project.allLayers()) if (other === id && bitmapInMemory(rt)) void rt.canvas;
+  for (const { id: other, rt } of Project.allLayers()) if (other === id) keepPainted(rt);
 });
 
 for (const event of ["bitmap:unpacked", "layer:pixels", "project:changed", "time:changed"] as const) {

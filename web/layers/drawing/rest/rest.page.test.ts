@@ -81,6 +81,18 @@ test("a stroke that begins while the drawing is being compressed stays", async (
   expect(marks(last)).toEqual([40, 48]);
 });
 
+test("paint on a bitmap that somebody has kept since before the rest isn't lost", async () => {
+  const layers = cartoon();
+  const last = layers[5]!;
+  const kept = last.rt.canvas!;
+  await untilRest(layers, 4);
+  expect(resting(layers)).toContain(last);
+  penOf(kept).fillRect(48, 0, 4, 4);
+  Draw.pixelsChanged(last);
+  expect(bitmapInMemory(last.rt)).toBe(kept);
+  expect([packedOf(last.rt), marks(last)]).toEqual([null, [40, 48]]);
+});
+
 test("copies share their compressed pixels until one of them is painted on", async () => {
   const layers = cartoon();
   await untilRest(layers, 4);
@@ -101,9 +113,15 @@ test("deleted drawings rest in the history and come back with it", async () => {
   expect(now(layers).map(marks)).toEqual([[0], [8], [16], [24], [32], [40]]);
 });
 
-test("a resting drawing is saved as it is", async () => {
+test.each(["works", "fails"])("a resting drawing is saved as it is if the worker %s", async (worker) => {
   const layers = cartoon();
   await untilRest(layers, 4);
+  if (worker === "fails") {
+    const noMemory = () => {
+      throw new Error("Out of memory");
+    };
+    vi.spyOn(Worker.prototype, "postMessage").mockImplementationOnce(noMemory);
+  }
   const saved = App.layerType(layers[5]!)!.serialize!(layers[5]!) as { png: { file(): Promise<Blob> } };
   const picture = await createImageBitmap(await saved.png.file());
   const pen = new OffscreenCanvas(W, H).getContext("2d")!;

@@ -1,4 +1,4 @@
-import { empty, newBitmap, penOf } from "../../../core/bitmap";
+import { type Bitmap, empty, newBitmap, penOf } from "../../../core/bitmap";
 import {
   contentOf,
   isLossless,
@@ -34,6 +34,13 @@ function isBrowserExact(): boolean {
   return isExactBrowser;
 }
 
+/** Whether there was memory for the bitmap. Otherwise, browsers ignore everything that is painted on it. */
+function isUsable(bitmap: Bitmap): boolean {
+  const pen = penOf(bitmap);
+  pen.fillRect(0, 0, 1, 1);
+  return pen.getImageData(0, 0, 1, 1).data[3] === 255;
+}
+
 async function pack(source: Blob | ImageBitmap, width: number, height: number): Promise<PackedBitmap | null> {
   const picture = source instanceof Blob ? await createImageBitmap(source) : source;
   const bitmap = newBitmap(width, height);
@@ -44,8 +51,9 @@ async function pack(source: Blob | ImageBitmap, width: number, height: number): 
   // A bitmap is about to be thrown away, so compare all of it. A picture file can still be read again, and opening a
   // project with hundreds of drawings must not take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
+  const isReal = packed.box !== null || isUsable(bitmap);
   empty(bitmap);
-  return isSmall && isExact ? packed : null;
+  return isSmall && isExact && isReal ? packed : null;
 }
 
 function answer(order: Order): Promise<Answer> | Answer {
