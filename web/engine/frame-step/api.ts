@@ -33,6 +33,8 @@ export interface DecoderPool {
    * identified by the id of its media item, or by "layer:" and the layer's id if there is no item.
    */
   refused: Set<string>;
+  /** How many seeks in a row have hung, by layer id. */
+  hung: Map<string, number>;
 }
 
 export interface DecodeStats {

@@ -93,7 +93,7 @@ export const pool = {
   decStats: { dec: 0, seek: 0, hw: null },
 
   openDecoders() {
-    FrameStep.dec = { pool: new Map(), noWc: new Set(), refused: new Set() };
+    FrameStep.dec = { pool: new Map(), noWc: new Set(), refused: new Set(), hung: new Map() };
     FrameStep.decStats = { dec: 0, seek: 0, hw: null, opens: 0, reuse: 0, resets: 0 };
   },
 

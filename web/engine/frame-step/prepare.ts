@@ -90,15 +90,32 @@ async function prepareReversed(
   }
 }
 
+/**
+ * Number of seeks in a row that may hang in a clip. After that, an export waits for its player only when the player has
+ * answered again, or else a long film would never be finished.
+ */
+const MAX_HANGS = 3;
+
+/** Whether the player is still loading or seeking, although nobody waits for it any more. */
+function hangs(video?: HTMLVideoElement | null): boolean {
+  if (!video?.hasAttribute("src") || video.error) return false;
+  return video.seeking || video.readyState < HTMLMediaElement.HAVE_METADATA;
+}
+
 async function prepareBySeeking(
   { layer, mediaTime, who }: Clip,
   { step }: Preparation,
   how = "tua video",
 ): Promise<boolean> {
-  FrameStep.decStats.seek++;
+  const { dec, decStats } = FrameStep;
+  decStats.seek++;
   step(`${how} «${who}»...`);
   Project.ensureRt(layer);
-  const there = await FrameStep.seekEl(layer.rt.video, mediaTime + SEEK_OFFSET_SECONDS);
+  const { video } = layer.rt;
+  const hung = dec?.hung.get(layer.id) ?? 0;
+  if (hung >= MAX_HANGS && hangs(video)) return false;
+  const there = await FrameStep.seekEl(video, mediaTime + SEEK_OFFSET_SECONDS);
+  dec?.hung.set(layer.id, !there && hangs(video) ? hung + 1 : 0);
   await layer.rt.showRightPicture?.();
   return there;
 }

@@ -63,6 +63,23 @@ describe("a film", () => {
     expect([App.state.time, App.state.playing]).toEqual([0.1, false]);
   });
 
+  it("doesn't wait in each frame for a player that hangs, until it answers again", async () => {
+    open(9);
+    const layer = clip();
+    Project.ensureRt(layer);
+    await FrameStep.seekEl(layer.rt.video, 0);
+    const isHanging = () => App.state.time < 0.19;
+    Object.defineProperty(layer.rt.video, "seeking", { get: isHanging });
+    vi.spyOn(VideoDecodeSource, "open").mockResolvedValue(null);
+    const seeks: number[] = [];
+    vi.spyOn(FrameStep, "seekEl").mockImplementation(async () => {
+      seeks.push(Math.round(App.state.time * 30));
+      return !isHanging();
+    });
+    expect(await run()).toMatchObject({ frames: 9, seekTimeouts: 6 });
+    expect(seeks).toEqual([0, 1, 2, 6, 7, 8]);
+  });
+
   it("shows the right picture wherever a player seeks to, also just before a key frame", async () => {
     open(70);
     clip();
