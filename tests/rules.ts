@@ -23,7 +23,7 @@ export async function documentFaults(): Promise<string[]> {
     return a!.some((value, i) => Math.abs(value - b![i]!) > 1);
   };
   // Only one drawing is checked after each action. Reading the pixels of all drawings takes longer than most actions.
-  const drawings = App.Project.allLayers().filter(({ rt }) => rt.canvas);
+  const drawings = App.Project.allLayers().filter(({ rt }) => "canvas" in rt);
   const page = window as { drawingsChecked?: number };
   page.drawingsChecked = (page.drawingsChecked ?? 0) + 1;
   const drawing = drawings[page.drawingsChecked % drawings.length];

@@ -18,8 +18,11 @@ const MIN_ALPHA = 8;
 
 interface CachedMesh {
   key: string;
-  /** The picture for which the mesh was built. Null if the mesh doesn't depend on the picture. */
-  picture: unknown;
+  /**
+   * Identifies the picture for which the mesh was built. Null if the mesh doesn't depend on the picture. Don't keep the
+   * bitmap of a drawing here: it would stay in memory while the drawing rests.
+   */
+  version: object | null;
   mesh: PuppetMesh;
 }
 
@@ -61,9 +64,10 @@ function keptMesh(
   const { density = DEFAULTS.density, expand = DEFAULTS.expand, frame } = Puppet.ensure(layer);
   const key = [density, expand, w, h, ...Object.values(frame ?? {})].join("|");
   const cached = cache.get(layer.rt);
-  if (cached?.key === key && cached.picture === picture) return cached.mesh;
+  const version = picture && (App.layerType(layer)?.pictureVersion?.(layer) ?? picture);
+  if (cached?.key === key && cached.version === version) return cached.mesh;
   const mesh = buildMesh(w, h, { density, expand }, picture && opacityOf(picture, w, h), frame);
-  cache.set(layer.rt, { key, picture, mesh });
+  cache.set(layer.rt, { key, version, mesh });
   return mesh;
 }
 

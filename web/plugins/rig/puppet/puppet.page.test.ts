@@ -7,7 +7,9 @@ import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { ToolEvent } from "../../../core/defs";
+import { packBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
+import { layToRest } from "../../../core/resting";
 import { UI } from "../../../ui/api";
 import { Puppet } from "../puppet-api";
 import { deletePin } from "./edits";
@@ -185,4 +187,22 @@ test("behind a joint the limb keeps its lengths and its side, also out of reach"
     expect(Puppet.pinIK(layer, end, target, 0)).toBe(true);
     expect(lengths()).toEqual([[-40, 0], expect.closeTo(40, 2), expect.closeTo(40, 2), true]);
   }
+});
+
+test("the mesh of a drawing outlives its bitmap, which is freed while the drawing rests", () => {
+  const layer = Project.addLayer("drawing");
+  const edit = App.Draw.begin(layer);
+  edit.ctx.fillRect(50, 20, 100, 60);
+  App.Draw.grow(edit, 100, 50, 60);
+  App.Draw.end(edit, "Nét cọ");
+  pin(layer, [0, 0], [20, 10]);
+  const mesh = () => {
+    const picture = App.layerType(layer)!.picture!(layer, 0)!;
+    return Puppet.computeDeform(layer, 0, picture, Renderer.layerSize(layer, 0))!.mesh;
+  };
+  const before = mesh();
+  layToRest(layer.rt, packBitmap(layer.rt.canvas!));
+  expect(mesh()).toBe(before);
+  App.Draw.pixelsChanged(layer);
+  expect(mesh()).not.toBe(before);
 });
