@@ -12,6 +12,7 @@ import type { LibraryMediaRecord } from "./api";
 import { attach } from "./session";
 import { projectStorage } from "./shelf";
 import { database, STORES } from "./shelf/writing";
+import { untilPictureLoaded } from "./thumb";
 
 const { Project, Media } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
@@ -119,6 +120,26 @@ test("a project whose film loads slowly gets the picture for its card when the f
     .poll(() => Projects.list().then(([project]) => project?.thumb), { timeout: 10_000 })
     .toBeTruthy();
   expect(tries).toBe(2);
+  settle.mockRestore();
+  Reflect.deleteProperty(Engine, "ctx");
+});
+
+test("an export that begins while the picture for a card still loads is not disturbed", async () => {
+  const { Engine, FrameStep } = App;
+  Engine.ctx = Engine.canvas.getContext("2d")!;
+  let finishLoading = () => {};
+  const loading = new Promise<void>((done) => {
+    finishLoading = done;
+  });
+  const whenReady = vi.spyOn(FrameStep, "whenReady").mockReturnValue(loading);
+  const settle = vi.spyOn(FrameStep, "settle").mockResolvedValue(0);
+  const waiting = untilPictureLoaded();
+  const release = Engine.holdExport();
+  finishLoading();
+  await waiting;
+  expect([whenReady, settle].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
+  release();
+  whenReady.mockRestore();
   settle.mockRestore();
   Reflect.deleteProperty(Engine, "ctx");
 });
@@ -404,6 +425,7 @@ test("a copy has its own media; renaming and removing leave the others alone", a
 });
 
 test("the project of the old tablet version comes over once and is stored apart when it is opened", async () => {
+  withoutAutosave();
   text();
   const { blob } = await App.ProjectFile.buildPackage();
   const get = vi.fn(async () => ({ blob, name: "Cũ.svl", time: 5, ver: "1.14", layers: 1 }));

@@ -1,5 +1,7 @@
 import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { FrameStep } from "../../engine/frame-step/api";
 import { isDrawing } from "../../engine/graphics";
 import { Engine } from "../../engine/playback/api";
 import { readDisplayedFrame } from "../../engine/playback/marked";
@@ -16,17 +18,25 @@ function scaled(w: number, h: number): [width: number, height: number] {
     : [MAX_WIDTH, height];
 }
 
+async function loadPicture(): Promise<void> {
+  const shown = new Set<Layer>();
+  Engine.walkMedia((layer, { active }) => active && shown.add(layer));
+  await FrameStep.whenReady([...shown]);
+  // Loading may take long. An export that has begun meanwhile prepares its own frames and must not be disturbed.
+  if (!Engine.exporting) await FrameStep.settle();
+}
+
 /**
  * Waits until the displayed picture has finished loading, at most a second, so that the thumbnail doesn't show a
  * loading message.
  */
 export async function untilPictureLoaded(): Promise<void> {
-  const { Engine, FrameStep, state } = App;
+  const { Engine, state } = App;
   if (!Engine.ctx || state.playing || Engine.exporting) return;
   // The user may be waiting for the home screen, so time counts here even while pictures are loading. If the picture
   // isn't complete by then, the thumbnail follows with a later save.
   const timeout = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
-  await Promise.race([FrameStep.settle().catch(() => {}), timeout]);
+  await Promise.race([loadPicture().catch(() => {}), timeout]);
   if (Engine._dirty && !Engine.exporting) Engine.render();
 }
 
