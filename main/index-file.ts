@@ -15,15 +15,15 @@ export interface Index {
 interface SavedIndex extends Index {
   /** Name of the project's folder. An index that was copied from another folder would hide the project. */
   folder?: string;
-  /** Time when the index was written, in milliseconds since 1970. */
+  /** Time when the index was written, in milliseconds since 1970. It is always later than that of the index before. */
   written?: number;
 }
 
 /** The file begins with a checksum of the text that follows. A single wrong character may still be valid JSON. */
 const CHECKSUM = /^\{"check":(\d+),/;
 
-export function textOf({ note, files }: Index, folder: string): string {
-  const saved: SavedIndex = { folder, written: Date.now(), note, files };
+export function textOf({ note, files }: Index, folder: string, written: number): string {
+  const saved: SavedIndex = { folder, written, note, files };
   const text = JSON.stringify(saved).slice(1);
   return `{"check":${crc32(text)},${text}`;
 }

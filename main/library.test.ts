@@ -12,7 +12,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { PassThrough, Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Library } from "./library";
 
 let folder: string;
@@ -147,6 +147,19 @@ it.each<[string, (older: string) => void]>([
   await write("p1", 3, { "project.json": "ba" }, ["media/a"]);
   await library.sweep();
   expect(await texts("p1", "project.json", "media/a")).toEqual({ "project.json": "ba", "media/a": "phim" });
+});
+
+it("after a power cut the last save counts, even if the clock was set back before it", async () => {
+  await write("p1", 1, { "project.json": "một" });
+  const older = read("p1/index.json");
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 3_600_000);
+  await write("p1", 2, { "project.json": "hai" });
+  clock.mockRestore();
+  // Only the main index was already on the disk. The spare index and the deleted file are as before the save.
+  writeFileSync(inLibrary("p1/index.spare.json"), older);
+  writeFileSync(inLibrary(`p1/${JSON.parse(older).files["project.json"]}`), "một");
+  await library.sweep();
+  expect([await library.list(), await texts("p1", "project.json")]).toEqual([[2], { "project.json": "hai" }]);
 });
 
 it("keeps every file while one is missing, but not the ones that saves replace", async () => {

@@ -133,8 +133,10 @@ export class StoredFolder {
    * another name, because files may belong to the project that the new index doesn't know.
    */
   async replaceIndex(index: Index, keepOld: boolean): Promise<void> {
+    // The clock may have been set back since the last save. The new index must still count as the newer one.
+    const earlier = (await this.readIndex(INDEX_FILE))?.written ?? 0;
     if (keepOld) await this.keepDamagedIndex();
-    const text = textOf(index, basename(this.path));
+    const text = textOf(index, basename(this.path), Math.max(Date.now(), earlier + 1));
     const file = await openWhenFree(this.pathOf(`${INDEX_FILE}.new`), "w", 0o600);
     try {
       await file.writeFile(text);
