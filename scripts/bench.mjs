@@ -11,7 +11,7 @@ import { needPackages, ROOT } from "./lib/setup.mjs";
 /** Number of measured runs of each benchmark. */
 const MEASURED_RUNS = 7;
 
-needPackages();
+await needPackages();
 const executablePath = needBrowser();
 const wanted = process.argv.slice(2);
 const files = readdirSync(join(ROOT, "bench"))

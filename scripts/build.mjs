@@ -1,4 +1,4 @@
 import { build, needPackages } from "./lib/setup.mjs";
 
-needPackages();
-build();
+await needPackages();
+await build();

@@ -1,4 +1,4 @@
 import { needPackages, tool } from "./lib/setup.mjs";
 
-needPackages();
-tool("vite/bin/vite.js", ...process.argv.slice(2));
+await needPackages();
+await tool("vite/bin/vite.js", ...process.argv.slice(2));

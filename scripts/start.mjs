@@ -39,8 +39,8 @@ const display = process.platform !== "linux" || process.env.DISPLAY || process.e
 if (display && (await useOpenWindow()))
   console.log("The editor is already open. To get a newer version, close it and start again.");
 else {
-  needPackages();
-  needBuild();
+  await needPackages();
+  await needBuild();
   if (display) openWindow();
   else await servePage();
 }

@@ -1,10 +1,10 @@
 import { needBrowser, needScreen } from "./lib/browser.mjs";
 import { needBuild, needPackages, tool } from "./lib/setup.mjs";
 
-needPackages();
+await needPackages();
 needBrowser();
 needScreen();
-tool("typescript/bin/tsc", "--noEmit");
-tool("@biomejs/biome/bin/biome", "check", "--error-on-warnings");
-needBuild();
-tool("vitest/vitest.mjs", "run", ...process.argv.slice(2));
+await tool("typescript/bin/tsc", "--noEmit");
+await tool("@biomejs/biome/bin/biome", "check", "--error-on-warnings");
+await needBuild();
+await tool("vitest/vitest.mjs", "run", ...process.argv.slice(2));

@@ -1,11 +1,10 @@
-import { closeSync, openSync, rmSync, statSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { acquireLock } from "../../scripts/lib/alone.mjs";
 import { instanceAddress, sendFiles } from "../../scripts/lib/instance.mjs";
 
-/** Milliseconds after which a lock file is ignored, because the process that created it must have crashed. */
-const MAX_LOCK_AGE_MS = 5000;
 const MAX_ATTEMPTS = 200;
 
 /**
@@ -53,23 +52,6 @@ function listen(path: string, openFiles: FilesReceiver): Promise<Server | null> 
 }
 
 /**
- * Creates the lock file and returns true, or returns false if another start holds the lock. Only one start at a time
- * may remove the socket of a crashed instance.
- */
-function acquireLock(file: string): boolean {
-  try {
-    closeSync(openSync(file, "wx"));
-    return true;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-    const age = Date.now() - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Date.now());
-    // A lock file with a time in the future was created before the clock was set back.
-    if (Math.abs(age) > MAX_LOCK_AGE_MS) rmSync(file, { force: true });
-    return false;
-  }
-}
-
-/**
  * Makes this process the only running instance of the program for the data folder. `openFiles` is called when the
  * program is started again and passes its files on to this instance.
  *
@@ -85,6 +67,7 @@ export async function becomeOnlyInstance(
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const answer = await sendFiles(path, files);
     if (answer === "taken") return null;
+    // Only one start at a time may remove the socket of a crashed instance.
     if (answer === "nobody" && acquireLock(lock)) {
       try {
         // Another start may have become the running instance between the first call of `sendFiles` and the creation of

@@ -1,29 +1,32 @@
-import { spawnSync } from "node:child_process";
-import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { alone } from "./alone.mjs";
 
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), "../..");
 
-const modifiedAt = (file) => (existsSync(join(ROOT, file)) ? statSync(join(ROOT, file)).mtimeMs : 0);
+/** While this file exists, another start of the program installs packages or builds. */
+const LOCK_FILE = join(ROOT, ".cache/setup.lock");
 
-function newestChange(path) {
-  const full = join(ROOT, path);
-  if (!existsSync(full)) return 0;
-  const stat = statSync(full);
-  if (!stat.isDirectory()) return stat.mtimeMs;
-  return Math.max(stat.mtimeMs, ...readdirSync(full).map((name) => newestChange(join(path, name))));
-}
+/** List of the installed packages, which npm writes when it has finished. */
+const INSTALLED_PACKAGES = "node_modules/.package-lock.json";
 
-function run(command, args, options = {}) {
-  const result = spawnSync(command, args, { cwd: ROOT, stdio: "inherit", ...options });
-  if (result.status !== 0) process.exit(result.status ?? 1);
+async function run(command, args, options = {}) {
+  const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+  const status = await new Promise((done) => {
+    child.once("error", (error) => {
+      console.error(error.message);
+      done(1);
+    });
+    child.once("exit", (code) => done(code ?? 1));
+  });
+  if (status !== 0) process.exit(status);
 }
 
 /** Runs a script from node_modules with this version of Node.js. Ends this process if the script fails. */
-export function tool(script, ...args) {
-  run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
-}
+export const tool = (script, ...args) => run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
 
 /**
  * Runs npm. On Windows npm is a batch file, which only a shell can run; it is called without its path, because the
@@ -31,45 +34,89 @@ export function tool(script, ...args) {
  */
 function npm(...args) {
   const self = process.env.npm_execpath ?? "";
-  if (self.endsWith("npm-cli.js")) run(process.execPath, [self, ...args]);
-  else run("npm", args, { shell: process.platform === "win32" });
+  if (self.endsWith("npm-cli.js")) return run(process.execPath, [self, ...args]);
+  return run("npm", args, { shell: process.platform === "win32" });
 }
 
-/** Installs the packages if they are missing or older than the lock file. */
-export function needPackages() {
-  if (modifiedAt("node_modules/.package-lock.json") >= modifiedAt("package-lock.json")) return;
-  console.log("Installing packages …");
-  npm("ci", "--no-audit", "--no-fund");
+/**
+ * Does the work if it is needed. Another start of the program may be doing it already: then waits for it. The program
+ * also starts from a folder in which it can't write, if nothing is to be done.
+ */
+async function onceIfNeeded(isNeeded, work) {
+  if (isNeeded()) await alone(LOCK_FILE, async () => isNeeded() && (await work()));
 }
 
-/** The file of a build that is written last. */
-const LAST_FILE = "dist/web/offline-files.js";
+const packagesIn = (list) => JSON.parse(readFileSync(join(ROOT, list), "utf8")).packages;
 
-export function build() {
+/** Whether packages are missing or have another version. Packages for other operating systems aren't installed. */
+function arePackagesOutdated() {
+  if (!existsSync(join(ROOT, INSTALLED_PACKAGES))) return true;
+  const installed = packagesIn(INSTALLED_PACKAGES);
+  return Object.entries(packagesIn("package-lock.json")).some(
+    ([path, { version, optional }]) =>
+      path && installed[path]?.version !== version && !(optional && !installed[path]),
+  );
+}
+
+/** Installs the packages that the program needs, unless they are there. */
+export const needPackages = () =>
+  onceIfNeeded(arePackagesOutdated, async () => {
+    console.log("Installing packages …");
+    await npm("ci", "--no-audit", "--no-fund");
+  });
+
+const SOURCES = [
+  "web",
+  "main",
+  "scripts/lib",
+  "package-lock.json",
+  "package.json",
+  "vite.config.ts",
+  "vite.main.config.ts",
+];
+
+/** Returns a line for each source file with its size and time. */
+function describe(path) {
+  const full = join(ROOT, path);
+  if (!existsSync(full)) return [];
+  const stat = statSync(full);
+  if (stat.isDirectory())
+    return readdirSync(full)
+      .sort()
+      .flatMap((name) => describe(`${path}/${name}`));
+  return [`${path} ${stat.size} ${Math.floor(stat.mtimeMs / 1000)}`];
+}
+
+const describeSources = () => createHash("sha256").update(SOURCES.flatMap(describe).join("\n")).digest("hex");
+
+/**
+ * Tells from which sources the last build was made. The times alone don't tell whether a build is outdated: unpacked
+ * files of a new version may be older than the last build, and the clock may have been set back.
+ */
+const BUILT_FROM = join(ROOT, "dist/built-from.txt");
+const BUILT_FILES = ["dist/web/offline-files.js", "dist/main/index.js"].map((file) => join(ROOT, file));
+
+async function buildAll() {
+  const sources = describeSources();
   // If the build breaks off, for example because another program uses one of the old files, some of them are gone. The
   // next start must notice that.
-  rmSync(join(ROOT, LAST_FILE), { force: true });
-  tool("vite/bin/vite.js", "build", "--logLevel", "warn");
-  if (existsSync(join(ROOT, "main/index.ts"))) {
-    tool("vite/bin/vite.js", "build", "--config", "vite.main.config.ts", "--logLevel", "warn");
-  }
+  rmSync(BUILT_FROM, { force: true });
+  await tool("vite/bin/vite.js", "build", "--logLevel", "warn");
+  if (existsSync(join(ROOT, "main/index.ts")))
+    await tool("vite/bin/vite.js", "build", "--config", "vite.main.config.ts", "--logLevel", "warn");
+  writeFileSync(BUILT_FROM, sources);
 }
 
-/** Builds the program if a source file is newer than the last build. */
-export function needBuild() {
-  const sources = [
-    "web",
-    "main",
-    "scripts/lib",
-    "package-lock.json",
-    "vite.config.ts",
-    "vite.main.config.ts",
-  ];
-  const built = Math.min(
-    modifiedAt(LAST_FILE),
-    existsSync(join(ROOT, "main/index.ts")) ? modifiedAt("dist/main/index.js") : Infinity,
-  );
-  if (built > Math.max(...sources.map(newestChange))) return;
-  console.log("Building …");
-  build();
+export const build = () => alone(LOCK_FILE, buildAll);
+
+function isBuildOutdated() {
+  const isComplete = [BUILT_FROM, ...BUILT_FILES].every(existsSync);
+  return !isComplete || readFileSync(BUILT_FROM, "utf8") !== describeSources();
 }
+
+/** Builds the program if a source file has changed since the last build. */
+export const needBuild = () =>
+  onceIfNeeded(isBuildOutdated, async () => {
+    console.log("Building …");
+    await buildAll();
+  });
