@@ -1,15 +1,5 @@
-import {
-  ADTS,
-  BlobSource,
-  EncodedAudioPacketSource,
-  EncodedPacketSink,
-  Input,
-  type InputAudioTrack,
-  MkvOutputFormat,
-  MP3,
-  Output,
-  StreamTarget,
-} from "mediabunny";
+import { ADTS, BlobSource, EncodedPacketSink, Input, type InputAudioTrack, MP3 } from "mediabunny";
+import { SoundCopy } from "./sound-copy";
 
 export interface IndexingOrder {
   file: Blob;
@@ -33,23 +23,6 @@ export type IndexingAnswer = { step: true } | { sound: IndexedSound | null } | {
 
 const answer = (message: IndexingAnswer) => postMessage(message);
 
-const BYTES_PER_WRITE = 4 * 1024 * 1024;
-
-/** Collects a file in a blob, which the browser may keep on the disk. */
-class BlobWriter extends WritableStream<{ data: Uint8Array<ArrayBuffer>; position: number }> {
-  file = new Blob();
-
-  constructor() {
-    super({
-      write: ({ data, position }) => {
-        const after = this.file.slice(position + data.length);
-        this.file = new Blob([this.file.slice(0, position), data, after], { type: "video/x-matroska" });
-        answer({ step: true });
-      },
-    });
-  }
-}
-
 async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<IndexedSound | null> {
   const first = await packets.getFirstPacket({ metadataOnly: true });
   const last = await packets.getPacket(Number.POSITIVE_INFINITY, { metadataOnly: true });
@@ -60,26 +33,16 @@ async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Pro
   return { end: last.timestamp + last.duration, noted: noted ?? 0 };
 }
 
-/**
- * Copies the packets of a sound into a Matroska file, whose index tells where each second begins. In MP4 files, each
- * packet has its own entry in the index, and for an hour of sound, each player would keep 5 MB of them in memory.
- */
 async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<Blob> {
-  const writer = new BlobWriter();
-  const target = new StreamTarget(writer, { chunked: true, chunkSize: BYTES_PER_WRITE });
-  const output = new Output({ format: new MkvOutputFormat(), target });
-  const source = new EncodedAudioPacketSource((await track.getCodec())!);
-  output.addAudioTrack(source);
-  await output.start();
-  const decoderConfig = (await track.getDecoderConfig())!;
+  const config = (await track.getDecoderConfig())!;
+  const copy = await SoundCopy.open((await track.getCodec())!, config, () => answer({ step: true }));
   // This is faster than `packets.packets()`, which prepares for readers that take packets slowly.
   let packet = await packets.getFirstPacket();
   while (packet) {
-    await source.add(packet, { decoderConfig });
+    await copy.add(packet);
     packet = await packets.getNextPacket(packet);
   }
-  await output.finalize();
-  return writer.file;
+  return copy.finish();
 }
 
 /** The reader of MP3 files finds the sound behind a padding that is shorter than this. */
