@@ -74,8 +74,15 @@ export function cropOf(
   return settle(bitmap);
 }
 
+/** Pixels of 32 bits each, row by row. */
+interface Pixels {
+  data: { buffer: ArrayBufferLike };
+  width: number;
+  height: number;
+}
+
 /** Returns the smallest box around all pixels that are not fully transparent, or null if there are none. */
-export function paintedBox({ data, width, height }: ImageData): Box | null {
+export function paintedBox({ data, width, height }: Pixels): Box | null {
   const pixels = new Uint32Array(data.buffer);
   const box = { x0: width, y0: height, x1: 0, y1: 0 };
   for (let y = 0; y < height; y++) {

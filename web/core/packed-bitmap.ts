@@ -47,40 +47,55 @@ export function unpackBitmap({ width, height, box, bytes }: PackedBitmap, conten
   return bitmap;
 }
 
-/** Returns the pixels inside a box, row by row. */
-function pixelsIn({ data, width }: ImageData, { x0, y0, x1, y1 }: Box): Uint32Array {
-  const all = wordsOf({ data });
-  if (x1 - x0 === width) return all.subarray(y0 * width, y1 * width);
-  const pixels = new Uint32Array((x1 - x0) * (y1 - y0));
-  for (let y = y0; y < y1; y++) {
-    pixels.set(all.subarray(y * width + x0, y * width + x1), (y - y0) * (x1 - x0));
+/** Rows that are read from a bitmap at once. For more pixels, allocating the memory takes longer than reading them. */
+const STRIP_ROWS = 32;
+
+/** Yields all pixels of a bitmap, strip by strip. A strip is only valid until the next one is requested. */
+function* stripsOf(bitmap: Bitmap): Generator<Uint32Array, undefined> {
+  const { width, height } = bitmap;
+  for (let y = 0; y < height; y += STRIP_ROWS) {
+    const strip = penOf(bitmap).getImageData(0, y, width, Math.min(STRIP_ROWS, height - y));
+    yield wordsOf(strip);
+    discard(strip);
   }
-  return pixels;
+}
+
+/** Memory for the pixels that are being compressed. It is kept, because allocating it takes longer than compressing. */
+let buffer = new Uint32Array();
+
+/** Moves the pixels inside a box to the beginning of the buffer, row by row, and returns them. */
+function gather({ x0, y0, x1, y1 }: Box, width: number): Uint32Array {
+  if (x1 - x0 === width) return buffer.subarray(y0 * width, y1 * width);
+  let length = 0;
+  for (let y = y0; y < y1; y++, length += x1 - x0) {
+    buffer.copyWithin(length, y * width + x0, y * width + x1);
+  }
+  return buffer.subarray(0, length);
 }
 
 /** Compresses a bitmap. Before the bitmap is thrown away, check the result with `isLossless`. */
 export function packBitmap(bitmap: Bitmap): PackedBitmap {
   const { width, height } = bitmap;
-  const whole = penOf(bitmap).getImageData(0, 0, width, height);
-  const box = paintedBox(whole);
-  const bytes = box ? packPicture(pixelsIn(whole, box)) : new Uint8Array();
-  discard(whole);
-  return { width, height, box, bytes };
+  if (buffer.length < width * height) buffer = new Uint32Array(width * height);
+  let length = 0;
+  for (const pixels of stripsOf(bitmap)) {
+    buffer.set(pixels, length);
+    length += pixels.length;
+  }
+  const box = paintedBox({ data: buffer, width, height });
+  return { width, height, box, bytes: box ? packPicture(gather(box, width)) : new Uint8Array() };
 }
 
 /** Whether two bitmaps of the same size have exactly the same pixels. */
 function isSame(one: Bitmap, other: Bitmap): boolean {
-  const [a, b] = [one, other].map((bitmap) => penOf(bitmap).getImageData(0, 0, one.width, one.height)) as [
-    ImageData,
-    ImageData,
-  ];
-  const [words, others] = [wordsOf(a), wordsOf(b)];
-  let i = 0;
-  while (i < words.length && words[i] === others[i]) i++;
-  const isEqual = i === words.length;
-  discard(a);
-  discard(b);
-  return isEqual;
+  const others = stripsOf(other);
+  for (const pixels of stripsOf(one)) {
+    const same = others.next().value!;
+    let i = 0;
+    while (i < pixels.length && pixels[i] === same[i]) i++;
+    if (i < pixels.length) return false;
+  }
+  return true;
 }
 
 /**

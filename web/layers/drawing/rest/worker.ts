@@ -41,18 +41,32 @@ function isUsable(bitmap: Bitmap): boolean {
   return pen.getImageData(0, 0, 1, 1).data[3] === 255;
 }
 
+/** The bitmap for pictures to be compressed. It is kept, because allocating it takes longer than drawing a picture. */
+let canvas = newBitmap(1, 1);
+
+function drawn(picture: ImageBitmap, width: number, height: number): Bitmap {
+  if (canvas.width !== width || canvas.height !== height) {
+    empty(canvas);
+    canvas = newBitmap(width, height);
+  }
+  const pen = penOf(canvas);
+  pen.clearRect(0, 0, width, height);
+  pen.drawImage(picture, 0, 0);
+  return canvas;
+}
+
 async function pack(source: Blob | ImageBitmap, width: number, height: number): Promise<PackedBitmap | null> {
   const picture = source instanceof Blob ? await createImageBitmap(source) : source;
-  const bitmap = newBitmap(width, height);
-  penOf(bitmap).drawImage(picture, 0, 0);
-  picture.close();
+  const bitmap = drawn(picture, width, height);
   const packed = packBitmap(bitmap);
+  picture.close();
   const isSmall = packed.bytes.length <= MAX_SHARE * 4 * width * height;
   // A bitmap is about to be thrown away, so compare all of it. A picture file can still be read again, and opening a
   // project with hundreds of drawings must not take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
   const isReal = packed.box !== null || isUsable(bitmap);
-  empty(bitmap);
+  // Try again with new memory next time.
+  if (!isReal) empty(bitmap);
   return isSmall && isExact && isReal ? packed : null;
 }
 
