@@ -1,4 +1,5 @@
 import { ADTS, BlobSource, EncodedPacketSink, Input, type InputAudioTrack, MP3 } from "mediabunny";
+import { indexQuickly } from "./quick";
 import { SoundCopy } from "./sound-copy";
 
 export interface IndexingOrder {
@@ -76,18 +77,25 @@ async function index(input: Input, copies: boolean): Promise<IndexedSound | null
 
 const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS] });
 
-addEventListener("message", async ({ data }: MessageEvent<IndexingOrder>) => {
-  let input = opened(data.file);
+async function indexThoroughly({ file, copies }: IndexingOrder): Promise<IndexedSound | null> {
+  let input = opened(file);
   try {
-    const rest = (await input.canRead()) ? null : await behindPadding(data.file);
+    const rest = (await input.canRead()) ? null : await behindPadding(file);
     if (rest) {
       input.dispose();
       input = opened(rest);
     }
-    answer({ sound: await index(input, data.copies) });
-  } catch (error) {
-    answer({ error });
+    return await index(input, copies);
   } finally {
     input.dispose();
+  }
+}
+
+addEventListener("message", async ({ data }: MessageEvent<IndexingOrder>) => {
+  try {
+    const quick = await indexQuickly(data.file, data.copies, () => answer({ step: true }));
+    answer({ sound: quick ?? (await indexThoroughly(data)) });
+  } catch (error) {
+    answer({ error });
   }
 });

@@ -1,0 +1,154 @@
+import type { SoundFormat } from "./frames";
+
+/** The frames in a piece of a sound file: where each one begins and ends in `bytes`. */
+export interface Frames {
+  bytes: Uint8Array<ArrayBuffer>;
+  starts: readonly number[];
+  ends: readonly number[];
+}
+
+type Content = Uint8Array<ArrayBuffer> | readonly Uint8Array<ArrayBuffer>[];
+
+const CLUSTER_SECONDS = 1;
+/** Bytes in front of a cluster's first frame, and in front of each frame. */
+const CLUSTER_HEAD_BYTES = 14;
+const BLOCK_HEAD_BYTES = 7;
+
+const SEGMENT = 0x18538067;
+const CLUSTER = 0x1f43b675;
+const CUES = 0x1c53bb6b;
+
+function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
+  const all = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const part of parts) {
+    all.set(part, at);
+    at += part.length;
+  }
+  return all;
+}
+
+/** Writes a whole number with the given number of bytes, the highest one first. */
+function number(value: number, bytes: number): Uint8Array<ArrayBuffer> {
+  const written = new Uint8Array(bytes);
+  for (let i = bytes - 1, rest = value; i >= 0; i--, rest = Math.floor(rest / 256)) written[i] = rest % 256;
+  return written;
+}
+
+function decimal(value: number): Uint8Array<ArrayBuffer> {
+  const written = new Uint8Array(8);
+  new DataView(written.buffer).setFloat64(0, value);
+  return written;
+}
+
+/** Writes the id and the size of an element. */
+function headOf(id: number, size: number): Uint8Array<ArrayBuffer> {
+  const idBytes = id > 0xffffff ? 4 : id > 0xffff ? 3 : id > 0xff ? 2 : 1;
+  const sizeBytes = number(size, 8);
+  sizeBytes[0] = 1;
+  return joined([number(id, idBytes), sizeBytes]);
+}
+
+function element(id: number, content: Content): Uint8Array<ArrayBuffer> {
+  const bytes = content instanceof Uint8Array ? content : joined(content);
+  return joined([headOf(id, bytes.length), bytes]);
+}
+
+const text = (value: string) => new TextEncoder().encode(value);
+
+/**
+ * Writes sound frames into a Matroska file, whose index tells where each second begins. Other than a general muxer, it
+ * handles all frames of a piece at once, so hours of sound take only a moment.
+ */
+export class Clusters {
+  #frames = 0;
+  #bytes = 0;
+  /** The time of each cluster in milliseconds, and its position behind the index. */
+  readonly #clusters: { time: number; at: number }[] = [];
+
+  constructor(
+    private readonly format: SoundFormat,
+    /** Silent samples before the sound, which players leave out. */
+    private readonly leadIn: number,
+  ) {}
+
+  #timeOf(frame: number): number {
+    return Math.round((frame * this.format.samplesPerFrame * 1000) / this.format.rate);
+  }
+
+  /** Returns the next part of the file, with all frames of a piece. */
+  write({ bytes, starts, ends }: Frames): Uint8Array<ArrayBuffer> {
+    const perCluster = Math.ceil((CLUSTER_SECONDS * this.format.rate) / this.format.samplesPerFrame);
+    const clusters = Math.ceil(starts.length / perCluster);
+    const size = starts.reduce((sum, start, i) => sum + ends[i]! - start, 0);
+    const part = new Uint8Array(size + starts.length * BLOCK_HEAD_BYTES + clusters * CLUSTER_HEAD_BYTES);
+    const view = new DataView(part.buffer);
+    let at = 0;
+    for (let first = 0; first < starts.length; first += perCluster) {
+      const begin = at;
+      const time = this.#timeOf(this.#frames);
+      this.#clusters.push({ time, at: this.#bytes + begin });
+      at += CLUSTER_HEAD_BYTES;
+      for (let i = first; i < Math.min(first + perCluster, starts.length); i++) {
+        const [start, end] = [starts[i]!, ends[i]!];
+        // A block of track 1 that can be decoded by itself, with its size and its time in the cluster.
+        view.setUint8(at, 0xa3);
+        view.setUint16(at + 1, 0x4000 | (end - start + 4));
+        view.setUint8(at + 3, 0x81);
+        view.setInt16(at + 4, this.#timeOf(this.#frames++) - time);
+        view.setUint8(at + 6, 0x80);
+        part.set(bytes.subarray(start, end), at + BLOCK_HEAD_BYTES);
+        at += BLOCK_HEAD_BYTES + end - start;
+      }
+      view.setUint32(begin, CLUSTER);
+      view.setUint32(begin + 4, 0x10000000 | (at - begin - 8));
+      view.setUint16(begin + 8, 0xe784);
+      view.setUint32(begin + 10, time);
+    }
+    this.#bytes += part.length;
+    return part;
+  }
+
+  /** Returns the beginning of the file, which belongs in front of all parts. */
+  head(): Uint8Array<ArrayBuffer> {
+    const about = joined([this.#info(), this.#track()]);
+    // All numbers have a fixed length, so the index is as long as it will be with the right positions.
+    const cues = this.#cues(about.length + this.#cues(0).length);
+    const file = element(0x1a45dfa3, [
+      element(0x4282, text("matroska")),
+      element(0x4287, number(4, 1)),
+      element(0x4285, number(2, 1)),
+    ]);
+    return joined([file, headOf(SEGMENT, about.length + cues.length + this.#bytes), about, cues]);
+  }
+
+  #info(): Uint8Array<ArrayBuffer> {
+    const duration = (this.#frames * this.format.samplesPerFrame * 1000) / this.format.rate;
+    return element(0x1549a966, [element(0x2ad7b1, number(1_000_000, 3)), element(0x4489, decimal(duration))]);
+  }
+
+  #track(): Uint8Array<ArrayBuffer> {
+    const { codec, setup, rate, channels } = this.format;
+    const delay = Math.round((this.leadIn * 1e9) / rate);
+    return element(0x1654ae6b, [
+      element(0xae, [
+        element(0xd7, number(1, 1)),
+        element(0x73c5, number(1, 1)),
+        element(0x83, number(2, 1)),
+        element(0x9c, number(0, 1)),
+        element(0x86, text(codec)),
+        ...(setup ? [element(0x63a2, setup)] : []),
+        ...(delay ? [element(0x56aa, number(delay, 4))] : []),
+        element(0xe1, [element(0xb5, decimal(rate)), element(0x9f, number(channels, 1))]),
+      ]),
+    ]);
+  }
+
+  #cues(clustersAt: number): Uint8Array<ArrayBuffer> {
+    const cues = this.#clusters.map(({ time, at }) => {
+      const place = element(0xb7, [element(0xf7, number(1, 1)), element(0xf1, number(clustersAt + at, 6))]);
+      return element(0xbb, [element(0xb3, number(time, 4)), place]);
+    });
+    return element(CUES, cues);
+  }
+}

@@ -1,0 +1,95 @@
+import { readFile } from "node:fs/promises";
+import { ADTS, BlobSource, EncodedPacketSink, Input, MATROSKA, MP3 } from "mediabunny";
+import { expect, test } from "vitest";
+import { indexQuickly } from "./quick";
+
+/** Reads all packets of a sound with a reader that knows nothing of the quick way. */
+async function packetsOf(file: Blob) {
+  const input = new Input({ source: new BlobSource(file), formats: [MP3, ADTS, MATROSKA] });
+  const track = (await input.getPrimaryAudioTrack())!;
+  const found: { time: number; data: Buffer }[] = [];
+  for await (const { timestamp, data } of new EncodedPacketSink(track).packets())
+    found.push({ time: timestamp, data: Buffer.from(data) });
+  return {
+    found,
+    sound: [await track.getCodec(), await track.getSampleRate(), await track.getNumberOfChannels()],
+  };
+}
+
+const song = await readFile("tests/media/song.mp3");
+const text = (value: string) => Buffer.from(value);
+/** A tag of more than 4 MB, as programs write it that store a large picture in the file. */
+const tag = Buffer.concat([
+  text("ID3"),
+  Buffer.from([3, 0, 0, 2, 64, 0, 0]),
+  Buffer.alloc((2 << 21) + (64 << 14), 0xff),
+]);
+const endTag = Buffer.concat([text("TAG"), Buffer.alloc(125)]);
+const apeTag = Buffer.concat([
+  text("APETAGEX"),
+  Buffer.from([208, 7, 0, 0, 64, 0, 0, 0]),
+  Buffer.alloc(80, 0xff),
+]);
+
+/** A frame of an MP3 sound with 32 kbit/s, 44,100 Hz and two channels. */
+const plainFrame = (content: number) =>
+  Buffer.concat([Buffer.from([0xff, 0xfb, 0x10, 0xc4]), Buffer.alloc(100, content)]);
+/** A frame of an MP3 sound of version 2.5 with 8 kbit/s, 8000 Hz and one channel. */
+const lowFrame = (content: number) =>
+  Buffer.concat([Buffer.from([0xff, 0xe3, 0x18, 0xc4]), Buffer.alloc(68, content)]);
+/** A frame of a raw AAC sound with 44,100 Hz and two channels. */
+function aacFrame(content: number, hasChecksum = false, blocks = 1): Buffer {
+  const size = content + (hasChecksum ? 9 : 7);
+  const head = [
+    0xff,
+    hasChecksum ? 0xf0 : 0xf1,
+    0x50,
+    0x80 | (size >> 11),
+    (size >> 3) & 255,
+    (size & 7) << 5,
+    blocks - 1,
+  ];
+  return Buffer.concat([Buffer.from(head), Buffer.alloc(content + (hasChecksum ? 2 : 0), content)]);
+}
+const many = (frame: (content: number) => Buffer, count = 300) =>
+  Buffer.concat(Array.from({ length: count }, (_, i) => frame(1 + (i % 200))));
+
+test.each([
+  ["with the encoder's note", song],
+  ["without a note", many(plainFrame)],
+  ["of an old version", many(lowFrame)],
+  ["longer than a piece", many(plainFrame, 90_000)],
+  ["behind a large tag", Buffer.concat([tag, song])],
+  ["in front of tags", Buffer.concat([song, apeTag, endTag])],
+  ["whose end is missing", song.subarray(0, -50)],
+  ["joined from two files", Buffer.concat([song, tag, song])],
+  ["in raw AAC", many((content) => aacFrame(content))],
+  ["in raw AAC with checksums", many((content) => aacFrame(content, true))],
+])("a sound %s gets the same packets at the same times in its copy", async (_name, bytes) => {
+  const file = new Blob([bytes as Buffer<ArrayBuffer>]);
+  const quick = (await indexQuickly(file, true, () => {}))!;
+  const [original, copy] = [await packetsOf(file), await packetsOf(quick.copy!)];
+  expect(copy.sound).toEqual(original.sound);
+  expect(copy.found).toHaveLength(original.found.length);
+  for (const [i, { time, data }] of original.found.entries()) {
+    const copied = copy.found[i]!;
+    expect(Math.abs(copied.time - time)).toBeLessThan(0.002);
+    // The headers of raw AAC are no part of the sound.
+    const headBytes = original.sound[0] === "aac" ? (data[1]! & 1 ? 7 : 9) : 0;
+    expect(copied.data.equals(data.subarray(headBytes))).toBe(true);
+  }
+  const length = original.found.length * (original.found[1]!.time - original.found[0]!.time);
+  expect(quick.end).toBeCloseTo(original.found[0]!.time + length, 3);
+});
+
+test.each([
+  ["something unknown between its frames", Buffer.concat([many(plainFrame), text("?"), many(plainFrame)])],
+  ["a padding in front of it", Buffer.concat([Buffer.alloc(20_000), many(plainFrame)])],
+  ["a free bitrate", many((content) => plainFrame(content).fill(0x00, 2, 3))],
+  ["another kind of sound behind it", Buffer.concat([many(plainFrame), many(lowFrame)])],
+  ["several blocks in a frame", many((content) => aacFrame(content, false, 2))],
+  ["no sound", Buffer.alloc(5000, 1)],
+  ["no content", Buffer.alloc(0)],
+])("a file with %s is left to the thorough reader", async (_name, bytes) => {
+  expect(await indexQuickly(new Blob([bytes as Buffer<ArrayBuffer>]), true, () => {})).toBeNull();
+});
