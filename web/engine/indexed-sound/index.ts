@@ -29,10 +29,30 @@ function changeOver(element: HTMLMediaElement, url: string, { url: copy }: Index
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
 }
 
+/** Elements that may still get an indexed copy of their file, with the address of the file that they play until then. */
+const awaiting = new WeakMap<HTMLMediaElement, string>();
+
+/** If an element is off by less than this many seconds, browsers find the right place also without an index. */
+const MAX_GUESSED_SECONDS = 0.25;
+
+/**
+ * Whether an element must stay silent until there is an indexed copy of its file, because it would be heard at a wrong
+ * place otherwise. `target`: the wanted time in the file. An element that plays from the beginning needn't wait.
+ */
+export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolean {
+  const file = awaiting.get(element);
+  if (!file || file !== element.src) return false;
+  const reached = element.paused ? 0 : element.currentTime;
+  return Math.abs(target - reached) > MAX_GUESSED_SECONDS;
+}
+
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
   const { src } = element;
+  awaiting.set(element, src);
   const copy = await indexedCopy(file);
-  if (!copy || element.src !== src) return;
+  if (element.src !== src) return;
+  awaiting.delete(element);
+  if (!copy) return;
   correctLength(item, copy);
   changeOver(element, src, copy);
 }

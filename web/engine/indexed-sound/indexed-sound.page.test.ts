@@ -5,9 +5,11 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { defaultComp } from "../../model/comp";
+import { newLayer } from "../../model/layer";
 import { UI } from "../../ui/api";
 import { Media } from "../media/api";
-import { openSound } from ".";
+import { Engine } from "../playback/api";
+import { mustAwaitCopy, openSound } from ".";
 
 const toast = vi.fn();
 UI.toast = toast;
@@ -85,6 +87,27 @@ test("a player that sounds changes to the copy only when it jumps or stops", asy
   expect(jumping.src).toBe(resting.src);
 });
 
+App.registerLayerType({ id: "sound", hasAudio: true, mediaEl: (layer) => layer.rt.audio ?? null });
+
+test("a clip that starts in the middle of its sound is silent until it is heard at the right place", async () => {
+  const item = await importOne(uneven());
+  const player = new Audio();
+  const play = vi.spyOn(player, "play").mockResolvedValue();
+  const layer = Object.assign(newLayer("L1", "sound", "L1", [0, 0]), { dur: 10, data: { mediaId: item.id } });
+  layer.rt.audio = player;
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1", duration: 10 }, layers: [layer] }], "C1");
+  openSound(player, item.url!);
+  // At its beginning, a sound can be heard at once.
+  expect([0, 5].map((time) => mustAwaitCopy(player, time))).toEqual([false, true]);
+  App.state.time = 5;
+  Engine.syncMedia(true);
+  expect(play).not.toHaveBeenCalled();
+  await expect.poll(() => player.src).not.toBe(item.url);
+  Engine.syncMedia(true);
+  expect(play).toHaveBeenCalled();
+  Engine.syncMedia(false);
+});
+
 test("a sound whose file was out of reach gets its copy when it is opened again", async () => {
   const item = await importOne(uneven());
   const file = item.file!;
@@ -92,8 +115,10 @@ test("a sound whose file was out of reach gets its copy when it is opened again"
     throw new Error("không đọc được");
   };
   const warning = vi.spyOn(console, "warn").mockReturnValue();
-  openSound(new Audio(), item.url!);
+  const unreadable = new Audio();
+  openSound(unreadable, item.url!);
   await expect.poll(() => warning.mock.calls.length).toBe(1);
+  await expect.poll(() => mustAwaitCopy(unreadable, 5)).toBe(false);
   Reflect.deleteProperty(file, "slice");
   const player = new Audio();
   openSound(player, item.url!);
@@ -155,5 +180,5 @@ test("other sounds are played as they are", async () => {
   const player = new Audio();
   openSound(player, item.url!);
   await new Promise((resolve) => setTimeout(resolve, 200));
-  expect([player.src, item.duration]).toEqual([item.url, 1]);
+  expect([player.src, item.duration, mustAwaitCopy(player, 0.5)]).toEqual([item.url, 1, false]);
 });

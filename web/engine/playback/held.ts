@@ -1,6 +1,6 @@
 /**
- * If playback starts right before a clip begins, it waits until this clip has loaded its first picture. This is the
- * maximum waiting time in milliseconds.
+ * If playback starts right before a clip begins, it waits until this clip has loaded its first picture. It also waits for
+ * sounds that can't be heard at their right place yet. This is the maximum waiting time in milliseconds.
  */
 const HOLD_TIMEOUT_MS = 500;
 

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
+import { mustAwaitCopy } from "../indexed-sound";
 import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
 import { cancelPreview, canPreview, previewTime, requestPreview } from "../previews";
 import { Renderer } from "../renderer/api";
@@ -116,24 +117,31 @@ function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): 
     return true;
   }
   showPaused(element, target);
+  if (mustAwaitCopy(element, target)) return false;
   return Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 }
 
 const isImperceptible = (layer: Layer, { context }: ClipOccurrence): boolean =>
   !layer.visible && !heardGain(layer, context);
 
+/** Whether a clip at the playhead can be heard at its right place as soon as it plays. */
+const isAudible = (layer: Layer, { element, context }: ClipOccurrence): boolean =>
+  layer.reverse || !mustAwaitCopy(element, App.mediaTimeAt(layer, context.t));
+
 /**
- * Whether all clips that start right after the playhead have loaded their first picture. Clips that can neither be
- * seen nor heard don't matter.
+ * Whether all clips at the playhead are ready to be heard, and all that start right after it have loaded their first
+ * picture. Clips that can neither be seen nor heard don't matter.
  */
-export function areNextClipsReady(): boolean {
-  const nextClips = [...clipOccurrences()].filter(
-    ([layer, occurrence]) => !occurrence.context.active && !isImperceptible(layer, occurrence),
-  );
+export function areClipsReady(): boolean {
+  const clips = [...clipOccurrences()].filter(([layer, occurrence]) => !isImperceptible(layer, occurrence));
   // `map` calls `preloadStart` for every clip, so that all of them start loading. `every` alone would stop at the
   // first clip that isn't ready.
-  return nextClips
-    .map(([layer, occurrence]) => preloadStart(layer, occurrence, AWAITED_SECONDS))
+  return clips
+    .map(([layer, occurrence]) =>
+      occurrence.context.active
+        ? isAudible(layer, occurrence)
+        : preloadStart(layer, occurrence, AWAITED_SECONDS),
+    )
     .every(Boolean);
 }
 
@@ -167,6 +175,10 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
 
 function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, mustSeek: boolean): void {
   const { element } = occurrence;
+  if (mustAwaitCopy(element, target)) {
+    pauseElement(element);
+    return;
+  }
   const speed = App.clipSpeed(layer);
   const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), mustSeek);
   setSpeed(element, Engine.rate * speed, target - element.currentTime);

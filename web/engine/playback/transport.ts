@@ -12,7 +12,7 @@ import { Engine, type EngineApi, playSteps } from "./api";
 import { endHold, holdPlayback, isHeld, isHoldTimedOut } from "./held";
 import { resetTaintedCanvases } from "./marked";
 import { isResuming } from "./rest";
-import { areNextClipsReady } from "./sync";
+import { areClipsReady } from "./sync";
 
 function setPlaying(on: boolean): void {
   Engine.playing = on;
@@ -58,7 +58,7 @@ function start(): void {
   Engine.scheduleGains();
 }
 
-const isReady = (): boolean => areNextClipsReady() && !isResuming();
+const isReady = (): boolean => areClipsReady() && !isResuming();
 
 /** Moves the playhead with the clock. Returns false if playback has just ended. */
 function advance(): boolean {
