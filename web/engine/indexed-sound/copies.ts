@@ -1,7 +1,7 @@
 import { currentFile } from "../media/moved";
 import { indexSound } from "./orders";
 import { soundPlayers } from "./players";
-import type { IndexedSound } from "./worker";
+import type { IndexedSound } from "./quick";
 
 /** A copy of a sound file for media elements. It contains the same encoded sound, and an index of all its moments. */
 export interface IndexedCopy extends Omit<IndexedSound, "copy"> {

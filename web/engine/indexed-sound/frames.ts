@@ -26,6 +26,16 @@ export const LOOK_AHEAD_BYTES = 256;
 const textAt = (bytes: Uint8Array, at: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(at, at + length));
 
+/** Returns four bytes as a number. This is much faster than comparing texts, and it runs for each frame. */
+const wordAt = (bytes: Uint8Array, at: number): number =>
+  (bytes[at]! << 24) | (bytes[at + 1]! << 16) | (bytes[at + 2]! << 8) | bytes[at + 3]!;
+
+/** The names of the notes that encoders leave in the first frame, as numbers. */
+const XING = 0x58696e67;
+const INFO = 0x496e666f;
+const VBRI = 0x56425249;
+const VBRI_OFFSET = 36;
+
 const KILOBITS = [32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320];
 const LOW_KILOBITS = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
 const MPEG1 = 3;
@@ -36,16 +46,17 @@ const RATE_DIVISORS = [4, 0, 2, 1];
 
 /** Returns the bits of a frame header that are the same in all frames of a sound; 0 if this is no MP3 frame. */
 function mp3Kind(bytes: Uint8Array, at: number): number {
-  const [first = 0, second = 0, third = 0, fourth = 0] = bytes.subarray(at, at + 4);
+  const second = bytes[at + 1]!;
+  const third = bytes[at + 2]!;
   const bitrate = third >> 4;
   const isFrame =
-    first === 0xff &&
+    bytes[at] === 0xff &&
     (second & 0xe6) === 0xe2 &&
     (second & 0x18) !== 0x08 &&
     bitrate > 0 &&
     bitrate < 15 &&
     (third & 0x0c) !== 0x0c;
-  return isFrame ? (second & 0x18) | ((third & 0x0c) << 8) | (fourth >> 6 === 3 ? 1 : 2) : 0;
+  return isFrame ? (second & 0x18) | ((third & 0x0c) << 8) | (bytes[at + 3]! >> 6 === 3 ? 1 : 2) : 0;
 }
 
 function mp3Format(head: Uint8Array): SoundFormat | null {
@@ -70,8 +81,10 @@ function mp3Format(head: Uint8Array): SoundFormat | null {
       return Math.floor(bits / 8 / rate) + ((third >> 1) & 1);
     },
     headerSize: () => 0,
-    isNote: (bytes, at) =>
-      ["Xing", "Info"].includes(textAt(bytes, at + noteAt, 4)) || textAt(bytes, at + 36, 4) === "VBRI",
+    isNote(bytes, at) {
+      const word = wordAt(bytes, at + noteAt);
+      return word === XING || word === INFO || wordAt(bytes, at + VBRI_OFFSET) === VBRI;
+    },
   };
 }
 
@@ -93,7 +106,7 @@ export function readNote(format: SoundFormat, head: Uint8Array): EncoderNote | n
   const noteAt = noteOffset(format.samplesPerFrame === 1152, format.channels);
   const view = new DataView(head.buffer, head.byteOffset + noteAt);
   const fields = view.getUint32(4);
-  if (textAt(head, 36, 4) === "VBRI" || !(fields & 1)) return null;
+  if (wordAt(head, VBRI_OFFSET) === VBRI || !(fields & 1)) return null;
   const encoderAt = 12 + (fields & 2 ? 4 : 0) + (fields & 4 ? 100 : 0) + (fields & 8 ? 4 : 0);
   if (!["LAME", "Lavf", "Lavc"].includes(textAt(head, noteAt + encoderAt, 4))) return none;
   const delay = view.getUint16(encoderAt + 21) >> 4;

@@ -1,5 +1,5 @@
 import { indexSound } from "./orders";
-import type { IndexedSound } from "./worker";
+import type { IndexedSound } from "./quick";
 
 /** If a known length differs from the true one by more than this many seconds, it was a wrong guess of the browser. */
 const TOLERANCE = 0.1;

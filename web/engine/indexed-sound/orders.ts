@@ -3,7 +3,8 @@ import { takingTurns } from "../../core/turns";
 import { mayRead, replacementSignal } from "../exchange";
 import { Media } from "../media/api";
 import { currentFile } from "../media/moved";
-import type { IndexedSound, IndexingAnswer, IndexingOrder } from "./worker";
+import type { IndexedSound } from "./quick";
+import type { IndexingAnswer, IndexingOrder } from "./worker";
 
 /** Files are read one after another, so that other work isn't slowed down. */
 const inTurn = takingTurns();

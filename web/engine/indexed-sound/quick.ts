@@ -1,7 +1,14 @@
 import { onDisk } from "../../core/on-disk";
 import { Clusters, type Frames } from "./clusters";
 import { formatOf, LOOK_AHEAD_BYTES, readNote, type SoundFormat, tagSize } from "./frames";
-import type { IndexedSound } from "./worker";
+
+export interface IndexedSound {
+  /** The true end of the sound in seconds, as found by reading all packets. */
+  end: number;
+  /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
+  noted: number;
+  copy?: Blob;
+}
 
 const PIECE_BYTES = 4 * 1024 * 1024;
 

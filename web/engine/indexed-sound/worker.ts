@@ -1,19 +1,11 @@
 import { ADTS, BlobSource, EncodedPacketSink, Input, type InputAudioTrack, MP3 } from "mediabunny";
-import { indexQuickly } from "./quick";
+import { type IndexedSound, indexQuickly } from "./quick";
 import { SoundCopy } from "./sound-copy";
 
 export interface IndexingOrder {
   file: Blob;
   /** Whether the sound must be copied. Otherwise only its length is found. */
   copies: boolean;
-}
-
-export interface IndexedSound {
-  /** The true end of the sound in seconds, as found by reading all packets. */
-  end: number;
-  /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
-  noted: number;
-  copy?: Blob;
 }
 
 /**
