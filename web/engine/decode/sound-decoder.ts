@@ -1,5 +1,6 @@
 import type { EncodedPacket, InputAudioTrack } from "mediabunny";
 import { noteStep } from "../../core/movement";
+import { PacketTimes } from "./packet-times";
 
 /** A part of a sound, as the decoder delivers it. */
 export interface SoundPart {
@@ -17,17 +18,6 @@ export const endOf = ({ t, rate, channels }: SoundPart): number => t + (channels
 
 /** Maximum number of packets that wait in the decoder. */
 const MAX_QUEUED_PACKETS = 64;
-/**
- * Each part of a sound follows the previous one without a gap, unless the time of its packet differs by more than
- * this. Smaller differences are inexact times, and following them would be audible as clicks.
- */
-const MAX_TIME_ERROR_SECONDS = 0.04;
-/**
- * Recorders on a busy computer may write some wrong times. So a difference of less than this many seconds only counts
- * if this many packets in a row have it.
- */
-const MIN_GAP_SECONDS = 0.15;
-const MIN_LATE_PACKETS = 8;
 /**
  * If the decoder fails, decoding continues after the damaged packet. After each further failure without any sound in
  * between, twice as many packets are skipped. Decoding ends after this many failures.
@@ -90,8 +80,7 @@ export class SoundDecoder {
   #parts: SoundPart[] = [];
   /** Start of the next part, in samples. Null if the next part is the first one after the start or after a failure. */
   #next: number | null = null;
-  /** Number of packets in a row whose time doesn't fit the sound before them. */
-  #latePackets = 0;
+  readonly #times = new PacketTimes();
   #wake = () => {};
 
   private constructor(
@@ -198,21 +187,12 @@ export class SoundDecoder {
     }
   }
 
-  /** Whether a part follows the previous one, although its packet's time differs by `error` seconds. */
-  #follows(error: number): boolean {
-    const size = Math.abs(error);
-    this.#latePackets = size > MAX_TIME_ERROR_SECONDS ? this.#latePackets + 1 : 0;
-    if (size < MIN_GAP_SECONDS && this.#latePackets < MIN_LATE_PACKETS) return true;
-    this.#latePackets = 0;
-    return false;
-  }
-
   /** Returns where a part starts, in samples. */
   #startOf(packet: EncodedPacket | undefined, { sampleRate: rate, numberOfFrames }: AudioData): number {
     const next = this.#next;
     if (!packet) return next ?? 0;
     const { timestamp: t } = packet;
-    if (next !== null && this.#follows(t - next / rate)) return next;
+    if (next !== null && this.#times.follows(t - next / rate)) return next;
     const step = gridStep(this.config.codec, rate, numberOfFrames);
     const place = Math.round(this.begin * rate) + Math.round(((t - this.begin) * rate) / step) * step;
     return Math.round(place) + (next === null ? leadInOf(this.config) : 0);

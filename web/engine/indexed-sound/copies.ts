@@ -1,9 +1,9 @@
 import { currentFile } from "../media/moved";
-import { indexSound } from "./orders";
+import { fillGaps, indexSound } from "./orders";
 import { soundPlayers } from "./players";
 import type { IndexedSound } from "./quick";
 
-/** A copy of a sound file for media elements. It contains the same encoded sound, and an index of all its moments. */
+/** A copy of a sound for media elements, with an index of all its moments. */
 export interface IndexedCopy extends Omit<IndexedSound, "copy"> {
   url: string;
 }
@@ -16,29 +16,30 @@ interface KnownCopy {
   needed: number;
 }
 
-const copies = new Map<Blob, KnownCopy>();
+type Copies = Map<Blob, KnownCopy>;
+/** Copies of files that have no index. */
+const indexedCopies: Copies = new Map();
+/** Copies of sounds that have gaps. There, the gaps are filled with silence. */
+const filledCopies: Copies = new Map();
 
 /** Milliseconds after which a copy that nobody needs is deleted. */
 const KEEP_MS = 30_000;
 const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
 
-async function makeCopy(file: Blob): Promise<IndexedCopy | null> {
-  const { copy, ...length } = (await indexSound(file, true)) ?? {};
+function withAddress({ copy, ...length }: Partial<IndexedSound>): IndexedCopy | null {
   return copy ? { ...(length as IndexedSound), url: URL.createObjectURL(copy) } : null;
 }
 
 /** Finds the copy of a file, also if a save has replaced the file by another one with the same content. */
-function knownCopy(file: Blob): KnownCopy | undefined {
+function knownCopy(copies: Copies, file: Blob): KnownCopy | undefined {
   const known = copies.get(file);
   if (known) return known;
   for (const [earlier, copy] of copies) if (currentFile(earlier) === file) return copy;
   return undefined;
 }
 
-/** Deletes the copies that nobody has needed for a while. */
-function freeCopies(): void {
-  const played = new Set(soundPlayers().map(({ src }) => src));
+function freeUnused(copies: Copies, played: ReadonlySet<string>): void {
   for (const [file, copy] of copies) {
     const { ready } = copy;
     if (ready === undefined || (ready && played.has(ready.url))) copy.needed = performance.now();
@@ -46,26 +47,34 @@ function freeCopies(): void {
     copies.delete(file);
     if (ready) URL.revokeObjectURL(ready.url);
   }
-  if (copies.size) return;
+}
+
+/** Deletes the copies that nobody has needed for a while. */
+function freeCopies(): void {
+  const played = new Set(soundPlayers().map(({ src }) => src));
+  for (const copies of [indexedCopies, filledCopies]) freeUnused(copies, played);
+  if (indexedCopies.size || filledCopies.size) return;
   clearInterval(checkTimer);
   checkTimer = undefined;
 }
 
-/**
- * Returns a copy of the file in which media elements can jump exactly. Resolves to null if the file itself is as good,
- * or if it can't be copied.
- *
- * MP3 and raw AAC files have no index, so browsers guess where a moment is, and may be off by seconds.
- */
-export function indexedCopy(file: Blob): Promise<IndexedCopy | null> {
-  const known = knownCopy(file);
+/** Returns the copy of a file. If there is none yet, `make` makes it. */
+function keptCopy(
+  copies: Copies,
+  file: Blob,
+  make: () => Promise<IndexedSound | null>,
+): Promise<IndexedCopy | null> {
+  const known = knownCopy(copies, file);
   if (known) return known.done;
-  const made = makeCopy(file).catch((error) => {
-    console.warn("[Tiếng] Không lập được mục lục:", error);
-    // The file may only be out of reach for a while, for example on a memory card. The next player tries again.
-    copies.delete(file);
-    return null;
-  });
+  const made = make().then(
+    (sound) => withAddress(sound ?? {}),
+    (error) => {
+      console.warn("[Tiếng] Không chép được tiếng:", error);
+      // The file may only be out of reach for a while, for example on a memory card. The next player tries again.
+      copies.delete(file);
+      return null;
+    },
+  );
   const copy: KnownCopy = { done: made, needed: performance.now() };
   copies.set(file, copy);
   void made.then((ready) => {
@@ -75,5 +84,34 @@ export function indexedCopy(file: Blob): Promise<IndexedCopy | null> {
   return copy.done;
 }
 
-/** Returns the copy if it is ready. */
-export const readyCopy = (file: Blob): IndexedCopy | null => knownCopy(file)?.ready ?? null;
+/**
+ * Returns a copy of the file in which media elements can jump exactly. Resolves to null if the file itself is as good,
+ * or if it can't be copied.
+ *
+ * MP3 and raw AAC files have no index, so browsers guess where a moment is, and may be off by seconds.
+ */
+export const indexedCopy = (file: Blob): Promise<IndexedCopy | null> =>
+  keptCopy(indexedCopies, file, () => indexSound(file, true));
+
+/**
+ * Returns a copy of a film's or file's sound whose gaps are filled with silence, because media elements leave them out.
+ * Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether gaps are known. Otherwise
+ * they are looked for.
+ */
+export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
+  const copy = await keptCopy(filledCopies, file, () => fillGaps(file, areKnown));
+  // When gaps are found later, the copy must be made after all.
+  if (!(copy || areKnown)) filledCopies.delete(file);
+  return copy;
+}
+
+/** Returns the copy with an index if it is ready. */
+export const readyCopy = (file: Blob): IndexedCopy | null => knownCopy(indexedCopies, file)?.ready ?? null;
+
+/** Returns the address of the copy without gaps if it is ready. */
+export const readyFilledCopy = (file: Blob): string | null =>
+  knownCopy(filledCopies, file)?.ready?.url ?? null;
+
+/** Whether this is the address of a copy without gaps. */
+export const isFilledCopy = (url: string): boolean =>
+  [...filledCopies.values()].some(({ ready }) => ready?.url === url);

@@ -1,9 +1,10 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { Media } from "../media/api";
-import { type IndexedCopy, indexedCopy, readyCopy } from "./copies";
+import "../sound/api";
+import { filledCopy, type IndexedCopy, indexedCopy, readyCopy } from "./copies";
 import { corrected } from "./length";
-import { addPlayer } from "./players";
+import { addPlayer, soundPlayers } from "./players";
 
 /** Lets clips be pulled to the true end of a medium whose length was guessed when it was imported. */
 function correctLength(item: MediaItem, copy: IndexedCopy): void {
@@ -58,6 +59,16 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
 }
 
 /**
+ * If the sound is known to have gaps, which media elements leave out, the element plays a copy in which they are filled.
+ */
+async function fillKnownGaps(element: HTMLMediaElement, { file, peaks }: MediaItem): Promise<void> {
+  if (!(file && peaks?.gaps.length)) return;
+  const { src } = element;
+  const copy = await filledCopy(file, true);
+  if (copy && element.src === src) changeOver(element, src, copy);
+}
+
+/**
  * Opens a sound file for playback. If browsers can't jump exactly in this kind of file, the element plays an indexed
  * copy of it, as soon as there is one.
  */
@@ -72,4 +83,12 @@ export function openSound(element: HTMLMediaElement, url: string): void {
   });
   if (copy) correctLength(item, copy);
   else if (item?.file) void followCopy(element, item, item.file);
+  if (item && !copy) void fillKnownGaps(element, item);
 }
+
+// Gaps are found when the sound is read for its waveform.
+App.on("wavex:peaks", ({ media }) => {
+  const item = Media.get(media);
+  if (!item) return;
+  for (const element of soundPlayers()) if (element.src === item.url) void fillKnownGaps(element, item);
+});

@@ -1,67 +1,22 @@
-import { noteStep } from "../../core/movement";
-import { takingTurns } from "../../core/turns";
-import { mayRead, replacementSignal } from "../exchange";
+import { mayRead } from "../exchange";
 import { Media } from "../media/api";
 import { currentFile } from "../media/moved";
+import { FileWorker } from "./file-worker";
+import type { FillingOrder } from "./gapless-worker";
 import type { IndexedSound } from "./quick";
-import type { IndexingAnswer, IndexingOrder } from "./worker";
+import type { IndexingOrder } from "./worker";
 
-/** Files are read one after another, so that other work isn't slowed down. */
-const inTurn = takingTurns();
-
-/** Milliseconds without work after which the worker is stopped, to free its memory. */
-const IDLE_MS = 5000;
-let worker: Worker | undefined;
-let idleTimer: ReturnType<typeof setTimeout> | undefined;
-
-function stopWorker(): void {
-  clearTimeout(idleTimer);
-  worker?.terminate();
-  worker = undefined;
-}
+const indexing = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
+const filling = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
 
 /**
  * Recognises MP3 and raw AAC files by their first bytes: a tag with the title and the like, or the mark of the first
  * packet.
  */
 async function mayLackIndex(file: Blob): Promise<boolean> {
-  // Players of these devices may not accept the copy.
-  if (Media._isIOS()) return false;
   const [first = 0, second = 0, third] = new Uint8Array(await file.slice(0, 3).arrayBuffer());
   const hasTag = first === 0x49 && second === 0x44 && third === 0x33;
   return hasTag || (first === 0xff && second >= 0xe0) || /^audio\/(mpeg|aac)$/.test(file.type);
-}
-
-/** Resolves to undefined if a save is about to replace the file, which must not be read meanwhile. */
-async function runInWorker(order: IndexingOrder): Promise<IndexedSound | null | undefined> {
-  const { default: IndexingWorker } = await import("./worker?worker&inline");
-  clearTimeout(idleTimer);
-  worker ??= new IndexingWorker();
-  const running = worker;
-  const listening = new AbortController();
-  try {
-    return await new Promise((resolve, reject) => {
-      const stop = () => {
-        stopWorker();
-        resolve(undefined);
-      };
-      replacementSignal().addEventListener("abort", stop, { signal: listening.signal });
-      running.onerror = (event) => {
-        event.preventDefault();
-        stopWorker();
-        reject(new Error(event.message));
-      };
-      running.onmessage = ({ data }: MessageEvent<IndexingAnswer>) => {
-        noteStep();
-        if ("sound" in data) resolve(data.sound);
-        else if ("error" in data) reject(data.error);
-      };
-      running.postMessage(order);
-    });
-  } finally {
-    listening.abort();
-    idleTimer = setTimeout(stopWorker, IDLE_MS);
-  }
 }
 
 /**
@@ -70,12 +25,18 @@ async function runInWorker(order: IndexingOrder): Promise<IndexedSound | null | 
  */
 export async function indexSound(file: Blob, copies: boolean): Promise<IndexedSound | null> {
   await mayRead();
-  if (!(await mayLackIndex(currentFile(file)))) return null;
-  return inTurn(async () => {
-    for (;;) {
-      await mayRead();
-      const sound = await runInWorker({ file: currentFile(file), copies });
-      if (sound !== undefined) return sound;
-    }
-  });
+  // Players of these devices may not accept the copy.
+  if (Media._isIOS() || !(await mayLackIndex(currentFile(file)))) return null;
+  return indexing.run({ file, copies });
+}
+
+/**
+ * Copies the sound of a film or sound file, and fills its gaps with silence. Resolves to null if that isn't possible.
+ * `isCertain`: whether there are gaps. Otherwise they are looked for, and a sound without any isn't copied.
+ */
+export async function fillGaps(file: Blob, isCertain: boolean): Promise<IndexedSound | null> {
+  await mayRead();
+  // Sounds without an index have no times either, and so no gaps.
+  if (Media._isIOS() || (await mayLackIndex(currentFile(file)))) return null;
+  return filling.run({ file, isCertain });
 }

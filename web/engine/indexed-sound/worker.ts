@@ -1,6 +1,14 @@
-import { ADTS, BlobSource, EncodedPacketSink, Input, type InputAudioTrack, MP3 } from "mediabunny";
+import {
+  ADTS,
+  BlobSource,
+  EncodedAudioPacketSource,
+  EncodedPacketSink,
+  Input,
+  type InputAudioTrack,
+  MP3,
+} from "mediabunny";
 import { type IndexedSound, indexQuickly } from "./quick";
-import { SoundCopy } from "./sound-copy";
+import { startCopy } from "./sound-copy";
 
 export interface IndexingOrder {
   file: Blob;
@@ -27,15 +35,16 @@ async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Pro
 }
 
 async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<Blob> {
-  const config = (await track.getDecoderConfig())!;
-  const copy = await SoundCopy.open((await track.getCodec())!, config, () => answer({ step: true }));
+  const source = new EncodedAudioPacketSource((await track.getCodec())!);
+  const finish = await startCopy(source, () => answer({ step: true }));
+  const decoderConfig = (await track.getDecoderConfig())!;
   // This is faster than `packets.packets()`, which prepares for readers that take packets slowly.
   let packet = await packets.getFirstPacket();
   while (packet) {
-    await copy.add(packet);
+    await source.add(packet, { decoderConfig });
     packet = await packets.getNextPacket(packet);
   }
-  return copy.finish();
+  return finish();
 }
 
 /** The reader of MP3 files finds the sound behind a padding that is shorter than this. */

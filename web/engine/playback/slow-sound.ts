@@ -15,6 +15,9 @@ const delays = new WeakMap<GainNode, DelayNode>();
  */
 export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.has(rt.gain));
 
+/** Returns the node to which the sound of a clip must be connected, so that it reaches the clip's volume in time. */
+export const entranceOf = (gain: GainNode): AudioNode => delays.get(gain) ?? gain;
+
 /** Delays the sound of a clip in slow motion, so that it is heard together with its picture. */
 export function delaySlowSound({ rt }: Layer, speed: number): void {
   const { src, gain } = rt;

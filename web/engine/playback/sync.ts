@@ -19,6 +19,7 @@ import {
 } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { followJump } from "./course";
+import { filmSoundOf, hasFilledGaps, joinFilmSound } from "./film-sound";
 import { followGaps } from "./gaps";
 import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
@@ -117,6 +118,8 @@ function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): 
     return true;
   }
   showPaused(element, target);
+  const sound = filmSoundOf(layer, occurrence);
+  if (sound) showPaused(sound, target);
   if (mustAwaitCopy(element, target)) return false;
   return Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 }
@@ -194,6 +197,15 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
   } else if (!isOnItsWay) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
 }
 
+/** Plays a clip, and the separate sound of a film whose sound has gaps. */
+function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number, mustSeek: boolean): void {
+  const { element } = occurrence;
+  const sound = filmSoundOf(layer, occurrence);
+  if (sound && joinFilmSound(layer, element, target))
+    playClip(layer, { ...occurrence, element: sound }, target, false);
+  playClip(layer, occurrence, target, mustSeek);
+}
+
 /**
  * Requests preview pictures for a clip while the playhead moves fast or the clip's file isn't open. Returns true if
  * the element shouldn't seek until the playhead slows down.
@@ -215,7 +227,8 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
-  const gapState = sounds ? followGaps(element, layer.data.mediaId, target) : "none";
+  const gapState =
+    sounds && !hasFilledGaps(element) ? followGaps(element, layer.data.mediaId, target) : "none";
   if (sounds) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
   else if (layer.rt.gain)
     Engine.applyGain(layer.rt.gain, !playing && isDelayed(layer) ? 0 : heardGain(layer, context), playing);
@@ -230,10 +243,12 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
       preloadStart(layer, occurrence, element.readyState < 2 ? PRELOAD_EMPTY_SECONDS : PRELOAD_SECONDS);
     else if (playheadMotion.isStill && !Engine.exporting) preloadStart(layer, occurrence, PRELOAD_SECONDS);
   } else if (layer.reverse) showReversed(layer, element, target, playing);
-  else if (playing) playClip(layer, occurrence, target, gapState === "early");
+  else if (playing) playWithSound(layer, occurrence, target, gapState === "early");
   else {
     pauseElement(element);
     showPaused(element, target);
+    const sound = playheadMotion.isStill ? filmSoundOf(layer, occurrence) : null;
+    if (sound) showPaused(sound, target);
   }
 }
 

@@ -1,0 +1,26 @@
+/**
+ * Each part of a sound follows the previous one without a gap, unless the time of its packet differs by more than
+ * this. Smaller differences are inexact times, and following them would be audible as clicks.
+ */
+const MAX_TIME_ERROR_SECONDS = 0.04;
+/**
+ * Recorders on a busy computer may write some wrong times. So a difference of less than this many seconds only counts
+ * if this many packets in a row have it.
+ */
+const MIN_GAP_SECONDS = 0.15;
+const MIN_LATE_PACKETS = 8;
+
+/** Tells inexact times of packets from gaps in the sound. */
+export class PacketTimes {
+  /** Number of packets in a row whose time doesn't fit the sound before them. */
+  #latePackets = 0;
+
+  /** Whether a packet follows the previous one, although its time differs from the end of that one by `error` seconds. */
+  follows(error: number): boolean {
+    const size = Math.abs(error);
+    this.#latePackets = size > MAX_TIME_ERROR_SECONDS ? this.#latePackets + 1 : 0;
+    if (size < MIN_GAP_SECONDS && this.#latePackets < MIN_LATE_PACKETS) return true;
+    this.#latePackets = 0;
+    return false;
+  }
+}

@@ -1,0 +1,67 @@
+import { noteStep } from "../../core/movement";
+import { takingTurns } from "../../core/turns";
+import { mayRead, replacementSignal } from "../exchange";
+import { currentFile } from "../media/moved";
+import type { IndexedSound } from "./quick";
+import type { IndexingAnswer } from "./worker";
+
+/** Milliseconds without work after which a worker is stopped, to free its memory. */
+const IDLE_MS = 5000;
+
+/** A worker that reads whole files. It starts again from the beginning if a save replaces the file meanwhile. */
+export class FileWorker<Order extends { file: Blob }> {
+  #worker: Worker | undefined;
+  #idleTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Files are read one after another, so that other work isn't slowed down. */
+  readonly #inTurn = takingTurns();
+
+  constructor(private readonly load: () => Promise<{ default: new () => Worker }>) {}
+
+  run(order: Order): Promise<IndexedSound | null> {
+    return this.#inTurn(async () => {
+      for (;;) {
+        await mayRead();
+        const sound = await this.#try({ ...order, file: currentFile(order.file) });
+        if (sound !== undefined) return sound;
+      }
+    });
+  }
+
+  #stop(): void {
+    clearTimeout(this.#idleTimer);
+    this.#worker?.terminate();
+    this.#worker = undefined;
+  }
+
+  /** Resolves to undefined if a save is about to replace the file, which must not be read meanwhile. */
+  async #try(order: Order): Promise<IndexedSound | null | undefined> {
+    const { default: NewWorker } = await this.load();
+    clearTimeout(this.#idleTimer);
+    this.#worker ??= new NewWorker();
+    const worker = this.#worker;
+    const listening = new AbortController();
+    try {
+      return await new Promise((resolve, reject) => {
+        const stop = () => {
+          this.#stop();
+          resolve(undefined);
+        };
+        replacementSignal().addEventListener("abort", stop, { signal: listening.signal });
+        worker.onerror = (event) => {
+          event.preventDefault();
+          this.#stop();
+          reject(new Error(event.message));
+        };
+        worker.onmessage = ({ data }: MessageEvent<IndexingAnswer>) => {
+          noteStep();
+          if ("sound" in data) resolve(data.sound);
+          else if ("error" in data) reject(data.error);
+        };
+        worker.postMessage(order);
+      });
+    } finally {
+      listening.abort();
+      this.#idleTimer = setTimeout(() => this.#stop(), IDLE_MS);
+    }
+  }
+}

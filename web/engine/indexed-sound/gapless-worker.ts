@@ -1,0 +1,128 @@
+import {
+  ALL_FORMATS,
+  type AudioCodec,
+  AudioSample,
+  AudioSampleSource,
+  BlobSource,
+  EncodedAudioPacketSource,
+  EncodedPacket,
+  EncodedPacketSink,
+  Input,
+  type InputAudioTrack,
+} from "mediabunny";
+import { PacketTimes } from "../decode/packet-times";
+import { endOf, type SoundPart, soundParts } from "../decode/sound-parts";
+import { playedSoundTrack } from "../decode/sound-track";
+import { type Filling, fillingFor, type SoundPacket } from "./silence";
+import { startCopy } from "./sound-copy";
+import type { IndexingAnswer } from "./worker";
+
+export interface FillingOrder {
+  file: Blob;
+  /** Whether the sound has gaps. Otherwise they are looked for, and a sound without any isn't copied. */
+  isCertain: boolean;
+}
+
+/** Quality of sounds that must be encoded anew, because there is no silent packet for their gaps. */
+const BITS_PER_SECOND = 160_000;
+/** Silence is encoded in parts of this many seconds. */
+const SILENT_PART_SECONDS = 1;
+
+const answer = (message: IndexingAnswer) => postMessage(message);
+const report = () => answer({ step: true });
+
+/** Copies the packets of a sound, and fills the gaps between them with silent ones. */
+async function fillPackets(
+  track: InputAudioTrack,
+  config: AudioDecoderConfig,
+  filling: Filling,
+): Promise<Blob> {
+  const source = new EncodedAudioPacketSource((await track.getCodec()) as AudioCodec);
+  const finish = await startCopy(source, report);
+  const { silent, secondsOf } = filling;
+  const times = new PacketTimes();
+  let end = 0;
+  /** Whether the next packet is put at its own time, and not just after the one before it. */
+  let isPlaced = true;
+  const add = async ({ data, seconds }: SoundPacket) => {
+    await source.add(new EncodedPacket(data, "key", end, seconds), { decoderConfig: config });
+    end += seconds;
+  };
+  const packets = new EncodedPacketSink(track);
+  for (let packet = await packets.getFirstPacket(); packet; packet = await packets.getNextPacket(packet)) {
+    const late = packet.timestamp - end;
+    isPlaced ||= !times.follows(late);
+    if (isPlaced) {
+      // What was recorded before the file's beginning, or twice, is left out.
+      if (late < -silent.seconds / 2) continue;
+      // The distance is measured anew at each gap, so rounding doesn't add up.
+      for (let left = Math.round(late / silent.seconds); left > 0; left--) await add(silent);
+      isPlaced = false;
+    }
+    await add({ data: packet.data as Uint8Array<ArrayBuffer>, seconds: secondsOf(packet.data) });
+  }
+  return finish();
+}
+
+/** Encodes a sound anew, with silence in its gaps. */
+async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
+  const source = new AudioSampleSource({ codec: "opus", bitrate: BITS_PER_SECOND });
+  const finish = await startCopy(source, report);
+  let end = 0;
+  const add = async ({ rate, channels }: Omit<SoundPart, "t">) => {
+    const length = channels[0]!.length;
+    const data = new Float32Array(length * channels.length);
+    for (const [i, samples] of channels.entries()) data.set(samples, i * length);
+    const format = { format: "f32-planar", numberOfChannels: channels.length, sampleRate: rate } as const;
+    const sample = new AudioSample({ ...format, data, timestamp: end });
+    await source.add(sample);
+    sample.close();
+    end += length / rate;
+  };
+  for await (const part of soundParts(track)) {
+    const { t, rate, channels } = part;
+    while (t - end > 0.5 / rate) {
+      const samples = Math.round(Math.min(SILENT_PART_SECONDS, t - end) * rate);
+      await add({ rate, channels: channels.map(() => new Float32Array(samples)) });
+    }
+    const known = Math.round((end - t) * rate);
+    if (endOf(part) > end) await add({ rate, channels: channels.map((samples) => samples.subarray(known)) });
+  }
+  return finish();
+}
+
+/** Looks for gaps in a sound without decoding it. */
+async function hasGaps(track: InputAudioTrack, { secondsOf }: Filling): Promise<boolean> {
+  const packets = new EncodedPacketSink(track);
+  // All AAC packets of a sound are equally long, so it is enough to read the file's list of them.
+  const options = { metadataOnly: (await track.getCodec()) === "aac" };
+  const times = new PacketTimes();
+  let packet = await packets.getFirstPacket(options);
+  for (let end = packet?.timestamp ?? 0; packet; packet = await packets.getNextPacket(packet, options)) {
+    if (!times.follows(packet.timestamp - end)) return true;
+    end += secondsOf(packet.data);
+  }
+  return false;
+}
+
+async function gaplessCopy(input: Input, isCertain: boolean): Promise<Blob | null> {
+  const track = await playedSoundTrack(input);
+  const config = await track?.getDecoderConfig();
+  if (!(track && config)) return null;
+  const filling = fillingFor(await track.getCodec(), config);
+  if (!(isCertain || (filling && (await hasGaps(track, filling))))) return null;
+  return filling ? fillPackets(track, config, filling) : encodeFilled(track);
+}
+
+/** Copies the sound of a file, so that media elements play each moment at its own time. */
+addEventListener("message", async ({ data }: MessageEvent<FillingOrder>) => {
+  const input = new Input({ source: new BlobSource(data.file), formats: ALL_FORMATS });
+  try {
+    const copy = await gaplessCopy(input, data.isCertain);
+    answer({ sound: copy && { copy, end: 0, noted: 0 } });
+  } catch (error) {
+    answer({ error });
+  } finally {
+    input.dispose();
+  }
+});

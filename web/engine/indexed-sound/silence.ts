@@ -1,0 +1,81 @@
+/** Encoded sound whose length is known without decoding it. */
+export interface SoundPacket {
+  data: Uint8Array<ArrayBuffer>;
+  seconds: number;
+}
+
+/** What is needed to fill gaps between the packets of an encoded sound. */
+export interface Filling {
+  silent: SoundPacket;
+  /** Returns how many seconds of sound a packet contains. The times in a file don't tell this if there is a gap. */
+  secondsOf(packet: Uint8Array): number;
+}
+
+const bits = (value: number, length: number): string => value.toString(2).padStart(length, "0");
+
+/** Sample rates of AAC sounds, in the order of their numbers. */
+const AAC_RATES = [
+  96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000,
+];
+const AAC_PACKET_SAMPLES = 1024;
+/** Kinds of AAC whose packets have the same structure: the usual one, and two that add high tones or stereo to it. */
+const AAC_KINDS = [2, 5, 29];
+/** For each arrangement of loudspeakers, the elements of a packet: a single channel, a pair, or low tones. */
+const AAC_ELEMENTS = ["", "1", "2", "12", "121", "122", "122L", "1222L"];
+
+/** Fields of a channel without any sound: the window (11 bits), and the volume with three unused tools. */
+const AAC_WINDOW = bits(0, 11);
+const AAC_CHANNEL = bits(0, 11);
+
+function silentAac(elements: string): Uint8Array<ArrayBuffer> {
+  const counts: Record<string, number> = {};
+  let packet = "";
+  for (const element of elements) {
+    const number = counts[element] ?? 0;
+    counts[element] = number + 1;
+    if (element === "2")
+      packet += `${bits(1, 3)}${bits(number, 4)}1${AAC_WINDOW}00${AAC_CHANNEL}${AAC_CHANNEL}`;
+    else packet += `${bits(element === "L" ? 3 : 0, 3)}${bits(number, 4)}${AAC_WINDOW}${AAC_CHANNEL}`;
+  }
+  const bytes = `${packet}111`.match(/.{1,8}/g)!;
+  return Uint8Array.from(bytes, (byte) => Number.parseInt(byte.padEnd(8, "0"), 2));
+}
+
+function aacFilling({ description }: AudioDecoderConfig): Filling | null {
+  if (!description) return null;
+  const [first = 0, second = 0] = ArrayBuffer.isView(description)
+    ? new Uint8Array(description.buffer, description.byteOffset, description.byteLength)
+    : new Uint8Array(description);
+  const rate = AAC_RATES[((first & 7) << 1) | (second >> 7)];
+  const elements = AAC_ELEMENTS[(second >> 3) & 15];
+  if (!(rate && elements && AAC_KINDS.includes(first >> 3))) return null;
+  const seconds = AAC_PACKET_SAMPLES / rate;
+  return { silent: { data: silentAac(elements), seconds }, secondsOf: () => seconds };
+}
+
+/** Seconds of sound in one frame of an Opus packet. The first five bits of the packet choose one of these. */
+const OPUS_SECONDS = [
+  ...[0.01, 0.02, 0.04, 0.06, 0.01, 0.02, 0.04, 0.06, 0.01, 0.02, 0.04, 0.06, 0.01, 0.02, 0.01, 0.02],
+  ...[
+    0.0025, 0.005, 0.01, 0.02, 0.0025, 0.005, 0.01, 0.02, 0.0025, 0.005, 0.01, 0.02, 0.0025, 0.005, 0.01,
+    0.02,
+  ],
+];
+
+/** An Opus packet has one frame, two, or as many as its second byte says. */
+function opusSeconds([first = 0, second = 0]: Uint8Array): number {
+  const frames = [1, 2, 2, second & 63][first & 3]!;
+  return OPUS_SECONDS[first >> 3]! * frames;
+}
+
+function opusFilling({ numberOfChannels }: AudioDecoderConfig): Filling | null {
+  if (numberOfChannels > 2) return null;
+  const data = Uint8Array.of(numberOfChannels === 2 ? 0xfc : 0xf8, 0xff, 0xfe);
+  return { silent: { data, seconds: opusSeconds(data) }, secondsOf: opusSeconds };
+}
+
+/** Returns null for sounds that have no simple silent packet. */
+export function fillingFor(codec: string | null, config: AudioDecoderConfig): Filling | null {
+  if (codec === "aac") return aacFilling(config);
+  return codec === "opus" ? opusFilling(config) : null;
+}

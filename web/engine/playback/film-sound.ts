@@ -1,0 +1,144 @@
+import type { Layer, MediaItem } from "../../core/records";
+import { filledCopy, isFilledCopy, readyFilledCopy } from "../indexed-sound/copies";
+import { addPlayer } from "../indexed-sound/players";
+import { Media } from "../media/api";
+import { attempt, hasPendingSeek, pauseElement } from "../seeking";
+import { Engine } from "./api";
+import { isHeard } from "./layer-gain";
+import { entranceOf } from "./slow-sound";
+import type { ClipOccurrence } from "./walk";
+
+/**
+ * Plays the sound of a film that has gaps. Video elements leave out the gaps, so what follows would be heard too early.
+ * The audio element plays a copy in which the gaps are filled, while the video element only shows the pictures.
+ */
+interface FilmSound {
+  audio: HTMLAudioElement;
+  /** The volumes of video and audio element; undefined until the film is played. */
+  shares?: { film: GainNode; copy: GainNode };
+  /** Whether the audio element is heard instead of the video element. */
+  isHeard: boolean;
+}
+
+const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
+
+/** Files whose copy is being made or can't be made, and whether gaps were known or only looked for. */
+const asked = new WeakMap<Blob, boolean>();
+
+/** Both elements play the same, so the change from one to the other takes only this many seconds. */
+const CHANGE_SECONDS = 0.03;
+/** The audio element is heard as soon as it is off by less than this many seconds. */
+const MAX_ERROR_SECONDS = 0.045;
+
+/**
+ * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it.
+ *
+ * Gaps are found when the sound is read for its waveform. That doesn't happen to films that are only in nested
+ * compositions, so gaps are looked for there.
+ */
+function copyFor({ file, peaks }: Partial<MediaItem>, isNested: boolean): string | null {
+  const areKnown = Boolean(peaks?.gaps.length);
+  if (!file || !(areKnown || (isNested && !peaks))) return null;
+  const ready = readyFilledCopy(file);
+  if (ready || asked.get(file) === areKnown) return ready;
+  asked.set(file, areKnown);
+  void filledCopy(file, areKnown).then((copy) => {
+    if (!copy) return;
+    asked.delete(file);
+    if (Engine._started) Engine.syncMedia(Engine.playing);
+  });
+  return null;
+}
+
+/** Makes either the video element or the audio element heard. */
+function hear(sound: FilmSound, isHeard: boolean): void {
+  sound.isHeard = isHeard;
+  if (!sound.shares) return;
+  const { film, copy } = sound.shares;
+  const now = film.context.currentTime;
+  for (const [node, share] of [
+    [film, isHeard ? 0 : 1],
+    [copy, isHeard ? 1 : 0],
+  ] as const) {
+    node.gain.cancelScheduledValues(now);
+    node.gain.setValueAtTime(node.gain.value, now);
+    node.gain.linearRampToValueAtTime(share, now + CHANGE_SECONDS);
+  }
+}
+
+function close(sound: FilmSound): void {
+  hear(sound, false);
+  sound.audio.removeAttribute("src");
+  sound.audio.load();
+}
+
+function newSound(video: HTMLMediaElement): FilmSound {
+  const audio = new Audio();
+  audio.preload = "auto";
+  const sound: FilmSound = { audio, isHeard: false };
+  // Whatever stops or closes the film does the same with its sound.
+  video.addEventListener("pause", () => pauseElement(audio));
+  video.addEventListener("emptied", () => close(sound));
+  audio.addEventListener("error", () => hear(sound, false));
+  sounds.set(video, sound);
+  return sound;
+}
+
+/** Returns the audio element that plays the sound of a clip's film, or null if the video element does it. */
+export function filmSoundOf(
+  layer: Layer,
+  { element: video, above }: ClipOccurrence,
+): HTMLAudioElement | null {
+  if (!(video instanceof HTMLVideoElement) || layer.reverse || !isHeard(layer) || !video.hasAttribute("src"))
+    return null;
+  const known = sounds.get(video);
+  if (known?.audio.error) return null;
+  if (known?.audio.hasAttribute("src")) return known.audio;
+  const url = copyFor(Media.get(layer.data.mediaId) ?? {}, above !== null);
+  if (!url) return null;
+  const { audio } = known ?? newSound(video);
+  audio.src = url;
+  addPlayer(audio);
+  return audio;
+}
+
+/** Whether what is heard of an element's file has its gaps in full length. */
+export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
+  Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
+
+/** Puts both elements in front of the clip's own volume. Returns false if that isn't possible. */
+function connect({ rt }: Layer, sound: FilmSound): boolean {
+  if (sound.shares) return true;
+  const { src, gain } = rt;
+  if (!(src && gain)) return false;
+  const context = gain.context as AudioContext;
+  attempt(() => {
+    const source = context.createMediaElementSource(sound.audio);
+    const [film, copy, both] = [
+      new GainNode(context),
+      new GainNode(context, { gain: 0 }),
+      new GainNode(context),
+    ];
+    source.connect(copy).connect(both);
+    src.disconnect();
+    src.connect(film).connect(both).connect(entranceOf(gain));
+    rt.src = both;
+    sound.shares = { film, copy };
+  });
+  return Boolean(sound.shares);
+}
+
+/**
+ * Call this before the audio element of a playing film is started or corrected. Makes it heard as soon as nobody notices
+ * the change. `target`: the wanted time in the file. Returns false if the element can't be heard.
+ */
+export function joinFilmSound(layer: Layer, video: HTMLMediaElement, target: number): boolean {
+  const sound = sounds.get(video);
+  if (!(sound && connect(layer, sound))) return false;
+  const { audio, isHeard } = sound;
+  if (isHeard) return true;
+  const isReady = audio.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA && !hasPendingSeek(audio);
+  const fits = !audio.paused && Math.abs(audio.currentTime - target) < MAX_ERROR_SECONDS;
+  if (isReady && (video.paused || fits)) hear(sound, true);
+  return true;
+}

@@ -1,0 +1,108 @@
+import "../../model";
+import "../../engine";
+import "..";
+import {
+  ALL_FORMATS,
+  AudioSample,
+  AudioSampleSource,
+  BlobSource,
+  BufferTarget,
+  EncodedPacketSink,
+  EncodedVideoPacketSource,
+  Input,
+  MkvOutputFormat,
+  Output,
+} from "mediabunny";
+import { beforeAll, expect, test } from "vitest";
+import counterUrl from "../../../tests/media/counter.mp4?url";
+import { App } from "../../core/app";
+import type { MediaItem } from "../../core/records";
+import { Media } from "../../engine/media/api";
+import { Engine } from "../../engine/playback/api";
+import { MediaSound } from "../../engine/sound/api";
+import { defaultComp } from "../../model/comp";
+
+const RATE = 48_000;
+/**
+ * Start and length of the film's sounds, in seconds. Between the first two, the recorder has lost the sound. That is far
+ * from the pictures at which players can begin to read: 1.6 and 3.2.
+ */
+const SOUNDS = [
+  [0, 1.7],
+  [2.4, 0.7],
+  [3.1, 1.9],
+] as const;
+const toneOf = (sound: number) => 600 + 300 * sound;
+
+async function pictures(output: Output): Promise<() => Promise<void>> {
+  const source = new BlobSource(await (await fetch(counterUrl)).blob());
+  const track = (await new Input({ source, formats: ALL_FORMATS }).getPrimaryVideoTrack())!;
+  const target = new EncodedVideoPacketSource((await track.getCodec())!);
+  output.addVideoTrack(target);
+  return async () => {
+    const decoderConfig = (await track.getDecoderConfig())!;
+    for await (const packet of new EncodedPacketSink(track).packets())
+      await target.add(packet, { decoderConfig });
+    target.close();
+  };
+}
+
+async function filmWithGap(): Promise<File> {
+  const output = new Output({ format: new MkvOutputFormat(), target: new BufferTarget() });
+  const addPictures = await pictures(output);
+  const sound = new AudioSampleSource({ codec: "opus", bitrate: 96_000 });
+  output.addAudioTrack(sound);
+  await output.start();
+  const addSound = async () => {
+    for (const [number, [timestamp, seconds]] of SOUNDS.entries()) {
+      const data = Float32Array.from({ length: seconds * RATE }, (_, i) =>
+        Math.sin((2 * Math.PI * toneOf(number) * i) / RATE),
+      );
+      const format = { format: "f32-planar", numberOfChannels: 1, sampleRate: RATE } as const;
+      await sound.add(new AudioSample({ ...format, data, timestamp }));
+    }
+    sound.close();
+  };
+  await Promise.all([addPictures(), addSound()]);
+  await output.finalize();
+  return new File([output.target.buffer!], "quay màn hình.mkv");
+}
+
+/** Returns the number of the sound that is heard now, or null in silence. */
+function heardSound(listener: AnalyserNode): number | null {
+  const levels = new Float32Array(listener.frequencyBinCount);
+  listener.getFloatFrequencyData(levels);
+  const loudest = levels.indexOf(Math.max(...levels));
+  const tone = (loudest * listener.context.sampleRate) / listener.fftSize;
+  return levels[loudest]! < -40 ? null : Math.round((tone - toneOf(0)) / 300);
+}
+
+beforeAll(() => {
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1", duration: 5 }, layers: [] }], "C1");
+  Engine.start();
+});
+
+test("after a jump behind a gap in a film's sound, each moment is heard with its picture", async () => {
+  const [item] = (await Media.importFiles([await filmWithGap()])) as MediaItem[];
+  App.Project.addLayer("video", { mediaId: item!.id, start: 0 });
+  expect(await MediaSound.whenPeaks(item!)).toHaveProperty("gaps.length", 1);
+  const context = Engine.getAudioCtx();
+  const listener = new AnalyserNode(context, { fftSize: 4096, smoothingTimeConstant: 0 });
+  Engine.master!.connect(listener);
+  /** Plays from a time on until something is heard. */
+  const heardFrom = async (t: number) => {
+    Engine.pause();
+    Engine.seek(t);
+    Engine.play();
+    for (;;) {
+      await new Promise(requestAnimationFrame);
+      const sound = heardSound(listener);
+      if (sound !== null || App.state.time > t + 0.4) return sound;
+    }
+  };
+  // At first, the sound is still being prepared.
+  await expect.poll(() => heardFrom(2.5), { interval: 300 }).toBe(1);
+  expect(await heardFrom(1.9)).toBe(null);
+  expect(await heardFrom(0.1)).toBe(0);
+  Engine.pause();
+});
