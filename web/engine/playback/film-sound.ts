@@ -25,6 +25,8 @@ const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
 /** Files whose copy is being made or can't be made, and whether gaps were known or only looked for. */
 const asked = new WeakMap<Blob, boolean>();
 
+/** Reading the sound of films that are longer than this for their waveform takes long. */
+const LONG_SECONDS = 300;
 /** Both elements play the same, so the change from one to the other takes only this many seconds. */
 const CHANGE_SECONDS = 0.03;
 /** The audio element is heard as soon as it is off by less than this many seconds. */
@@ -33,12 +35,13 @@ const MAX_ERROR_SECONDS = 0.045;
 /**
  * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it.
  *
- * Gaps are found when the sound is read for its waveform. That doesn't happen to films that are only in nested
- * compositions, so gaps are looked for there.
+ * Gaps are found when the sound is read for its waveform. That takes minutes for long films, and doesn't happen to films
+ * that are only in nested compositions. There, gaps are looked for.
  */
-function copyFor({ file, peaks }: Partial<MediaItem>, isNested: boolean): string | null {
+function copyFor({ file, peaks, duration = 0 }: Partial<MediaItem>, isNested: boolean): string | null {
   const areKnown = Boolean(peaks?.gaps.length);
-  if (!file || !(areKnown || (isNested && !peaks))) return null;
+  const mustLook = !peaks && (isNested || duration > LONG_SECONDS);
+  if (!file || !(areKnown || mustLook)) return null;
   const ready = readyFilledCopy(file);
   if (ready || asked.get(file) === areKnown) return ready;
   asked.set(file, areKnown);
@@ -137,8 +140,9 @@ export function joinFilmSound(layer: Layer, video: HTMLMediaElement, target: num
   if (!(sound && connect(layer, sound))) return false;
   const { audio, isHeard } = sound;
   if (isHeard) return true;
-  const isReady = audio.readyState >= HTMLMediaElement.HAVE_FUTURE_DATA && !hasPendingSeek(audio);
-  const fits = !audio.paused && Math.abs(audio.currentTime - target) < MAX_ERROR_SECONDS;
-  if (isReady && (video.paused || fits)) hear(sound, true);
+  const isOpen = audio.readyState >= HTMLMediaElement.HAVE_METADATA;
+  const error = Math.abs(audio.currentTime - target);
+  const plays = isOpen && !audio.paused && !hasPendingSeek(audio) && error < MAX_ERROR_SECONDS;
+  if (plays || (isOpen && video.paused)) hear(sound, true);
   return true;
 }

@@ -3,8 +3,6 @@ import "../../engine";
 import "..";
 import {
   ALL_FORMATS,
-  AudioSample,
-  AudioSampleSource,
   BlobSource,
   BufferTarget,
   EncodedPacketSink,
@@ -14,6 +12,7 @@ import {
   Output,
 } from "mediabunny";
 import { beforeAll, expect, test } from "vitest";
+import { encodedSound, soundWithGap } from "../../../tests/gapped-sound";
 import counterUrl from "../../../tests/media/counter.mp4?url";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
@@ -22,17 +21,14 @@ import { Engine } from "../../engine/playback/api";
 import { MediaSound } from "../../engine/sound/api";
 import { defaultComp } from "../../model/comp";
 
-const RATE = 48_000;
 /**
- * Start and length of the film's sounds, in seconds. Between the first two, the recorder has lost the sound. That is far
- * from the pictures at which players can begin to read: 1.6 and 3.2.
+ * The film loses its sound between these two times. They are far from the pictures at which players can begin to read:
+ * 1.6 and 3.2.
  */
-const SOUNDS = [
-  [0, 1.7],
-  [2.4, 0.7],
-  [3.1, 1.9],
-] as const;
-const toneOf = (sound: number) => 600 + 300 * sound;
+const GAP = [1.7, 2.4] as const;
+/** From each of these times on, the film has another tone. */
+const TONES = [0, 2, 3.1];
+const toneOf = (number: number) => 600 + 300 * number;
 
 async function pictures(output: Output): Promise<() => Promise<void>> {
   const source = new BlobSource(await (await fetch(counterUrl)).blob());
@@ -50,31 +46,23 @@ async function pictures(output: Output): Promise<() => Promise<void>> {
 async function filmWithGap(): Promise<File> {
   const output = new Output({ format: new MkvOutputFormat(), target: new BufferTarget() });
   const addPictures = await pictures(output);
-  const sound = new AudioSampleSource({ codec: "opus", bitrate: 96_000 });
-  output.addAudioTrack(sound);
+  const sound = await encodedSound("opus", 5, (t) =>
+    Math.sin(2 * Math.PI * t * toneOf(TONES.findLastIndex((from) => from <= t))),
+  );
+  const addSound = await soundWithGap(output, sound, ...GAP);
   await output.start();
-  const addSound = async () => {
-    for (const [number, [timestamp, seconds]] of SOUNDS.entries()) {
-      const data = Float32Array.from({ length: seconds * RATE }, (_, i) =>
-        Math.sin((2 * Math.PI * toneOf(number) * i) / RATE),
-      );
-      const format = { format: "f32-planar", numberOfChannels: 1, sampleRate: RATE } as const;
-      await sound.add(new AudioSample({ ...format, data, timestamp }));
-    }
-    sound.close();
-  };
   await Promise.all([addPictures(), addSound()]);
   await output.finalize();
   return new File([output.target.buffer!], "quay màn hình.mkv");
 }
 
-/** Returns the number of the sound that is heard now, or null in silence. */
-function heardSound(listener: AnalyserNode): number | null {
+/** Returns the number of the tone that is heard now, or null in silence. */
+function heardTone(listener: AnalyserNode): number | null {
   const levels = new Float32Array(listener.frequencyBinCount);
   listener.getFloatFrequencyData(levels);
   const loudest = levels.indexOf(Math.max(...levels));
-  const tone = (loudest * listener.context.sampleRate) / listener.fftSize;
-  return levels[loudest]! < -40 ? null : Math.round((tone - toneOf(0)) / 300);
+  const frequency = (loudest * listener.context.sampleRate) / listener.fftSize;
+  return levels[loudest]! < -40 ? null : Math.round((frequency - toneOf(0)) / 300);
 }
 
 beforeAll(() => {
@@ -89,15 +77,17 @@ test("after a jump behind a gap in a film's sound, each moment is heard with its
   const context = Engine.getAudioCtx();
   const listener = new AnalyserNode(context, { fftSize: 4096, smoothingTimeConstant: 0 });
   Engine.master!.connect(listener);
+  const nextFrame = () => new Promise(requestAnimationFrame);
   /** Plays from a time on until something is heard. */
   const heardFrom = async (t: number) => {
     Engine.pause();
     Engine.seek(t);
+    while (heardTone(listener) !== null) await nextFrame();
     Engine.play();
     for (;;) {
-      await new Promise(requestAnimationFrame);
-      const sound = heardSound(listener);
-      if (sound !== null || App.state.time > t + 0.4) return sound;
+      await nextFrame();
+      const tone = heardTone(listener);
+      if (tone !== null || App.state.time > t + 0.4) return tone;
     }
   };
   // At first, the sound is still being prepared.
