@@ -1,5 +1,6 @@
+import { readFileSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { Driver } from "./driver";
+import { Driver, media } from "./driver";
 
 let app: Driver;
 
@@ -28,12 +29,14 @@ const useExportedFilm = () =>
     return film!.id;
   });
 
-/** Returns how much blue the viewer shows in the middle of the frame. */
-async function shownBlue(): Promise<number> {
+/** Returns the red, green and blue that the viewer shows in the middle of the frame. */
+async function shownColour(): Promise<number[]> {
   await app.eval(() => window.App.FrameStep.settle());
   const [colour] = await app.colours([160, 90]);
-  return Number.parseInt(colour!.slice(5), 16);
+  return [1, 3, 5].map((at) => Number.parseInt(colour!.slice(at, at + 2), 16));
 }
+
+const shownBlue = async () => (await shownColour())[2]!;
 
 test("with a graphics card, films lose no blue when they are exported, frozen, reversed and exported again", async () => {
   const mediaId = await useExportedFilm();
@@ -59,4 +62,24 @@ test("with a graphics card, films lose no blue when they are exported, frozen, r
   await app.eval(() => void delete window.App.project.layers[0]!.reverse);
   await useExportedFilm();
   await expect.poll(shownBlue).toBeGreaterThan(251);
+});
+
+test("with a graphics card, VP9 films without colour data are exported in the colours of the viewer", async () => {
+  const bytes = [...readFileSync(media("vp9-no-colour-data.webm"))];
+  await app.eval(async (all) => {
+    const { App } = window;
+    const [film] = await App.Media.importFiles([new File([new Uint8Array(all)], "màn hình.webm")]);
+    App.edit("Phim", () => {
+      App.project.layers.length = 0;
+      App.Project.addLayer("video", { mediaId: film!.id, start: 0 });
+      App.Project.setComp({ duration: 0.4 });
+    });
+  }, bytes);
+  await expect.poll(async () => (await shownColour())[1]).toBeGreaterThan(100);
+  const before = await shownColour();
+
+  await useExportedFilm();
+  const difference = async () =>
+    Math.max(...(await shownColour()).map((value, i) => Math.abs(value - before[i]!)));
+  await expect.poll(difference).toBeLessThan(4);
 });

@@ -10,16 +10,33 @@ const SD_COLOURS: VideoColorSpaceInit = {
   matrix: "smpte170m",
   primaries: "smpte170m",
   transfer: "smpte170m",
-  fullRange: false,
 };
-/** Codecs for which media elements use the colours of standard-definition video, whatever the size of the picture. */
-const SD_CODECS = /^(vp09|av01)/;
+const HD_COLOURS: VideoColorSpaceInit = {
+  matrix: "bt709",
+  primaries: "bt709",
+  transfer: "bt709",
+};
+/**
+ * Codecs for which the size of the picture doesn't matter: if their videos don't name a colour space, media elements
+ * use the colours of HD with a graphics card, and those of SD without one.
+ */
+const SIZELESS_CODECS = /^(vp09|av01)/;
 
-/** Returns the decoder configuration for a film's track; null if the browser can't decode the track. */
-export async function decoderConfig(track: InputVideoTrack): Promise<VideoDecoderConfig | null> {
+/**
+ * Returns the decoder configuration for a film's track; null if the browser can't decode the track. `hasCard`: whether
+ * a graphics card draws the page.
+ */
+export async function decoderConfig(
+  track: InputVideoTrack,
+  hasCard: boolean,
+): Promise<VideoDecoderConfig | null> {
   const found = await track.getDecoderConfig();
   if (!found) return null;
-  const { matrix, primaries, transfer } = found.colorSpace ?? {};
-  const usesSdColours = SD_CODECS.test(found.codec) || (await track.getCodedHeight()) < SD_HEIGHT;
-  return usesSdColours && !(matrix || primaries || transfer) ? { ...found, colorSpace: SD_COLOURS } : found;
+  const { matrix, primaries, transfer, fullRange } = found.colorSpace ?? {};
+  if (matrix || primaries || transfer) return found;
+  const usesSdColours = SIZELESS_CODECS.test(found.codec)
+    ? !hasCard
+    : (await track.getCodedHeight()) < SD_HEIGHT;
+  const colours = usesSdColours ? SD_COLOURS : HD_COLOURS;
+  return { ...found, colorSpace: { ...colours, fullRange: fullRange ?? false } };
 }

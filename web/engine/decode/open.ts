@@ -1,3 +1,4 @@
+import { hasCard } from "../gpu";
 import { limited } from "../time-limit";
 import { VideoDecodeSource, type VideoDecodeSourceApi } from "./api";
 import { decoderConfig } from "./config";
@@ -17,7 +18,7 @@ async function openSource(url: string): Promise<Source | null> {
   const input = await openInput(await fileAt(url));
   try {
     const track = await input.getPrimaryVideoTrack();
-    const config = track && (await decoderConfig(track));
+    const config = track && (await decoderConfig(track, hasCard()));
     if (config && (await track.canDecode())) {
       // Mediabunny, the library that reads the file, asks `track` for the configuration when it creates a decoder.
       // Return `config`, in which the colours are corrected.

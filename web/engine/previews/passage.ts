@@ -50,11 +50,11 @@ export class PreviewDecoder {
     this.#decoder.addEventListener("dequeue", () => this.#wake());
   }
 
-  static async open(file: Blob): Promise<PreviewDecoder> {
+  static async open(file: Blob, hasCard: boolean): Promise<PreviewDecoder> {
     const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
     try {
       const track = await input.getPrimaryVideoTrack();
-      const config = track && (await decoderConfig(track));
+      const config = track && (await decoderConfig(track, hasCard));
       if (!config || !(await track.canDecode())) throw new Error("no decoder");
       return new PreviewDecoder(input, new EncodedPacketSink(track), config, await turnOf(track));
     } catch (error) {

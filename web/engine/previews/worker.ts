@@ -15,7 +15,7 @@ let hasCard = false;
 const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
 
 function decoderOf(url: string): Promise<PreviewDecoder> {
-  const decoder = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!);
+  const decoder = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!, hasCard);
   decoders.delete(url);
   decoders.set(url, decoder);
   for (const [oldest, one] of decoders) {
