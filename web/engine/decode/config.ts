@@ -1,9 +1,9 @@
 import type { InputVideoTrack } from "mediabunny";
 
 /**
- * Videos with fewer rows of pixels than this are standard definition (SD). If an SD video doesn't name its colour
- * space, media elements use `SD_COLOURS`, but decoders would use the colours of HD. So decoders are told to use
- * `SD_COLOURS`.
+ * Videos with fewer rows of pixels than this are standard definition (SD). If a video doesn't name its colour space,
+ * media elements use `SD_COLOURS` or `HD_COLOURS`, depending on its size. Decoders don't follow this rule by
+ * themselves, so they are told which colours to use.
  */
 const SD_HEIGHT = 720;
 const SD_COLOURS: VideoColorSpaceInit = {
