@@ -1,4 +1,5 @@
 import { access, constants, type FileHandle, open, rename, rm } from "node:fs/promises";
+import { dirname } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
 const MAX_ATTEMPTS = 10;
@@ -60,4 +61,15 @@ export async function syncFolder(folder: string): Promise<void> {
   const handle = await open(folder, "r");
   await handle.sync().catch(() => {});
   await handle.close();
+}
+
+/**
+ * Makes sure that a power cut doesn't undo the renaming of a file. Windows can't flush folders, but flushing the file
+ * also writes the changes of names that were made before.
+ */
+export async function syncName(path: string): Promise<void> {
+  if (process.platform !== "win32") return syncFolder(dirname(path));
+  const file = await open(path, "r+").catch(() => undefined);
+  await file?.sync().catch(() => {});
+  await file?.close();
 }

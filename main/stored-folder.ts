@@ -1,6 +1,6 @@
 import { chmod, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { openWhenFree, replaceFile, retryWhileInUse, syncFolder } from "./disk";
+import { openWhenFree, replaceFile, retryWhileInUse, syncName } from "./disk";
 import { type Index, missingFiles, type ReadIndex, readIndexFile, textOf } from "./index-file";
 
 const INDEX_FILE = "index.json";
@@ -145,7 +145,7 @@ export class StoredFolder {
       await file.close();
     }
     await this.rename(`${INDEX_FILE}.new`, INDEX_FILE);
-    await syncFolder(this.path);
+    await syncName(this.pathOf(INDEX_FILE));
     await this.writeSpareIndex(text);
     await rm(this.pathOf(INCOMPLETE_MARKER_FILE), { force: true }).catch(() => {});
   }
@@ -161,7 +161,7 @@ export class StoredFolder {
       } catch (error) {
         if (codeOf(error) !== "ENOENT") throw error;
       }
-    await syncFolder(this.path).catch(() => {});
+    await syncName(this.pathOf(INCOMPLETE_MARKER_FILE)).catch(() => {});
   }
 
   /**

@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { WriteFileOptions } from "./bridge-types";
-import { openWhenFree, remove, replaceFile, syncFolder } from "./disk";
+import { openWhenFree, remove, replaceFile, syncName } from "./disk";
 import { readRecord, writeRecord } from "./settings";
 
 const PART_FILE = /[\\/]\.kivrel-[0-9a-f]{16}\.part$/;
@@ -70,7 +70,7 @@ export class Writer {
       await replaceFile(part, target);
       this.parts.delete(part);
       this.writeJournal();
-      await syncFolder(dirname(target));
+      await syncName(target);
     } catch (error) {
       await this.cancel(part);
       throw error;

@@ -148,12 +148,27 @@ test("a new version waits until the work is safe; the one before stays and can b
   expect(await lookForUpdate()).toBe("Có bản mới");
   await app.page.waitForSelector("#svl-update");
   expect([await served(), (await versions()).current]).toEqual(["1", "1"]);
+  await app.eval(() => {
+    const { App } = window;
+    const drawing = App.edit("Thêm", () => App.Project.addLayer("drawing", { name: "Vẽ" }));
+    // The user goes on painting while the new version starts.
+    navigator.serviceWorker.addEventListener("controllerchange", () => {
+      const edit = App.Draw.begin(drawing);
+      edit.ctx.fillRect(0, 0, 99, 99);
+      App.Draw.end(edit, "Tô");
+    });
+  });
   await reloaded(() => app.page.click("#svl-update .primary"));
   expect([await served(), await versions()]).toEqual([
     "2",
     { current: "2", previous: "1", pinned: null, caches: 2 },
   ]);
-  await expect.poll(() => app.eval(() => window.App.project.layers[0]?.name)).toBe("Chữ");
+  await expect
+    .poll(() => app.eval(() => window.App.project.layers.map(({ name }) => name)))
+    .toEqual(["Vẽ", "Chữ"]);
+  await expect
+    .poll(() => app.eval(() => window.App.Draw.painted(window.App.project.layers[0]!)))
+    .toMatchObject({ w: 99, h: 99 });
   const brushIn = (page: Page) => page.evaluate(async (path) => (await fetch(path)).text(), BRUSH);
   expect([await brushIn(app.page), await brushIn(oldPage)]).toEqual(["2", "1"]);
   const backups = await app.eval(async () =>
@@ -211,7 +226,7 @@ test("only a page that nobody uses is reloaded for a new version, and then looks
     App.Brush.set("brush", "size", 77);
     App.state.fg = "#123456";
     App.Viewer.setZoom(1.25);
-    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = 1;
+    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = App.PWA!.IDLE_WITH_UNDO_S = 1;
   });
   const before = await place();
   await app.page.getByLabel("Tên lớp").fill("");
@@ -231,7 +246,7 @@ test("work that can't be put away is never thrown away by a reload that nobody a
   await app.load();
   await app.eval(() => {
     const { App } = window;
-    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = 1;
+    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = App.PWA!.IDLE_WITH_UNDO_S = 1;
     App.ProjectFile.buildPackage = () => Promise.reject(new Error("đầy"));
     App.Projects.save = App.Projects.saveDocument = async () => false;
     App.edit("Thêm", () => App.Project.addLayer("text", { name: "Chưa lưu" }));

@@ -25,6 +25,8 @@ export interface BackupRecord {
   /** The project's file; null if the project was empty or could not be packed. */
   project: Blob | null;
   projectName: string;
+  /** Id of the stored project that has the films which this backup leaves out. */
+  filmsIn?: string;
   library: ReturnType<CharLibApi["list"]>;
 }
 
@@ -44,11 +46,20 @@ declare module "../../projects/store/migrate" {
     AUTO_UPDATE_S: number;
     /** Seconds for which the user must have left the program alone before that countdown begins. */
     IDLE_S: number;
+    /**
+     * The same while steps can be undone or redone. A reload forgets them, and users who come back from a break may still
+     * need them.
+     */
+    IDLE_WITH_UNDO_S: number;
     /** Whether the page runs as an installed app. */
     standalone(): boolean;
     autosaveNow(key?: string): Promise<boolean>;
     restoreAutosave(key?: string): Promise<boolean>;
-    backupAll(reason?: string): Promise<BackupRecord>;
+    /**
+     * Makes a backup of the open project and of the character library. With `withStoredFilms` false, leaves out large
+     * films that the project library has stored.
+     */
+    backupAll(reason?: string, options?: { withStoredFilms?: boolean }): Promise<BackupRecord>;
     /** Returns the backups, the newest first. */
     listBackups(): Promise<BackupRecord[]>;
     restoreBackup(id: number, what?: "project" | "library" | "all"): Promise<boolean>;

@@ -1,8 +1,9 @@
+import { App } from "../../../core/app";
 import type { CompData, Composition, Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { util } from "../../../core/util";
 import type { LayerAside } from "../../comp";
-import type { SavedLayer } from "../api";
+import { documentSections, type ProjectJSON, type SavedLayer } from "../api";
 
 export const isKnown = ({ type }: Pick<Layer, "type">): boolean => layerTypes.has(type);
 
@@ -17,6 +18,37 @@ export function asideOf(saved: readonly SavedLayer[] = []): LayerAside[] | undef
     }));
   return aside.length ? aside : undefined;
 }
+
+const OWN_SECTIONS = [
+  "format",
+  "version",
+  "savedAt",
+  "comp",
+  "media",
+  "nextLayerId",
+  "nextCompId",
+  "rootId",
+  "layers",
+  "comps",
+  "openPath",
+  "package",
+];
+
+let unknownSections: { mark?: symbol; sections: object } = { sections: {} };
+
+/**
+ * Call this when a document has been opened. Keeps its sections that this program doesn't know, because a newer version
+ * or a missing feature has saved them.
+ */
+export function keepUnknownSections(json: ProjectJSON): void {
+  const isUnknown = (id: string) => !OWN_SECTIONS.includes(id) && !documentSections.has(id);
+  const sections = Object.fromEntries(Object.entries(json).filter(([id]) => isUnknown(id)));
+  unknownSections = { mark: App.project.mark, sections };
+}
+
+/** Returns the unknown sections of the open document, to be saved with it. */
+export const keptSections = (): object =>
+  unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
 /** Inserts each unknown layer right after the layer with the id `below`, or at the end if that layer was deleted. */
 function merge<T extends { id: string }>(

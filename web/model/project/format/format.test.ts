@@ -197,6 +197,13 @@ test("layers of unknown types are left out, and the user hears of it", () => {
   expect(toast.mock.calls).toEqual([[expect.stringContaining("2 lớp"), "warn"]]);
 });
 
+test("what a newer version has saved beside the layers is saved again, but not into the next project", () => {
+  Project.loadJSON(document({ notes: [1] }));
+  expect(saved().notes).toEqual([1]);
+  Project.newProject();
+  expect(saved()).not.toHaveProperty("notes");
+});
+
 test("layers of unknown types return to their places with every save, also after undo", () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   const fields = {

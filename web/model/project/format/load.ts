@@ -18,7 +18,7 @@ import {
   type SavedComp,
   type SavedLayer,
 } from "../api";
-import { asideOf, isKnown } from "./aside";
+import { asideOf, isKnown, keepUnknownSections } from "./aside";
 import { startLayers } from "./snapshot";
 
 const FORMATS: unknown[] = ["Selvaro", "Kivrel"];
@@ -178,6 +178,7 @@ export const loading = {
       throw error;
     }
     Object.assign(App.state, { selection: [], selectedKeys: [], time: 0 });
+    keepUnknownSections(json);
     History.clear();
     App.markDirty(false);
     loadSections(json, false);

@@ -12,7 +12,7 @@ import {
   type SavedLayer,
 } from "../api";
 import { compsInReach } from "../nesting";
-import { withAside } from "./aside";
+import { keptSections, withAside } from "./aside";
 import { copyShared } from "./kept";
 
 type SaveLayer = (layer: Layer, comp: Composition) => SavedLayer;
@@ -62,6 +62,7 @@ function createDocument(save: SaveLayer, media: MediaMeta[]): ProjectJSON {
       .filter(({ id }) => id !== rootId && kept.has(id))
       .map((data) => savedComp(data, save)),
     openPath: [...nav],
+    ...keptSections(),
   };
 }
 

@@ -1,11 +1,19 @@
 import { App } from "../../../core/app";
 import { stepsTaken } from "../../../core/movement";
+import { History } from "../../../model/history/api";
 import { ProjectFile } from "../../../projects/file/api";
 import { isTyping } from "../../../shell/keyboard/focus";
 import { leaveReason } from "../../../shell/leave";
 import { PWA } from "../offline-api";
 
-const INPUT = ["pointerdown", "pointermove", "wheel", "keydown"];
+/** The last two tell that the user has returned from another program or tab. */
+const SIGNS_OF_USE = ["pointerdown", "pointermove", "wheel", "keydown", "focus", "visibilitychange"];
+
+/**
+ * `isIdle` is called every second, and once a minute while the page is hidden. After a longer pause the computer has
+ * been asleep, and somebody has just woken it.
+ */
+const SLEEP_MS = 150_000;
 
 /**
  * Whether a reload of the page would interrupt something now, or lose changes that could not be saved or a message that
@@ -18,12 +26,15 @@ const isOccupied = (): boolean =>
   isTyping(document.activeElement) ||
   document.querySelector(".dlg-overlay, .notice") !== null;
 
+const canUndoOrRedo = () => History.undoStack.length + History.redoStack.length > 0;
+
 export interface IdleWatch {
   /** Whether the user has touched neither mouse, pen, screen nor keys for `PWA.IDLE_S`. */
   isAway(): boolean;
   /**
-   * Whether the user is away, and the program had nothing to do for just as long. Call this about once a second,
-   * because work that has begun and ended between two calls isn't always noticed.
+   * Whether the user is away, and the program had nothing to do for just as long. If steps can be undone, both must be
+   * so for `PWA.IDLE_WITH_UNDO_S`. Call this about once a second, because work that has begun and ended between two
+   * calls isn't always noticed.
    */
   isIdle(): boolean;
   stop(): void;
@@ -33,21 +44,25 @@ export interface IdleWatch {
 export function watchIdle(): IdleWatch {
   let touchedAt = performance.now();
   let busyAt = touchedAt;
+  let askedAt = touchedAt;
   let steps = stepsTaken();
   const noteInput = () => {
     touchedAt = performance.now();
   };
-  const isLongAgo = (time: number) => performance.now() - time >= PWA.IDLE_S * 1000;
-  for (const type of INPUT) window.addEventListener(type, noteInput, { capture: true, passive: true });
+  const isLongAgo = (time: number, seconds = PWA.IDLE_S) => performance.now() - time >= seconds * 1000;
+  for (const type of SIGNS_OF_USE) window.addEventListener(type, noteInput, { capture: true, passive: true });
   return {
     isAway: () => isLongAgo(touchedAt),
     isIdle() {
+      if (performance.now() - askedAt > SLEEP_MS) noteInput();
+      askedAt = performance.now();
       if (isOccupied() || steps !== stepsTaken()) busyAt = performance.now();
       steps = stepsTaken();
-      return isLongAgo(Math.max(touchedAt, busyAt));
+      const seconds = canUndoOrRedo() ? PWA.IDLE_WITH_UNDO_S : PWA.IDLE_S;
+      return isLongAgo(Math.max(touchedAt, busyAt), seconds);
     },
     stop() {
-      for (const type of INPUT) window.removeEventListener(type, noteInput, { capture: true });
+      for (const type of SIGNS_OF_USE) window.removeEventListener(type, noteInput, { capture: true });
     },
   };
 }

@@ -1,35 +1,75 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
+import { History } from "../../../model/history/api";
+import { Viewer } from "../../../panels/viewer/api";
+import { ProjectFile } from "../../../projects/file/api";
+import { holdsBack, leaveReason } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
 import { PWA } from "../offline-api";
 import { isDue } from "./autosave";
 import { watchIdle } from "./idle";
+import type { WorkerMessage } from "./messages";
 import { keepPlace } from "./place";
 import { askWorker } from "./worker";
 
 /** Maximum milliseconds to wait until a new version's service worker has taken over the page. */
 const TAKEOVER_TIMEOUT_MS = 4000;
+const CHECK_MS = 50;
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** `App.state.revision` of the last copy that `saveProject` has written outside the library. */
+let copiedRevision = -1;
 
 /**
- * Saves all work before the page is reloaded. Returns true if everything is stored. Otherwise the browser must ask
- * the user before the page is reloaded.
+ * Saves the open project, so that it is there after a reload. If the library can't store it, writes a copy that the
+ * next start offers to the user. Returns true if every change is stored.
  */
-async function saveEverything(reason: string): Promise<boolean> {
-  const { revision } = App.state;
-  const backup = await PWA.backupAll(reason).catch((error) => console.warn("[Sao lưu]", error));
-  const kept = isDue() && (await PWA.autosaveNow());
+async function saveProject(): Promise<boolean> {
   if (!App.state.dirty || (await App.Projects?.save())) return true;
-  return App.state.revision === revision && Boolean(kept || backup?.project);
+  const { revision } = App.state;
+  if (revision === copiedRevision) return true;
+  const isCopied = (isDue() && (await PWA.autosaveNow())) || (await App.AutoSave?.write(true));
+  if (isCopied) copiedRevision = revision;
+  return App.state.revision === copiedRevision;
+}
+
+async function backUp(reason: string): Promise<void> {
+  await saveProject();
+  await PWA.backupAll(reason, { withStoredFilms: false }).catch((error) => console.warn("[Sao lưu]", error));
 }
 
 /**
- * Reloads the page. Unless `safe` is true, the project stays marked as changed, so that the browser asks before it
- * leaves the page.
+ * Reloads the page. The user may have gone on working until now, so a last save stores the newest changes. Meanwhile the
+ * page is covered, because later changes would be lost.
+ *
+ * `isAway` is given if the user didn't request the reload. Then the page stays, and the function returns false, if
+ * changes can't be saved or the user has come back.
  */
-function reload(safe: boolean): void {
-  if (safe) App.markDirty(false);
+async function reload(isAway?: () => boolean): Promise<boolean> {
+  const cover = ProjectFile.progress("Đang lưu và tải lại...");
+  while (Viewer.toolActive() || History.open) await pause(CHECK_MS);
+  const isSaved = await saveProject();
+  if (isAway && !(isSaved && isAway())) {
+    cover.close();
+    return false;
+  }
   keepPlace();
+  // If something else would be lost, such as a running export, the user may decide to stay. The project must then still
+  // count as changed.
+  if (isSaved && !leaveReason()) App.markDirty(false);
+  if (holdsBack()) cover.close();
   location.reload();
+  return true;
+}
+
+/** Lets the service worker of a new version take over. The open page keeps the files of its own version. */
+function takeOver(next: ServiceWorker): Promise<unknown> {
+  const isTaken = new Promise((resolve) => {
+    navigator.serviceWorker.addEventListener("controllerchange", resolve, { once: true });
+  });
+  next.postMessage({ type: "SKIP_WAITING" } satisfies WorkerMessage);
+  return Promise.race([isTaken, pause(TAKEOVER_TIMEOUT_MS)]);
 }
 
 let updating = false;
@@ -44,51 +84,41 @@ async function installUpdate(
 ): Promise<boolean> {
   if (updating) return true;
   updating = true;
-  UI.toast("Đang sao lưu dự án + thư viện trước khi cập nhật...");
-  const safe = await saveEverything(`Trước khi cập nhật từ v${App.version}`);
-  if (isAway && !(safe && isAway())) {
+  try {
+    UI.toast("Đang sao lưu dự án + thư viện trước khi cập nhật...");
+    await backUp(`Trước khi cập nhật từ v${App.version}`);
+    if (isAway && !isAway()) return false;
+    // `waiting` is the new version of the app that the browser has downloaded. While the project was being saved, an
+    // even newer version may have replaced it. In this case, install the newer one.
+    const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
+    // If another window has already installed the new version, this page only needs to be reloaded.
+    if (next?.state === "installed") await takeOver(next);
+    return await reload(isAway);
+  } finally {
     updating = false;
-    return false;
   }
-  // `waiting` is the new version of the app that the browser has downloaded. While the project was being saved, an
-  // even newer version may have replaced it. In this case, install the newer one.
-  const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
-  // If another window has already installed the new version, this page only needs to be reloaded.
-  if (next?.state !== "installed") {
-    reload(safe);
-    return true;
-  }
-  let reloaded = false;
-  const reloadOnce = () => {
-    if (!reloaded) reload(safe);
-    reloaded = true;
-    updating = false;
-  };
-  navigator.serviceWorker.addEventListener("controllerchange", reloadOnce, { once: true });
-  next.postMessage({ type: "SKIP_WAITING" });
-  setTimeout(reloadOnce, TAKEOVER_TIMEOUT_MS);
-  return true;
 }
 
 export const updates = {
   AUTO_UPDATE_S: 15,
   IDLE_S: 600,
+  IDLE_WITH_UNDO_S: 8 * 3600,
 
   async applyUpdate(waiting?: ServiceWorker | null) {
     await installUpdate(waiting);
   },
 
   async rollback() {
-    const safe = await saveEverything("Trước khi quay về bản trước");
+    await backUp("Trước khi quay về bản trước");
     const answer = await askWorker<{ ok: boolean }>("ROLLBACK");
-    if (answer?.ok) reload(safe);
+    if (answer?.ok) await reload();
     else UI.toast("Không có bản trước trong bộ nhớ đệm", "warn");
   },
 
   async unpin() {
-    const safe = await saveEverything("Trước khi dùng bản mới nhất");
+    await backUp("Trước khi dùng bản mới nhất");
     await askWorker("UNPIN");
-    reload(safe);
+    await reload();
   },
 };
 
