@@ -155,6 +155,7 @@ test("a new version waits until the work is safe; the one before stays and can b
     navigator.serviceWorker.addEventListener("controllerchange", () => {
       const edit = App.Draw.begin(drawing);
       edit.ctx.fillRect(0, 0, 99, 99);
+      App.Draw.grow(edit, 50, 50, 50);
       App.Draw.end(edit, "Tô");
     });
   });
@@ -168,7 +169,7 @@ test("a new version waits until the work is safe; the one before stays and can b
     .toEqual(["Vẽ", "Chữ"]);
   await expect
     .poll(() => app.eval(() => window.App.Draw.painted(window.App.project.layers[0]!)))
-    .toMatchObject({ w: 99, h: 99 });
+    .toEqual({ x0: 0, y0: 0, x1: 99, y1: 99 });
   const brushIn = (page: Page) => page.evaluate(async (path) => (await fetch(path)).text(), BRUSH);
   expect([await brushIn(app.page), await brushIn(oldPage)]).toEqual(["2", "1"]);
   const backups = await app.eval(async () =>

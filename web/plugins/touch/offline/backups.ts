@@ -81,7 +81,8 @@ export const backups = {
 
   async listBackups() {
     const all = await database.run<BackupRecord[]>(BACKUPS, "readonly", (store) => store.getAll());
-    return all.sort((a, b) => b.time - a.time || b.id! - a.id!);
+    // The order of the ids, because the clock may have been set back between two backups.
+    return all.sort((a, b) => b.id! - a.id!);
   },
 
   async restoreBackup(id: number, what: "project" | "library" | "all" = "all") {
