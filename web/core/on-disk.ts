@@ -24,7 +24,7 @@ async function roomLeft(): Promise<number> {
 export async function onDisk(blob: Blob, reservedBytes = 0): Promise<Blob> {
   if ((await roomLeft().catch(() => 0)) < blob.size + reservedBytes) return blob;
   const now = Date.now();
-  const key = [now, crypto.randomUUID()];
+  const key = [now, Math.random()];
   try {
     await database.run(STORE, "readwrite", (store) => store.put(blob, key));
     const stored = await database.run<Blob>(STORE, "readonly", (store) => store.get(key));

@@ -17,6 +17,11 @@ it.each<[string, unknown, string]>([
     new TypeError("Failed to fetch dynamically imported module: http://a/b.js"),
     "chưa tải được một phần của chương trình: hãy lưu rồi tải lại trang",
   ],
+  [
+    "a database that a newer version has converted",
+    new DOMException("The requested version (1) is less than the existing version (2).", "VersionError"),
+    "dữ liệu đã được chuyển sang bản Kivrel mới hơn, hãy mở bản mới nhất",
+  ],
   ["the program's own message", new SyntaxError('Tệp "a.json" lạ'), 'Tệp "a.json" lạ'],
   ["one that begins with a name", new SyntaxError('"a" và "b" trùng tên'), '"a" và "b" trùng tên'],
 ])("gives the reason in Vietnamese: %s", (_what, error, reason) => {
