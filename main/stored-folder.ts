@@ -1,6 +1,6 @@
 import { chmod, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { openWhenFree, replaceFile, retryWhileInUse, syncName } from "./disk";
+import { openWhenFree, remove, replaceFile, retryWhileInUse, syncName } from "./disk";
 import { type Index, missingFiles, type ReadIndex, readIndexFile, textOf } from "./index-file";
 
 const INDEX_FILE = "index.json";
@@ -147,7 +147,7 @@ export class StoredFolder {
     await this.rename(`${INDEX_FILE}.new`, INDEX_FILE);
     await syncName(this.pathOf(INDEX_FILE));
     await this.writeSpareIndex(text);
-    await rm(this.pathOf(INCOMPLETE_MARKER_FILE), { force: true }).catch(() => {});
+    await remove(this.pathOf(INCOMPLETE_MARKER_FILE)).catch(() => {});
   }
 
   /** Deletes the entry by removing its index. Its files may stay on the disk until `deleteAll` succeeds. */
