@@ -3,7 +3,7 @@ import { join, resolve } from "node:path";
 import { needBrowser } from "./lib/browser.mjs";
 import { dataFolder, instanceAddress, sendFiles } from "./lib/instance.mjs";
 import { serve } from "./lib/serve.mjs";
-import { needBuild, needPackages, ROOT } from "./lib/setup.mjs";
+import { prepareStart, ROOT } from "./lib/setup.mjs";
 
 /** The folder in which the user ran the command. File names on the command line are relative to it. */
 const folder = process.env.INIT_CWD ?? process.cwd();
@@ -39,8 +39,7 @@ const display = process.platform !== "linux" || process.env.DISPLAY || process.e
 if (display && (await useOpenWindow()))
   console.log("The editor is already open. To get a newer version, close it and start again.");
 else {
-  await needPackages();
-  await needBuild();
+  await prepareStart();
   if (display) openWindow();
   else await servePage();
 }

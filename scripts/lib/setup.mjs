@@ -13,20 +13,23 @@ const LOCK_FILE = join(ROOT, ".cache/setup.lock");
 /** List of the installed packages, which npm writes when it has finished. */
 const INSTALLED_PACKAGES = "node_modules/.package-lock.json";
 
-async function run(command, args, options = {}) {
+/** Runs a program and resolves with its exit status. */
+function run(command, args, options = {}) {
   const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
-  const status = await new Promise((done) => {
+  return new Promise((done) => {
     child.once("error", (error) => {
       console.error(error.message);
       done(1);
     });
     child.once("exit", (code) => done(code ?? 1));
   });
-  if (status !== 0) process.exit(status);
 }
 
 /** Runs a script from node_modules with this version of Node.js. Ends this process if the script fails. */
-export const tool = (script, ...args) => run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
+export async function tool(script, ...args) {
+  const status = await run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
+  if (status !== 0) process.exit(status);
+}
 
 /**
  * Runs npm. On Windows npm is a batch file, which only a shell can run; it is called without its path, because the
@@ -58,12 +61,19 @@ function arePackagesOutdated() {
   );
 }
 
-/** Installs the packages that the program needs, unless they are there. */
-export const needPackages = () =>
-  onceIfNeeded(arePackagesOutdated, async () => {
+/** Installs the packages that the program needs, unless they are there. Resolves with false if that fails. */
+async function installPackages() {
+  await onceIfNeeded(arePackagesOutdated, () => {
     console.log("Installing packages …");
-    await npm("ci", "--no-audit", "--no-fund");
+    return npm("ci", "--no-audit", "--no-fund");
   });
+  return !arePackagesOutdated();
+}
+
+/** Installs the packages that the program needs, unless they are there. Ends this process if that fails. */
+export async function needPackages() {
+  if (!(await installPackages())) process.exit(1);
+}
 
 const SOURCES = [
   "web",
@@ -109,10 +119,8 @@ async function buildAll() {
 
 export const build = () => alone(LOCK_FILE, buildAll);
 
-function isBuildOutdated() {
-  const isComplete = [BUILT_FROM, ...BUILT_FILES].every(existsSync);
-  return !isComplete || readFileSync(BUILT_FROM, "utf8") !== describeSources();
-}
+const isBuilt = () => [BUILT_FROM, ...BUILT_FILES].every(existsSync);
+const isBuildOutdated = () => !isBuilt() || readFileSync(BUILT_FROM, "utf8") !== describeSources();
 
 /** Builds the program if a source file has changed since the last build. */
 export const needBuild = () =>
@@ -120,3 +128,13 @@ export const needBuild = () =>
     console.log("Building …");
     await buildAll();
   });
+
+/**
+ * Makes the program ready to start. If the packages of a new version can't be installed, for example without a network,
+ * the last build stays: the users still get to their work.
+ */
+export async function prepareStart() {
+  if (await installPackages()) await needBuild();
+  else if (isBuilt()) console.log("The new version can't be built now. The last one starts.");
+  else process.exit(1);
+}
