@@ -88,7 +88,7 @@ function keptCopy(
  * Returns a copy of the file in which media elements can jump exactly. Resolves to null if the file itself is as good,
  * or if it can't be copied.
  *
- * MP3 and raw AAC files have no index, so browsers guess where a moment is, and may be off by seconds.
+ * MP3, raw AAC and Ogg Vorbis files have no index, so browsers guess where a moment is, and may be off by seconds.
  */
 export const indexedCopy = (file: Blob): Promise<IndexedCopy | null> =>
   keptCopy(indexedCopies, file, () => indexSound(file, true));

@@ -76,6 +76,19 @@ test("a sound without an index plays from a copy that has one, with the same pac
   expect(next.src).toBe(item.url);
 });
 
+test("an Ogg Vorbis sound, in which browsers jump inexactly, plays from a copy as well", async () => {
+  const sound = await (await fetch(new URL("../../../tests/media/tone.ogg", import.meta.url))).blob();
+  const item = await importOne(new File([sound], "nhạc.ogg"));
+  const player = new Audio();
+  openSound(player, item.url!);
+  await expect.poll(() => player.src).not.toBe(item.url);
+  await expect.poll(() => player.duration).toBeCloseTo(2, 1);
+  const copy = await contentOf(await (await fetch(player.src)).blob());
+  const original = await contentOf(item.file!);
+  expect(copy.map(({ data }) => data)).toEqual(original.map(({ data }) => data));
+  for (const [i, { time }] of copy.entries()) expect(Math.abs(time - original[i]!.time)).toBeLessThan(0.001);
+});
+
 test("a player that sounds changes to the copy only when it jumps or stops", async () => {
   const item = await importOne(uneven());
   const [jumping, resting] = [new Audio(), new Audio()];

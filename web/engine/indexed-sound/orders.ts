@@ -9,14 +9,20 @@ import type { IndexingOrder } from "./worker";
 const indexing = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
 const filling = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
 
+/** Begins the first packet of a Vorbis sound, behind the head of the first page of an Ogg file. */
+const VORBIS = "\x01vorbis";
+const OGG_HEAD_BYTES = 28;
+
 /**
- * Recognises MP3 and raw AAC files by their first bytes: a tag with the title and the like, or the mark of the first
- * packet.
+ * Recognises MP3, raw AAC and Ogg Vorbis files by their first bytes. The first two begin with a tag, which contains the
+ * title and the like, or with the mark of the first packet.
  */
 async function mayLackIndex(file: Blob): Promise<boolean> {
-  const [first = 0, second = 0, third] = new Uint8Array(await file.slice(0, 3).arrayBuffer());
+  const head = new Uint8Array(await file.slice(0, OGG_HEAD_BYTES + VORBIS.length).arrayBuffer());
+  const [first = 0, second = 0, third] = head;
   const hasTag = first === 0x49 && second === 0x44 && third === 0x33;
-  return hasTag || (first === 0xff && second >= 0xe0) || /^audio\/(mpeg|aac)$/.test(file.type);
+  const isVorbis = String.fromCharCode(...head.subarray(OGG_HEAD_BYTES)) === VORBIS;
+  return isVorbis || hasTag || (first === 0xff && second >= 0xe0) || /^audio\/(mpeg|aac)$/.test(file.type);
 }
 
 /**

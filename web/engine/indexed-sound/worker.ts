@@ -6,6 +6,7 @@ import {
   Input,
   type InputAudioTrack,
   MP3,
+  OGG,
 } from "mediabunny";
 import { type IndexedSound, indexQuickly } from "./quick";
 import { startCopy } from "./sound-copy";
@@ -17,7 +18,7 @@ export interface IndexingOrder {
 }
 
 /**
- * Messages from the worker. `sound` is the result; null if the file is neither MP3 nor raw AAC. `step` reports that
+ * Messages from the worker. `sound` is the result; null if the file is of another format. `step` reports that
  * the work gets on.
  */
 export type IndexingAnswer = { step: true } | { sound: IndexedSound | null } | { error: unknown };
@@ -76,7 +77,7 @@ async function index(input: Input, copies: boolean): Promise<IndexedSound | null
   return sound;
 }
 
-const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS] });
+const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS, OGG] });
 
 async function indexThoroughly({ file, copies }: IndexingOrder): Promise<IndexedSound | null> {
   let input = opened(file);
