@@ -1,7 +1,7 @@
 import { noteStep } from "../../core/movement";
-import { takingTurns } from "../../core/turns";
 import { mayRead, replacementSignal } from "../exchange";
 import { currentFile } from "../media/moved";
+import { FileQueue } from "./queue";
 import type { IndexedSound } from "./quick";
 import type { IndexingAnswer } from "./worker";
 
@@ -12,13 +12,12 @@ const IDLE_MS = 5000;
 export class FileWorker<Order extends { file: Blob }> {
   #worker: Worker | undefined;
   #idleTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Files are read one after another, so that other work isn't slowed down. */
-  readonly #inTurn = takingTurns();
+  readonly queue = new FileQueue();
 
   constructor(private readonly load: () => Promise<{ default: new () => Worker }>) {}
 
   run(order: Order): Promise<IndexedSound | null> {
-    return this.#inTurn(async () => {
+    return this.queue.add(order.file, async () => {
       for (;;) {
         await mayRead();
         const sound = await this.#try({ ...order, file: currentFile(order.file) });

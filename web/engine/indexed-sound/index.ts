@@ -4,6 +4,7 @@ import { Media } from "../media/api";
 import "../sound/api";
 import { filledCopy, type IndexedCopy, indexedCopy, readyCopy } from "./copies";
 import { corrected } from "./length";
+import { hurry } from "./orders";
 import { addPlayer, soundPlayers } from "./players";
 
 /** Lets clips be pulled to the true end of a medium whose length was guessed when it was imported. */
@@ -30,8 +31,8 @@ function changeOver(element: HTMLMediaElement, url: string, { url: copy }: Index
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
 }
 
-/** Elements that may still get an indexed copy of their file, with the address of the file that they play until then. */
-const awaiting = new WeakMap<HTMLMediaElement, string>();
+/** Elements that may still get an indexed copy of their file, with the file that they play until then. */
+const awaiting = new WeakMap<HTMLMediaElement, { file: Blob; src: string }>();
 
 /** If an element is off by less than this many seconds, browsers find the right place also without an index. */
 const MAX_GUESSED_SECONDS = 0.25;
@@ -41,15 +42,24 @@ const MAX_GUESSED_SECONDS = 0.25;
  * place otherwise. `target`: the wanted time in the file. An element that plays from the beginning needn't wait.
  */
 export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolean {
-  const file = awaiting.get(element);
-  if (!file || file !== element.src) return false;
+  const original = awaiting.get(element);
+  if (!original || original.src !== element.src) return false;
   const reached = element.paused ? 0 : element.currentTime;
-  return Math.abs(target - reached) > MAX_GUESSED_SECONDS;
+  if (Math.abs(target - reached) < MAX_GUESSED_SECONDS) return false;
+  hurry(original.file);
+  return true;
+}
+
+const changes = new Set<Promise<void>>();
+
+/** Resolves when all open sounds can be heard at the right place. */
+export async function soundsReady(): Promise<void> {
+  await Promise.all(changes);
 }
 
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
   const { src } = element;
-  awaiting.set(element, src);
+  awaiting.set(element, { file, src });
   const copy = await indexedCopy(file);
   if (element.src !== src) return;
   awaiting.delete(element);
@@ -82,7 +92,10 @@ export function openSound(element: HTMLMediaElement, url: string): void {
     if (element.hasAttribute("src") && element.src !== url) element.src = url;
   });
   if (copy) correctLength(item, copy);
-  else if (item?.file) void followCopy(element, item, item.file);
+  else if (item?.file) {
+    const changing = followCopy(element, item, item.file).finally(() => changes.delete(changing));
+    changes.add(changing);
+  }
   if (item && !copy) void fillKnownGaps(element, item);
 }
 

@@ -13,6 +13,9 @@ const filling = new FileWorker<FillingOrder>(() => import("./gapless-worker?work
 const VORBIS = "\x01vorbis";
 const OGG_HEAD_BYTES = 28;
 
+/** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
+export const hurry = (file: Blob): void => indexing.queue.hurry(file);
+
 /**
  * Recognises MP3, raw AAC and Ogg Vorbis files by their first bytes. The first two begin with a tag, which contains the
  * title and the like, or with the mark of the first packet.

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { ExportContext, ExportResult } from "../../core/defs";
 import { util } from "../../core/util";
 import { FrameStep } from "../../engine/frame-step/api";
+import { soundsReady } from "../../engine/indexed-sound";
 import { Mp4Info } from "../../engine/mp4/api";
 import { Engine } from "../../engine/playback/api";
 import { UI } from "../../ui/api";
@@ -97,7 +98,9 @@ async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> 
   const waitingFor = "Chuẩn bị...";
   onProgress(0, waitingFor);
   const tell = (done: number, total: number) => onProgress(0, `${waitingFor} ${done}/${total}`);
-  const ready = FrameStep.prepareAll(signal, tell).then(() => FrameStep.prepareFrame({ signal }));
+  const ready = FrameStep.prepareAll(signal, tell)
+    .then(soundsReady)
+    .then(() => FrameStep.prepareFrame({ signal }));
   await FrameStep.guard(ready, 0, "", signal).catch((error) => {
     if (!signal?.aborted) throw error;
   });

@@ -1,0 +1,34 @@
+interface Task {
+  file: Blob;
+  run: () => Promise<void>;
+}
+
+/** Work on files of which only one is read at a time, so that other work isn't slowed down. */
+export class FileQueue {
+  readonly #waiting: Task[] = [];
+  #isRunning = false;
+  #urgent: Blob | undefined;
+
+  /** Runs `work` when all earlier tasks have ended, even if they failed. */
+  add<T>(file: Blob, work: () => Promise<T>): Promise<T> {
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ file, run: () => work().then(resolve, reject) });
+      void this.#runAll();
+    });
+  }
+
+  /** Makes the task for this file the next one, because the user waits for it. */
+  hurry(file: Blob): void {
+    this.#urgent = file;
+  }
+
+  async #runAll(): Promise<void> {
+    if (this.#isRunning) return;
+    this.#isRunning = true;
+    while (this.#waiting.length) {
+      const urgent = this.#waiting.findIndex(({ file }) => file === this.#urgent);
+      await this.#waiting.splice(Math.max(urgent, 0), 1)[0]!.run();
+    }
+    this.#isRunning = false;
+  }
+}
