@@ -111,6 +111,26 @@ test("what is seen at the playhead comes first, and nobody paints on what isn't 
   App.state.time = 0;
 });
 
+test("the first pictures don't wait until the files of all drawings are read", async () => {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  const { fetch } = window;
+  const request = vi
+    .spyOn(window, "fetch")
+    .mockImplementation((address) => opened.then(() => fetch(address)));
+  const layers = Array.from({ length: 12 }, () => load(picture()));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(request).toHaveBeenCalledTimes(4);
+  open();
+  await Promise.all(layers.map(({ rt }) => rt.loading));
+  expect([request.mock.calls.length, ...layers.map((layer) => alphaAt(layer, 1))]).toEqual([
+    12,
+    ...layers.map(() => 255),
+  ]);
+});
+
 test("a picture that can't be read is kept and reported once for all layers", async () => {
   const broken = `data:image/png;base64,${btoa("not a picture")}`;
   const address = await objectAddress(broken);

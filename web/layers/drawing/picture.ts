@@ -44,6 +44,8 @@ const MAX_PARALLEL_LOADS = 4;
 
 interface PictureLoad {
   rt: LayerRuntime;
+  /** Reads the file. Null once that has begun. */
+  read: (() => Promise<unknown>) | null;
   work(): Promise<void>;
 }
 
@@ -68,21 +70,43 @@ function nextPictureLoad(): PictureLoad | undefined {
   return waiting.shift();
 }
 
+function read(load: PictureLoad): Promise<unknown> | undefined {
+  const work = load.read;
+  load.read = null;
+  return work?.();
+}
+
+let isReadingAhead = false;
+
+/**
+ * Reads the files of all waiting pictures, one after the other. They must be read soon, because the user may overwrite
+ * the project file from which they come. Reading hundreds of files at once would block the page.
+ */
+async function readAhead(): Promise<void> {
+  if (isReadingAhead) return;
+  isReadingAhead = true;
+  const findUnread = () => waiting.find((load) => load.read);
+  for (let next = findUnread(); next; next = findUnread()) await read(next)?.catch(() => {});
+  isReadingAhead = false;
+}
+
 async function loadWaitingPictures(): Promise<void> {
   runningLoaders++;
   // First let the code that opens the project finish. Only then is it known which drawings are visible and must be
   // loaded first.
   await Promise.resolve();
   for (let next = nextPictureLoad(); next; next = nextPictureLoad()) {
+    void read(next);
     await next.work();
+    void readAhead();
     noteStep();
   }
   runningLoaders--;
 }
 
-function inTurn(rt: LayerRuntime, work: () => Promise<void>): Promise<void> {
+function inTurn({ work, ...load }: PictureLoad): Promise<void> {
   return new Promise((done) => {
-    waiting.push({ rt, work: () => work().then(done) });
+    waiting.push({ ...load, work: () => work().then(done) });
     orderedAt = Number.NEGATIVE_INFINITY;
     if (runningLoaders < MAX_PARALLEL_LOADS) void loadWaitingPictures();
   });
@@ -179,7 +203,10 @@ async function takeIn(rt: LayerRuntime, file: Blob): Promise<void> {
  * Only uses the layer's runtime data (`rt`), because undo replaces the layer object itself.
  */
 export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
-  const reading = fileAt(address);
+  let begin!: (file: Promise<Blob>) => void;
+  const reading = new Promise<Blob>((resolve) => {
+    begin = resolve;
+  });
   reading.catch(() => {});
   rt.savedPicture = address;
   rt.encoded = reading;
@@ -202,7 +229,11 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
     unreadableDrawings.push(name);
     tellUnreadable();
   };
-  rt.loading = inTurn(rt, () => load().catch(failed));
+  const read = () => {
+    begin(fileAt(address));
+    return reading;
+  };
+  rt.loading = inTurn({ rt, read, work: () => load().catch(failed) });
 }
 
 function isBlank(rt: LayerRuntime): boolean {
