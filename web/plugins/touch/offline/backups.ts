@@ -3,6 +3,7 @@ import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { ProjectFile } from "../../../projects/file/api";
 import { Projects } from "../../../projects/store/api";
+import { hasRoom, noRoom } from "../../../projects/store/copying";
 import { projectStorage } from "../../../projects/store/shelf";
 import { mediaKey } from "../../../projects/store/store";
 import { UI } from "../../../ui/api";
@@ -73,6 +74,8 @@ async function restoreLibrary({ library }: BackupRecord): Promise<boolean> {
 export const backups = {
   async backupAll(reason = "Sao lưu", { withStoredFilms = true } = {}) {
     const record = await makeRecord(reason, withStoredFilms ? new Set() : storedFilms());
+    // The user's next changes need the last space more than an automatic backup.
+    if (!withStoredFilms && !(await hasRoom(2 * (record.project?.size ?? 0)))) noRoom();
     record.id = Number(await database.run(BACKUPS, "readwrite", (store) => store.add(record)));
     for (const { id } of (await PWA.listBackups()).slice(MAX_BACKUPS))
       await database.run(BACKUPS, "readwrite", (store) => store.delete(id!));

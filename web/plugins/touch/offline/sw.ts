@@ -72,8 +72,6 @@ async function writeMeta(meta: CacheMeta): Promise<void> {
   await (await caches.open(META)).put(META_KEY, new Response(JSON.stringify(meta), { headers }));
 }
 
-const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).replace(/[?#].*/, "");
-
 /** Returns a response that can be stored. Browsers refuse to open a page from a redirected response. */
 async function storable(response: Response): Promise<Response> {
   if (!response.redirected) return response;
@@ -82,23 +80,14 @@ async function storable(response: Response): Promise<Response> {
 }
 
 /**
- * Whether the file belongs to this build. While the server is being updated, it may still have the file of the previous
- * build, or only the first part of the new one. Later it has files of newer builds, or sends a page in place of a
- * missing file. Files that aren't in the list, such as plugins, belong to every build.
+ * Downloads a file of this build. Rejects if the server sends anything else: while it is being updated, it may still
+ * have the file of the previous build, or only the first part of the new one.
  */
-async function isOfThisBuild(path: string, response: Response): Promise<boolean> {
-  const hash = files[path === "./" ? EDITOR : path];
-  if (hash === undefined) return true;
-  if (!hash) return (await response.text()).includes(build);
-  const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", await response.arrayBuffer()));
-  return hash === `sha256-${btoa(String.fromCharCode(...digest))}`;
-}
-
-/** Downloads a file of this build. Rejects if the server sends anything else. */
 async function download(path: string): Promise<Response> {
-  const response = await fetch(path, { cache: "reload" });
-  if (!response.ok || !(await isOfThisBuild(path, response.clone())))
-    throw new Error(`${path} không thuộc bản ${build}`);
+  const integrity = files[path];
+  const response = await fetch(path, { cache: "reload", integrity });
+  const isRight = response.ok && (integrity || (await response.clone().text()).includes(build));
+  if (!isRight) throw new Error(`${path} không thuộc bản ${build}`);
   return storable(response);
 }
 
@@ -155,17 +144,22 @@ async function deleteExcept(needed: (string | null | undefined)[]): Promise<void
   if (!installing && !waiting) await Promise.all(old.map((name) => caches.delete(name)));
 }
 
-async function keepCopy(key: Request | string, response: Response): Promise<void> {
-  const path = typeof key === "string" ? key : `./${pathOf(key)}`;
-  if (await isOfThisBuild(path, response.clone()))
-    await (await caches.open(CACHE)).put(key, await storable(response));
+/** Some servers answer with a page when a file is missing, for example because a newer version has replaced it. */
+const isPageInstead = (key: Request | string, { headers }: Response) =>
+  typeof key !== "string" &&
+  !/\.html$/.test(pathOf(key)) &&
+  headers.get("Content-Type")?.startsWith("text/html");
+
+function keepCopy(key: Request | string, response: Response): void {
+  void Promise.all([caches.open(CACHE), storable(response.clone())]).then(([cache, file]) =>
+    cache.put(key, file).catch(() => {}),
+  );
 }
 
 async function fromNetwork(key: Request | string, keep: boolean): Promise<Response> {
   const response = await fetch(key).catch(() => null);
   if (response?.ok) {
-    // If the storage is full, the file is downloaded again when it is needed again.
-    if (keep) keepCopy(key, response.clone()).catch(() => {});
+    if (keep && !isPageInstead(key, response)) keepCopy(key, response);
     return response;
   }
   // The page may still run the previous version of the app, whose files are no longer on the server. So search all
@@ -174,6 +168,8 @@ async function fromNetwork(key: Request | string, keep: boolean): Promise<Respon
   const headers = { "Content-Type": "text/plain; charset=utf-8" };
   return kept ?? response ?? new Response(MISSING, { status: 504, headers });
 }
+
+const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).replace(/[?#].*/, "");
 
 async function answer({ request, clientId }: FetchEvent): Promise<Response> {
   const { pinned, pages } = await readMeta();
