@@ -126,7 +126,8 @@ async function main(): Promise<void> {
 main().then(
   () => process.exit(),
   async (error: unknown) => {
-    const { message } = failure(error);
+    const { path } = error as NodeJS.ErrnoException;
+    const message = failure(error).message + (path ? ` (${path})` : "");
     console.error(message);
     await showNotice(`Kivrel không mở được: ${message}`);
     process.exit(1);
