@@ -3,6 +3,7 @@ import { App } from "../../../core/app";
 import { handOver } from "../../../core/deliveries";
 import { fresh, said } from "../../../projects/file/test-kit";
 import { Projects } from "../../../projects/store/api";
+import { projectStorage } from "../../../projects/store/shelf";
 import { UI } from "../../../ui/api";
 import ".";
 import { PWA } from "../offline-api";
@@ -77,4 +78,26 @@ test("five backups stay; what was open is asked about before one takes its place
   ]);
   expect(said().at(-1)).toMatch(/^Đã khôi phục bản sao lưu lúc /);
   await expect(PWA.restoreBackup(999)).rejects.toThrow("Không thấy bản sao lưu");
+});
+
+test("an automatic backup leaves a long film to the library, and gets it back from there", async () => {
+  const piece = new Blob([new Uint8Array(2 ** 20)]);
+  const file = new File(Array(130).fill(piece), "phim.wav", { type: "audio/wav" });
+  const { size, type: mime } = file;
+  App.Media.items.set("m1", { id: "m1", name: "phim.wav", kind: "audio", size, duration: 9, file } as never);
+  App.edit("Thêm", () => Project.addLayer("text"));
+  App.markDirty(false);
+  const library = { enabled: () => true, current: "p1", storage: async () => ({ usage: 0, quota: 0 }) };
+  const before = { ...Projects };
+  Object.assign(Projects, library);
+  const { id, project } = await PWA.backupAll("Thử", { withStoredFilms: false });
+  Object.assign(Projects, before);
+  expect(project!.size).toBeLessThan(2 ** 20);
+
+  await fresh();
+  vi.spyOn(projectStorage, "files").mockImplementation(async (from, [key]) =>
+    from === "p1" && key === "p1|m1" ? new Map([[key, { blob: file, asset: "", mime, size }]]) : new Map(),
+  );
+  expect(await PWA.restoreBackup(id!, "project")).toBe(true);
+  expect(App.Media.list().map((item) => [item.missing, item.file?.size])).toEqual([[false, size]]);
 });
