@@ -29,13 +29,17 @@ export function contentOf(box: Box, bytes: Uint8Array): ImageData {
 }
 
 /**
- * Returns a new bitmap with the compressed pixels. `content`: the pixels inside the box, if they are known.
+ * Puts the compressed pixels into an empty bitmap of their size, and returns it. `content`: the pixels inside the box,
+ * if they are known.
  *
  * Throws an error if there is no memory for the bitmap. Browsers then ignore everything that is painted on it, and the
  * drawing would look empty.
  */
-export function unpackBitmap({ width, height, box, bytes }: PackedBitmap, content?: ImageData): Bitmap {
-  const bitmap = newBitmap(width, height);
+export function unpackBitmap(
+  { width, height, box, bytes }: PackedBitmap,
+  content?: ImageData,
+  bitmap = newBitmap(width, height),
+): Bitmap {
   if (!box) return bitmap;
   const image = content ?? contentOf(box, bytes);
   const first = wordsOf(image).findIndex(Boolean);

@@ -1,7 +1,8 @@
 import { App } from "./app";
-import { type Bitmap, discard, empty } from "./bitmap";
+import { type Bitmap, discard, empty, newBitmap } from "./bitmap";
 import { canvasBytes } from "./memory";
 import { type PackedBitmap, unpackBitmap } from "./packed-bitmap";
+import { Spares } from "./spares";
 
 /** An object with a bitmap that belongs to the user's work: the runtime data (`rt`) of a drawing layer. */
 export interface BitmapOwner {
@@ -35,13 +36,21 @@ interface Rest {
   readAt: number;
 }
 
+/**
+ * Freed bitmaps for the next drawings. During playback, allocating a new one for each drawing would take longer than
+ * decompressing its pixels.
+ */
+const freed = new Spares("freed-drawings", newBitmap);
+const MAX_FREED_BYTES = 32 * 1_048_576;
+
 const rests = new WeakMap<BitmapOwner, Rest>();
 
 function bitmapOf(rest: Rest, content?: ImageData): Bitmap {
   if (rest.bitmap) return rest.bitmap;
   rest.bitmap = rest.last?.deref();
   if (!rest.bitmap) {
-    rest.bitmap = unpackBitmap(rest.packed!, content);
+    const { width, height } = rest.packed!;
+    rest.bitmap = unpackBitmap(rest.packed!, content, freed.lend(width, height));
     rest.isShared = false;
   }
   App.emit("bitmap:unpacked");
@@ -140,6 +149,7 @@ export function releaseBitmap(owner: BitmapOwner): void {
   const rest = rests.get(owner);
   if (!rest?.packed || !rest.bitmap) return;
   if (rest.isShared) rest.last = new WeakRef(rest.bitmap);
+  else if (freed.bytes < MAX_FREED_BYTES) freed.giveBack(rest.bitmap);
   else empty(rest.bitmap);
   rest.bitmap = undefined;
 }
