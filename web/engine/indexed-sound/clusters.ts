@@ -1,3 +1,4 @@
+import { CLUSTER, CUES, decimal, element, headOf, joined, number, SEGMENT, text } from "../matroska";
 import type { SoundFormat } from "./frames";
 
 /** The frames in a piece of a sound file: where each one begins and ends in `bytes`. */
@@ -7,54 +8,10 @@ export interface Frames {
   ends: readonly number[];
 }
 
-type Content = Uint8Array<ArrayBuffer> | readonly Uint8Array<ArrayBuffer>[];
-
 const CLUSTER_SECONDS = 1;
 /** Bytes in front of a cluster's first frame, and in front of each frame. */
 const CLUSTER_HEAD_BYTES = 14;
 const BLOCK_HEAD_BYTES = 7;
-
-const SEGMENT = 0x18538067;
-const CLUSTER = 0x1f43b675;
-const CUES = 0x1c53bb6b;
-
-function joined(parts: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
-  const all = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
-  let at = 0;
-  for (const part of parts) {
-    all.set(part, at);
-    at += part.length;
-  }
-  return all;
-}
-
-/** Writes a whole number with the given number of bytes, the highest one first. */
-function number(value: number, bytes: number): Uint8Array<ArrayBuffer> {
-  const written = new Uint8Array(bytes);
-  for (let i = bytes - 1, rest = value; i >= 0; i--, rest = Math.floor(rest / 256)) written[i] = rest % 256;
-  return written;
-}
-
-function decimal(value: number): Uint8Array<ArrayBuffer> {
-  const written = new Uint8Array(8);
-  new DataView(written.buffer).setFloat64(0, value);
-  return written;
-}
-
-/** Writes the id and the size of an element. */
-function headOf(id: number, size: number): Uint8Array<ArrayBuffer> {
-  const idBytes = id > 0xffffff ? 4 : id > 0xffff ? 3 : id > 0xff ? 2 : 1;
-  const sizeBytes = number(size, 8);
-  sizeBytes[0] = 1;
-  return joined([number(id, idBytes), sizeBytes]);
-}
-
-function element(id: number, content: Content): Uint8Array<ArrayBuffer> {
-  const bytes = content instanceof Uint8Array ? content : joined(content);
-  return joined([headOf(id, bytes.length), bytes]);
-}
-
-const text = (value: string) => new TextEncoder().encode(value);
 
 /**
  * Writes sound frames into a Matroska file, whose index tells where each second begins. Other than a general muxer, it

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import { Media, type MediumReader } from "./api";
+import { withFilmIndex } from "./film-index";
 
 /**
  * Adds the MIME type to a file without one. Some platforms need the type to play sound, and all browsers need it to
@@ -20,7 +21,8 @@ function withType(file: File, kind: MediaKind): File {
  * Returns a copy of the item with the new file; null if the file can't be read. Everything known about the old file
  * is removed.
  */
-export async function withNewFile(item: MediaItem, file: File): Promise<MediaItem | null> {
+export async function withNewFile(item: MediaItem, given: File): Promise<MediaItem | null> {
+  const file = item.kind === "video" ? await withFilmIndex(given).catch(() => given) : given;
   const url = URL.createObjectURL(file);
   const known = {
     thumb: undefined,
