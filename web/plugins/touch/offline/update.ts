@@ -14,6 +14,8 @@ import { askWorker } from "./worker";
 
 /** Maximum milliseconds to wait until a new version's service worker has taken over the page. */
 const TAKEOVER_TIMEOUT_MS = 4000;
+/** Maximum milliseconds to wait until the user has finished a brush stroke or a drag. */
+const GESTURE_TIMEOUT_MS = 10_000;
 const CHECK_MS = 50;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -39,6 +41,14 @@ async function backUp(reason: string): Promise<void> {
   await PWA.backupAll(reason, { withStoredFilms: false }).catch((error) => console.warn("[Sao lưu]", error));
 }
 
+/** Waits until the user has finished a brush stroke or a drag. Then ends edits that are still open, and keeps them. */
+async function untilGestureEnds(): Promise<void> {
+  const start = performance.now();
+  while ((Viewer.toolActive() || History.open) && performance.now() - start < GESTURE_TIMEOUT_MS)
+    await pause(CHECK_MS);
+  History.interrupt();
+}
+
 /**
  * Reloads the page. The user may have gone on working until now, so a last save stores the newest changes. Meanwhile the
  * page is covered, because later changes would be lost.
@@ -48,7 +58,7 @@ async function backUp(reason: string): Promise<void> {
  */
 async function reload(isAway?: () => boolean): Promise<boolean> {
   const cover = ProjectFile.progress("Đang lưu và tải lại...");
-  while (Viewer.toolActive() || History.open) await pause(CHECK_MS);
+  await untilGestureEnds();
   const isSaved = await saveProject();
   if (isAway && !(isSaved && isAway())) {
     cover.close();
