@@ -102,10 +102,18 @@ export class Clusters {
   }
 
   #cues(clustersAt: number): Uint8Array<ArrayBuffer> {
-    const cues = this.#clusters.map(({ time, at }) => {
-      const place = element(0xb7, [element(0xf7, number(1, 1)), element(0xf1, number(clustersAt + at, 6))]);
-      return element(0xbb, [element(0xb3, number(time, 4)), place]);
-    });
+    const place = element(0xb7, [element(0xf7, number(1, 1)), element(0xf1, number(0, 8))]);
+    const cue = element(0xbb, [element(0xb3, number(0, 4)), place]);
+    const timeAt = cue.length - place.length - 4;
+    // Hours of sound have thousands of entries, so each one is only a copy with other numbers.
+    const cues = new Uint8Array(cue.length * this.#clusters.length);
+    const view = new DataView(cues.buffer);
+    for (const [i, { time, at }] of this.#clusters.entries()) {
+      const begin = i * cue.length;
+      cues.set(cue, begin);
+      view.setUint32(begin + timeAt, time);
+      view.setBigUint64(begin + cue.length - 8, BigInt(clustersAt + at));
+    }
     return element(CUES, cues);
   }
 }

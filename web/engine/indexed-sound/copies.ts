@@ -1,7 +1,7 @@
 import { currentFile } from "../media/moved";
-import { fillGaps, indexSound } from "./orders";
+import { fillGaps, indexSound, MAX_SONG_BYTES } from "./orders";
 import { soundPlayers } from "./players";
-import type { IndexedSound } from "./quick";
+import type { CopyPlace, IndexedSound, SoundLength } from "./quick";
 
 /** A copy of a sound for media elements, with an index of all its moments. */
 export interface IndexedCopy extends Omit<IndexedSound, "copy"> {
@@ -26,6 +26,20 @@ const filledCopies: Copies = new Map();
 const KEEP_MS = 30_000;
 const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
+
+/**
+ * Copies in memory are ready sooner, so songs are kept there until they take this many bytes together. A song for which
+ * the user waits is kept there in any case.
+ */
+const MAX_MEMORY_BYTES = 96 * 1024 * 1024;
+
+function fitsMemory(file: Blob): boolean {
+  const used = [...indexedCopies.values()].reduce((sum, { ready }) => sum + (ready?.memory ?? 0), 0);
+  return used + file.size <= MAX_MEMORY_BYTES;
+}
+
+const placeFor = (file: Blob, isUrgent: boolean): CopyPlace =>
+  file.size <= MAX_SONG_BYTES && (isUrgent || fitsMemory(file)) ? "memory" : "disk";
 
 function withAddress({ copy, ...length }: Partial<IndexedSound>): IndexedCopy | null {
   return copy ? { ...(length as IndexedSound), url: URL.createObjectURL(copy) } : null;
@@ -66,8 +80,15 @@ function keptCopy(
 ): Promise<IndexedCopy | null> {
   const known = knownCopy(copies, file);
   if (known) return known.done;
-  const made = make().then(
-    (sound) => withAddress(sound ?? {}),
+  const copy: KnownCopy = { done: Promise.resolve(null), needed: performance.now() };
+  copies.set(file, copy);
+  copy.done = make().then(
+    (sound) => {
+      // Only the length was found, so whoever needs the copy must try again.
+      if (sound && !sound.copy) copies.delete(file);
+      copy.ready = withAddress(sound ?? {});
+      return copy.ready;
+    },
     (error) => {
       console.warn("[Tiếng] Không chép được tiếng:", error);
       // The file may only be out of reach for a while, for example on a memory card. The next player tries again.
@@ -75,11 +96,6 @@ function keptCopy(
       return null;
     },
   );
-  const copy: KnownCopy = { done: made, needed: performance.now() };
-  copies.set(file, copy);
-  void made.then((ready) => {
-    copy.ready = ready;
-  });
   checkTimer ??= setInterval(freeCopies, CHECK_INTERVAL_MS);
   return copy.done;
 }
@@ -91,7 +107,29 @@ function keptCopy(
  * MP3, raw AAC and Ogg Vorbis files have no index, so browsers guess where a moment is, and may be off by seconds.
  */
 export const indexedCopy = (file: Blob): Promise<IndexedCopy | null> =>
-  keptCopy(indexedCopies, file, () => indexSound(file, true));
+  keptCopy(indexedCopies, file, () => indexSound(file, (isUrgent) => placeFor(file, isUrgent)));
+
+/**
+ * Finds the length of the sound in a new file. Resolves to null if browsers know it themselves.
+ *
+ * The file is read to its end for this. Most songs are put on the timeline soon, so they are copied on this occasion.
+ */
+export function soundLength(file: Blob): Promise<SoundLength | null> {
+  if (placeFor(file, false) === "disk")
+    return indexSound(
+      file,
+      () => "none",
+      () => {},
+    );
+  return new Promise((resolve) => {
+    const make = async () => {
+      const sound = await indexSound(file, () => "memory", resolve);
+      resolve(sound);
+      return sound;
+    };
+    void keptCopy(indexedCopies, file, make).then(resolve);
+  });
+}
 
 /**
  * Returns a copy of a film's or file's sound whose gaps are filled with silence, because media elements leave them out.

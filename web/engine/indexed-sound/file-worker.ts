@@ -2,7 +2,7 @@ import { noteStep } from "../../core/movement";
 import { mayRead, replacementSignal } from "../exchange";
 import { currentFile } from "../media/moved";
 import { FileQueue } from "./queue";
-import type { IndexedSound } from "./quick";
+import type { IndexedSound, SoundLength } from "./quick";
 import type { IndexingAnswer } from "./worker";
 
 /** Milliseconds without work after which a worker is stopped, to free its memory. */
@@ -16,11 +16,19 @@ export class FileWorker<Order extends { file: Blob }> {
 
   constructor(private readonly load: () => Promise<{ default: new () => Worker }>) {}
 
-  run(order: Order): Promise<IndexedSound | null> {
-    return this.queue.add(order.file, async () => {
+  /**
+   * Works on a file when its turn comes. Only then, `order` is called. `onLength` is called if the length of the sound is
+   * known before the result.
+   */
+  run(
+    file: Blob,
+    order: (file: Blob) => Order,
+    onLength?: (length: SoundLength) => void,
+  ): Promise<IndexedSound | null> {
+    return this.queue.add(file, async () => {
       for (;;) {
         await mayRead();
-        const sound = await this.#try({ ...order, file: currentFile(order.file) });
+        const sound = await this.#try(order(currentFile(file)), onLength);
         if (sound !== undefined) return sound;
       }
     });
@@ -33,7 +41,10 @@ export class FileWorker<Order extends { file: Blob }> {
   }
 
   /** Resolves to undefined if a save is about to replace the file, which must not be read meanwhile. */
-  async #try(order: Order): Promise<IndexedSound | null | undefined> {
+  async #try(
+    order: Order,
+    onLength?: (length: SoundLength) => void,
+  ): Promise<IndexedSound | null | undefined> {
     const { default: NewWorker } = await this.load();
     clearTimeout(this.#idleTimer);
     this.#worker ??= new NewWorker();
@@ -54,6 +65,7 @@ export class FileWorker<Order extends { file: Blob }> {
         worker.onmessage = ({ data }: MessageEvent<IndexingAnswer>) => {
           noteStep();
           if ("sound" in data) resolve(data.sound);
+          else if ("length" in data) onLength?.(data.length);
           else if ("error" in data) reject(data.error);
         };
         worker.postMessage(order);

@@ -31,6 +31,14 @@ const LENGTH = 400 * PACKET_SECONDS;
 
 const importOne = async (file: File) => (await Media.importFiles([file]))[0] as MediaItem;
 
+/** Returns a medium as in a project that has just been opened: its file hasn't been read yet. */
+async function storedOne(file: File): Promise<MediaItem> {
+  const item = await importOne(file);
+  item.file = new File([file], file.name);
+  item.url = URL.createObjectURL(item.file);
+  return item;
+}
+
 async function contentOf(file: Blob) {
   const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });
   const track = (await input.getPrimaryAudioTrack())!;
@@ -51,7 +59,7 @@ beforeAll(() => void vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"]
 afterAll(() => void vi.useRealTimers());
 
 test("a sound without an index plays from a copy that has one, with the same packets at the same times", async () => {
-  const item = await importOne(uneven());
+  const item = await storedOne(uneven());
   expect(item.duration).toBeCloseTo(LENGTH, 3);
   expect(toast).not.toHaveBeenCalled();
   const player = new Audio();
@@ -78,7 +86,7 @@ test("a sound without an index plays from a copy that has one, with the same pac
 
 test("an Ogg Vorbis sound, in which browsers jump inexactly, plays from a copy as well", async () => {
   const sound = await (await fetch(new URL("../../../tests/media/tone.ogg", import.meta.url))).blob();
-  const item = await importOne(new File([sound], "nhạc.ogg"));
+  const item = await storedOne(new File([sound], "nhạc.ogg"));
   const player = new Audio();
   openSound(player, item.url!);
   await expect.poll(() => player.src).not.toBe(item.url);
@@ -89,8 +97,19 @@ test("an Ogg Vorbis sound, in which browsers jump inexactly, plays from a copy a
   for (const [i, { time }] of copy.entries()) expect(Math.abs(time - original[i]!.time)).toBeLessThan(0.001);
 });
 
-test("a player that sounds changes to the copy only when it jumps or stops", async () => {
+test("a song that was just imported has its copy already", async () => {
   const item = await importOne(uneven());
+  await expect
+    .poll(() => {
+      const player = new Audio();
+      openSound(player, item.url!);
+      return player.src;
+    })
+    .not.toBe(item.url);
+});
+
+test("a player that sounds changes to the copy only when it jumps or stops", async () => {
+  const item = await storedOne(uneven());
   const [jumping, resting] = [new Audio(), new Audio()];
   Object.defineProperty(jumping, "paused", { value: false });
   for (const player of [jumping, resting]) openSound(player, item.url!);
@@ -103,7 +122,7 @@ test("a player that sounds changes to the copy only when it jumps or stops", asy
 App.registerLayerType({ id: "sound", hasAudio: true, mediaEl: (layer) => layer.rt.audio ?? null });
 
 test("a clip that starts in the middle of its sound is silent until it is heard at the right place", async () => {
-  const item = await importOne(uneven());
+  const item = await storedOne(uneven());
   const player = new Audio();
   const play = vi.spyOn(player, "play").mockResolvedValue();
   const layer = Object.assign(newLayer("L1", "sound", "L1", [0, 0]), { dur: 10, data: { mediaId: item.id } });
@@ -122,7 +141,7 @@ test("a clip that starts in the middle of its sound is silent until it is heard 
 });
 
 test("a sound whose file was out of reach gets its copy when it is opened again", async () => {
-  const item = await importOne(uneven());
+  const item = await storedOne(uneven());
   const file = item.file!;
   file.slice = () => {
     throw new Error("không đọc được");
@@ -139,7 +158,7 @@ test("a sound whose file was out of reach gets its copy when it is opened again"
 });
 
 test("the guessed length of a stored medium is corrected when its sound is opened", async () => {
-  const item = await importOne(uneven());
+  const item = await storedOne(uneven());
   item.duration = 42;
   openSound(new Audio(), item.url!);
   await expect.poll(() => item.duration).toBeCloseTo(LENGTH, 3);

@@ -1,5 +1,5 @@
-import { indexSound } from "./orders";
-import type { IndexedSound } from "./quick";
+import { soundLength } from "./copies";
+import type { SoundLength } from "./quick";
 
 /** If a known length differs from the true one by more than this many seconds, it was a wrong guess of the browser. */
 const TOLERANCE = 0.1;
@@ -7,7 +7,7 @@ const TOLERANCE = 0.1;
 const MAX_MISSING_SECONDS = 0.5;
 
 /** Returns the true length of a sound in seconds, or `known` if that was no wrong guess. */
-export const corrected = (known: number, { end }: Pick<IndexedSound, "end">): number =>
+export const corrected = (known: number, { end }: Pick<SoundLength, "end">): number =>
   Math.abs(end - known) > TOLERANCE ? end : known;
 
 /**
@@ -18,6 +18,6 @@ export async function trueLength(
   file: Blob,
   known: number,
 ): Promise<{ duration: number; isCut: boolean } | null> {
-  const sound = await indexSound(file, false);
+  const sound = await soundLength(file);
   return sound && { duration: corrected(known, sound), isCut: sound.noted > sound.end + MAX_MISSING_SECONDS };
 }

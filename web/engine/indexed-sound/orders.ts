@@ -3,10 +3,13 @@ import { Media } from "../media/api";
 import { currentFile } from "../media/moved";
 import { FileWorker } from "./file-worker";
 import type { FillingOrder } from "./gapless-worker";
-import type { IndexedSound } from "./quick";
+import type { CopyPlace, IndexedSound, SoundLength } from "./quick";
 import type { IndexingOrder } from "./worker";
 
-const indexing = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
+const newQuickWorker = () => new FileWorker<IndexingOrder>(() => import("./quick-worker?worker&inline"));
+/** Recordings of several hours have a worker of their own, so that no song has to wait for them. */
+const [songs, recordings] = [newQuickWorker(), newQuickWorker()];
+const unusual = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
 const filling = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
 
 /** Begins the first packet of a Vorbis sound, behind the head of the first page of an Ogg file. */
@@ -14,7 +17,9 @@ const VORBIS = "\x01vorbis";
 const OGG_HEAD_BYTES = 28;
 
 /** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
-export const hurry = (file: Blob): void => indexing.queue.hurry(file);
+export function hurry(file: Blob): void {
+  for (const { queue } of [songs, recordings, unusual]) queue.hurry(file);
+}
 
 /**
  * Recognises MP3, raw AAC and Ogg Vorbis files by their first bytes. The first two begin with a tag, which contains the
@@ -28,15 +33,29 @@ async function mayLackIndex(file: Blob): Promise<boolean> {
   return isVorbis || hasTag || (first === 0xff && second >= 0xe0) || /^audio\/(mpeg|aac)$/.test(file.type);
 }
 
+/** Files with more bytes than this are recordings rather than songs. */
+export const MAX_SONG_BYTES = 24 * 1024 * 1024;
+
 /**
- * Finds the length of a sound file that has no index, and copies the sound into a file with an index if `copies` is
- * set. Resolves to null if the file needs no index.
+ * Finds the length of a sound file that has no index, and copies the sound into a file with an index. Resolves to null if
+ * the file needs no index.
+ *
+ * `placeFor` tells where the copy is kept. It is called when the file is about to be read, and gets to know whether the
+ * user waits for the copy. If `onLength` is given, the length is wanted most: it is reported before the copy is ready,
+ * and unusual files, which take longer, aren't copied.
  */
-export async function indexSound(file: Blob, copies: boolean): Promise<IndexedSound | null> {
+export async function indexSound(
+  file: Blob,
+  placeFor: (isUrgent: boolean) => CopyPlace,
+  onLength?: (length: SoundLength) => void,
+): Promise<IndexedSound | null> {
   await mayRead();
   // Players of these devices may not accept the copy.
   if (Media._isIOS() || !(await mayLackIndex(currentFile(file)))) return null;
-  return indexing.run({ file, copies });
+  const worker = file.size > MAX_SONG_BYTES ? recordings : songs;
+  const order = (current: Blob) => ({ file: current, place: placeFor(worker.queue.isUrgent(file)) });
+  const sound = await worker.run(file, order, onLength);
+  return sound ?? unusual.run(file, (current) => ({ file: current, place: onLength ? "none" : "disk" }));
 }
 
 /**
@@ -47,5 +66,5 @@ export async function fillGaps(file: Blob, isCertain: boolean): Promise<IndexedS
   await mayRead();
   // Sounds without an index have no times either, and so no gaps.
   if (Media._isIOS() || (await mayLackIndex(currentFile(file)))) return null;
-  return filling.run({ file, isCertain });
+  return filling.run(file, (current) => ({ file: current, isCertain }));
 }

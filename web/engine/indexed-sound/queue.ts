@@ -1,3 +1,5 @@
+import { currentFile } from "../media/moved";
+
 interface Task {
   file: Blob;
   run: () => Promise<void>;
@@ -22,11 +24,15 @@ export class FileQueue {
     this.#urgent = file;
   }
 
+  /** Whether the user waits for the task for this file. */
+  isUrgent = (file: Blob): boolean =>
+    this.#urgent !== undefined && currentFile(file) === currentFile(this.#urgent);
+
   async #runAll(): Promise<void> {
     if (this.#isRunning) return;
     this.#isRunning = true;
     while (this.#waiting.length) {
-      const urgent = this.#waiting.findIndex(({ file }) => file === this.#urgent);
+      const urgent = this.#waiting.findIndex(({ file }) => this.isUrgent(file));
       await this.#waiting.splice(Math.max(urgent, 0), 1)[0]!.run();
     }
     this.#isRunning = false;

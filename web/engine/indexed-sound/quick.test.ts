@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { ADTS, BlobSource, EncodedPacketSink, Input, MATROSKA, MP3 } from "mediabunny";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { indexQuickly } from "./quick";
 
 /** Reads all packets of a sound with a reader that knows nothing of the quick way. */
@@ -18,11 +18,11 @@ async function packetsOf(file: Blob) {
 
 const song = await readFile("tests/media/song.mp3");
 const text = (value: string) => Buffer.from(value);
-/** A tag of more than 4 MB, as programs write it that store a large picture in the file. */
+/** A tag of more than 8 MB, as programs write it that store a large picture in the file. */
 const tag = Buffer.concat([
   text("ID3"),
-  Buffer.from([3, 0, 0, 2, 64, 0, 0]),
-  Buffer.alloc((2 << 21) + (64 << 14), 0xff),
+  Buffer.from([3, 0, 0, 4, 64, 0, 0]),
+  Buffer.alloc((4 << 21) + (64 << 14), 0xff),
 ]);
 const endTag = Buffer.concat([text("TAG"), Buffer.alloc(125)]);
 const apeTag = Buffer.concat([
@@ -62,12 +62,15 @@ test.each([
   ["behind a large tag", Buffer.concat([tag, song])],
   ["in front of tags", Buffer.concat([song, apeTag, endTag])],
   ["whose end is missing", song.subarray(0, -50)],
+  ["whose last frame is cut where a piece ends", many(plainFrame, 90_000).subarray(0, 8 * 1024 * 1024 + 20)],
   ["joined from two files", Buffer.concat([song, tag, song])],
   ["in raw AAC", many((content) => aacFrame(content))],
   ["in raw AAC with checksums", many((content) => aacFrame(content, true))],
 ])("a sound %s gets the same packets at the same times in its copy", async (_name, bytes) => {
   const file = new Blob([bytes as Buffer<ArrayBuffer>]);
-  const quick = (await indexQuickly(file, true, () => {}))!;
+  const onLength = vi.fn();
+  const quick = (await indexQuickly(file, "memory", { onStep() {}, onLength }))!;
+  expect(onLength.mock.calls).toEqual([[{ end: quick.end, noted: quick.noted }]]);
   const [original, copy] = [await packetsOf(file), await packetsOf(quick.copy!)];
   expect(copy.sound).toEqual(original.sound);
   expect(copy.found).toHaveLength(original.found.length);
@@ -91,5 +94,6 @@ test.each([
   ["no sound", Buffer.alloc(5000, 1)],
   ["no content", Buffer.alloc(0)],
 ])("a file with %s is left to the thorough reader", async (_name, bytes) => {
-  expect(await indexQuickly(new Blob([bytes as Buffer<ArrayBuffer>]), true, () => {})).toBeNull();
+  const reports = { onStep() {}, onLength() {} };
+  expect(await indexQuickly(new Blob([bytes as Buffer<ArrayBuffer>]), "memory", reports)).toBeNull();
 });

@@ -2,47 +2,85 @@ import { onDisk } from "../../core/on-disk";
 import { Clusters, type Frames } from "./clusters";
 import { formatOf, LOOK_AHEAD_BYTES, readNote, type SoundFormat, tagSize } from "./frames";
 
-export interface IndexedSound {
+export interface SoundLength {
   /** The true end of the sound in seconds, as found by reading all packets. */
   end: number;
   /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
   noted: number;
-  copy?: Blob;
 }
 
-const PIECE_BYTES = 4 * 1024 * 1024;
+export interface IndexedSound extends SoundLength {
+  copy?: Blob;
+  /** How many bytes of memory the copy takes, if it isn't on the disk. */
+  memory?: number;
+}
+
+/** Where the copy of a sound is kept. "none": only the sound's length is wanted. */
+export type CopyPlace = "none" | "memory" | "disk";
+
+export interface IndexingReports {
+  /** Called after each part of the work. */
+  onStep(): void;
+  /** Called when the length is known, which is before the copy is ready. */
+  onLength(length: SoundLength): void;
+}
+
+const PIECE_BYTES = 8 * 1024 * 1024;
+/** Each piece is followed by this many bytes of the next one, so that no frame is cut. Frames are always smaller. */
+const OVERLAP_BYTES = 16 * 1024;
+/** Reading takes longer than all the rest, so this many pieces are read at the same time. */
+const PARALLEL_READS = 3;
+/** As many parts may be on their way to the disk. Otherwise a slow disk would let them pile up in memory. */
+const PARALLEL_WRITES = 3;
+const HEADER_BYTES = 4;
 
 const bytesOf = async (file: Blob, from: number, length: number) =>
   new Uint8Array(await file.slice(from, from + length).arrayBuffer());
 
+/** Returns the pieces of a file one after another. While the caller works on one, the next ones are already read. */
+async function* piecesOf(file: Blob, start: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+  const reads: Promise<Uint8Array<ArrayBuffer>>[] = [];
+  let at = start;
+  const readNext = () => {
+    if (at >= file.size) return;
+    const read = bytesOf(file, at, PIECE_BYTES + OVERLAP_BYTES);
+    // If the caller stops early, nobody waits for the remaining pieces.
+    read.catch(() => {});
+    reads.push(read);
+    at += PIECE_BYTES;
+  };
+  for (let i = 0; i < PARALLEL_READS; i++) readNext();
+  for (let read = reads.shift(); read; read = reads.shift()) {
+    yield await read;
+    readNext();
+  }
+}
+
 /**
- * Finds all frames in a piece of the file. `next` is where the next piece must begin, and the end of the file at the
- * latest. Returns null if the piece contains anything unusual.
+ * Finds all frames that begin in a piece of the file, from `from` on. `next` is where the first frame of the next piece
+ * begins. Returns null if the piece contains anything unusual.
  */
 function findFrames(
   format: SoundFormat,
   bytes: Uint8Array<ArrayBuffer>,
-  isLast: boolean,
+  from: number,
 ): (Frames & { next: number }) | null {
   const starts: number[] = [];
   const ends: number[] = [];
-  let at = 0;
-  while (at + (isLast ? 4 : LOOK_AHEAD_BYTES) <= bytes.length) {
+  const end = Math.min(PIECE_BYTES, bytes.length - HEADER_BYTES + 1);
+  let at = from;
+  while (at < end) {
     const size = format.frameSize(bytes, at);
-    if (size && at + size > bytes.length) {
-      // The end of the last frame is missing, so it can't be decoded.
-      if (isLast) at = bytes.length;
-      break;
-    }
     const skipped = size || tagSize(bytes, at);
     if (!skipped) return null;
-    if (size && !format.isNote(bytes, at)) {
+    // If the end of the file's last frame is missing, it can't be decoded.
+    if (size && at + size <= bytes.length && !format.isNote(bytes, at)) {
       starts.push(at + format.headerSize(bytes, at));
       ends.push(at + size);
     }
     at += skipped;
   }
-  return { bytes, starts, ends, next: isLast ? Math.max(at, bytes.length) : at };
+  return { bytes, starts, ends, next: at - PIECE_BYTES };
 }
 
 /** Returns where the first frame begins, behind all tags. */
@@ -55,36 +93,44 @@ async function soundStart(file: Blob): Promise<number> {
 }
 
 /**
- * Finds the length of a usual MP3 or raw AAC file, and copies its sound into a file with an index if `copies` is set.
- * Resolves to null if there is anything in the file that only a thorough reader understands. `onStep` is called after
- * each part of the work.
+ * Finds the length of a usual MP3 or raw AAC file, and copies its sound into a file with an index. Resolves to null if
+ * there is anything in the file that only a thorough reader understands.
  */
 export async function indexQuickly(
   file: Blob,
-  copies: boolean,
-  onStep: () => void,
+  place: CopyPlace,
+  { onStep, onLength }: IndexingReports,
 ): Promise<IndexedSound | null> {
   const start = await soundStart(file);
   const head = await bytesOf(file, start, LOOK_AHEAD_BYTES);
   const format = head.length === LOOK_AHEAD_BYTES ? formatOf(head) : null;
   const note = format && readNote(format, head);
   if (!(format && note)) return null;
+  const secondsOf = (count: number) => (count * format.samplesPerFrame - note.leadIn) / format.rate;
   const clusters = new Clusters(format, note.leadIn);
-  const parts: Promise<Blob>[] = [];
+  const parts: (Blob | Promise<Blob>)[] = [];
+  const length: SoundLength = { end: 0, noted: note.leadIn ? secondsOf(note.frames) : 0 };
   let frames = 0;
-  for (let at = start; at < file.size; ) {
-    const isLast = at + PIECE_BYTES >= file.size;
-    const found = findFrames(format, await bytesOf(file, at, PIECE_BYTES), isLast);
+  let [next, left] = [0, file.size - start];
+  for await (const bytes of piecesOf(file, start)) {
+    const found = findFrames(format, bytes, next);
     if (!found) return null;
+    next = found.next;
     frames += found.starts.length;
-    if (copies) parts.push(onDisk(new Blob([clusters.write(found)])));
-    at += found.next;
+    left -= PIECE_BYTES;
+    if (left <= 0) {
+      if (!frames) return null;
+      length.end = secondsOf(frames);
+      onLength(length);
+    }
+    if (place !== "none") {
+      await parts.at(-PARALLEL_WRITES);
+      const part = new Blob([clusters.write(found)]);
+      parts.push(place === "disk" ? onDisk(part) : part);
+    }
     onStep();
   }
-  if (!frames) return null;
-  const secondsOf = (count: number) => (count * format.samplesPerFrame - note.leadIn) / format.rate;
-  const sound: IndexedSound = { end: secondsOf(frames), noted: note.leadIn ? secondsOf(note.frames) : 0 };
-  if (copies)
-    sound.copy = new Blob([clusters.head(), ...(await Promise.all(parts))], { type: "video/x-matroska" });
-  return sound;
+  if (place === "none") return length;
+  const copy = new Blob([clusters.head(), ...(await Promise.all(parts))], { type: "video/x-matroska" });
+  return { ...length, copy, memory: place === "memory" ? copy.size : 0 };
 }

@@ -8,20 +8,20 @@ import {
   MP3,
   OGG,
 } from "mediabunny";
-import { type IndexedSound, indexQuickly } from "./quick";
+import type { CopyPlace, IndexedSound, SoundLength } from "./quick";
 import { startCopy } from "./sound-copy";
 
 export interface IndexingOrder {
   file: Blob;
-  /** Whether the sound must be copied. Otherwise only its length is found. */
-  copies: boolean;
+  place: CopyPlace;
 }
 
 /**
- * Messages from the worker. `sound` is the result; null if the file is of another format. `step` reports that
- * the work gets on.
+ * Messages from the worker. `sound` is the result; null if the file is of another format. `step` reports that the work
+ * gets on, and `length` comes before the result if the length is known earlier.
  */
-export type IndexingAnswer = { step: true } | { sound: IndexedSound | null } | { error: unknown };
+export type IndexingAnswer =
+  { step: true } | { length: SoundLength } | { sound: IndexedSound | null } | { error: unknown };
 
 const answer = (message: IndexingAnswer) => postMessage(message);
 
@@ -79,7 +79,7 @@ async function index(input: Input, copies: boolean): Promise<IndexedSound | null
 
 const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS, OGG] });
 
-async function indexThoroughly({ file, copies }: IndexingOrder): Promise<IndexedSound | null> {
+async function indexThoroughly({ file, place }: IndexingOrder): Promise<IndexedSound | null> {
   let input = opened(file);
   try {
     const rest = (await input.canRead()) ? null : await behindPadding(file);
@@ -87,16 +87,16 @@ async function indexThoroughly({ file, copies }: IndexingOrder): Promise<Indexed
       input.dispose();
       input = opened(rest);
     }
-    return await index(input, copies);
+    return await index(input, place !== "none");
   } finally {
     input.dispose();
   }
 }
 
+/** Reads files that `indexQuickly` doesn't understand. */
 addEventListener("message", async ({ data }: MessageEvent<IndexingOrder>) => {
   try {
-    const quick = await indexQuickly(data.file, data.copies, () => answer({ step: true }));
-    answer({ sound: quick ?? (await indexThoroughly(data)) });
+    answer({ sound: await indexThoroughly(data) });
   } catch (error) {
     answer({ error });
   }

@@ -1,0 +1,18 @@
+import { indexQuickly, type SoundLength } from "./quick";
+import type { IndexingAnswer, IndexingOrder } from "./worker";
+
+const answer = (message: IndexingAnswer) => postMessage(message);
+
+const reports = {
+  onStep: () => answer({ step: true }),
+  onLength: (length: SoundLength) => answer({ length }),
+};
+
+/** This worker is small, so it starts at once. */
+addEventListener("message", async ({ data: { file, place } }: MessageEvent<IndexingOrder>) => {
+  try {
+    answer({ sound: await indexQuickly(file, place, reports) });
+  } catch (error) {
+    answer({ error });
+  }
+});
