@@ -4,7 +4,13 @@
  * and sideways swipes are turned off in `style/controls.css`.
  */
 
-/** Pinching on a touchpad, and turning the wheel while Ctrl is held. */
+/**
+ * Pinching on a touchpad, and turning the wheel while Ctrl is held.
+ *
+ * The listener isn't passive, so the first scroll of a panel waits while the page is busy. There is no other way to stop
+ * a pinch: `touch-action` and the settings of the viewport don't apply to touchpads, no key press announces a pinch,
+ * and a listener that is added after its first event comes too late.
+ */
 const keepSize = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
