@@ -18,7 +18,6 @@ const BLOCK_HEAD_BYTES = 7;
  * handles all frames of a piece at once, so hours of sound take only a moment.
  */
 export class Clusters {
-  #frames = 0;
   #bytes = 0;
   /** The time of each cluster in milliseconds, and its position behind the index. */
   readonly #clusters: { time: number; at: number }[] = [];
@@ -27,6 +26,8 @@ export class Clusters {
     private readonly format: SoundFormat,
     /** Silent samples before the sound, which players leave out. */
     private readonly leadIn: number,
+    /** How many frames of the sound precede those in this file. */
+    private frames = 0,
   ) {}
 
   #timeOf(frame: number): number {
@@ -43,7 +44,7 @@ export class Clusters {
     let at = 0;
     for (let first = 0; first < starts.length; first += perCluster) {
       const begin = at;
-      const time = this.#timeOf(this.#frames);
+      const time = this.#timeOf(this.frames);
       this.#clusters.push({ time, at: this.#bytes + begin });
       at += CLUSTER_HEAD_BYTES;
       for (let i = first; i < Math.min(first + perCluster, starts.length); i++) {
@@ -52,7 +53,7 @@ export class Clusters {
         view.setUint8(at, 0xa3);
         view.setUint16(at + 1, 0x4000 | (end - start + 4));
         view.setUint8(at + 3, 0x81);
-        view.setInt16(at + 4, this.#timeOf(this.#frames++) - time);
+        view.setInt16(at + 4, this.#timeOf(this.frames++) - time);
         view.setUint8(at + 6, 0x80);
         part.set(bytes.subarray(start, end), at + BLOCK_HEAD_BYTES);
         at += BLOCK_HEAD_BYTES + end - start;
@@ -80,7 +81,7 @@ export class Clusters {
   }
 
   #info(): Uint8Array<ArrayBuffer> {
-    const duration = (this.#frames * this.format.samplesPerFrame * 1000) / this.format.rate;
+    const duration = (this.frames * this.format.samplesPerFrame * 1000) / this.format.rate;
     return element(0x1549a966, [element(0x2ad7b1, number(1_000_000, 3)), element(0x4489, decimal(duration))]);
   }
 

@@ -1,7 +1,17 @@
+import type { MediaItem } from "../../core/records";
+import { notSaved } from "../../model/media-item";
 import { currentFile } from "../media/moved";
-import { fillGaps, indexSound, MAX_SONG_BYTES } from "./orders";
+import { copyPart, fillGaps, indexSound, MAX_SONG_BYTES } from "./orders";
 import { soundPlayers } from "./players";
-import type { CopyPlace, IndexedSound, SoundLength } from "./quick";
+import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
+
+declare module "../../core/records" {
+  interface MediaItem {
+    /** Known places in the file of a sound that has no index. */
+    soundMarks?: SoundMark[];
+  }
+}
+notSaved.add("soundMarks");
 
 /** A copy of a sound for media elements, with an index of all its moments. */
 export interface IndexedCopy extends Omit<IndexedSound, "copy"> {
@@ -21,6 +31,8 @@ type Copies = Map<Blob, KnownCopy>;
 const indexedCopies: Copies = new Map();
 /** Copies of sounds that have gaps. There, the gaps are filled with silence. */
 const filledCopies: Copies = new Map();
+/** Copies of parts of recordings, each with its own content as the key. */
+const excerpts: Copies = new Map();
 
 /** Milliseconds after which a copy that nobody needs is deleted. */
 const KEEP_MS = 30_000;
@@ -66,10 +78,15 @@ function freeUnused(copies: Copies, played: ReadonlySet<string>): void {
 /** Deletes the copies that nobody has needed for a while. */
 function freeCopies(): void {
   const played = new Set(soundPlayers().map(({ src }) => src));
-  for (const copies of [indexedCopies, filledCopies]) freeUnused(copies, played);
-  if (indexedCopies.size || filledCopies.size) return;
+  const all = [indexedCopies, filledCopies, excerpts];
+  for (const copies of all) freeUnused(copies, played);
+  if (all.some(({ size }) => size)) return;
   clearInterval(checkTimer);
   checkTimer = undefined;
+}
+
+function startChecks(): void {
+  checkTimer ??= setInterval(freeCopies, CHECK_INTERVAL_MS);
 }
 
 /** Returns the copy of a file. If there is none yet, `make` makes it. */
@@ -96,7 +113,7 @@ function keptCopy(
       return null;
     },
   );
-  checkTimer ??= setInterval(freeCopies, CHECK_INTERVAL_MS);
+  startChecks();
   return copy.done;
 }
 
@@ -106,8 +123,35 @@ function keptCopy(
  *
  * MP3, raw AAC and Ogg Vorbis files have no index, so browsers guess where a moment is, and may be off by seconds.
  */
-export const indexedCopy = (file: Blob): Promise<IndexedCopy | null> =>
-  keptCopy(indexedCopies, file, () => indexSound(file, (isUrgent) => placeFor(file, isUrgent)));
+export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | null> =>
+  keptCopy(indexedCopies, file, async () => {
+    // Copying a recording takes seconds. With its marks, each part can already be heard meanwhile.
+    if (file.size > MAX_SONG_BYTES && !item.soundMarks) item.soundMarks = (await soundLength(file))?.marks;
+    return indexSound(file, (isUrgent) => placeFor(file, isUrgent));
+  });
+
+/** Seconds before the wanted moment at which an excerpt begins. The first frames can't be decoded without earlier ones. */
+const LEAD_SECONDS = 1;
+
+export interface Excerpt extends IndexedCopy {
+  /** Time in the whole sound at which the excerpt begins. */
+  begin: number;
+}
+
+/** Copies the part of a recording around a time in seconds. Resolves to null if that isn't possible. */
+export async function excerptAt(
+  file: Blob,
+  marks: readonly SoundMark[],
+  time: number,
+): Promise<Excerpt | null> {
+  const mark = marks.findLast((one) => one.time <= time - LEAD_SECONDS) ?? marks[0];
+  const sound = mark && (await copyPart(file, mark).catch(() => null));
+  const copy = withAddress(sound ?? {});
+  if (!(sound?.copy && copy)) return null;
+  excerpts.set(sound.copy, { done: Promise.resolve(copy), ready: copy, needed: performance.now() });
+  startChecks();
+  return { ...copy, begin: mark.time };
+}
 
 /**
  * Finds the length of the sound in a new file. Resolves to null if browsers know it themselves.

@@ -3,6 +3,7 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../media/api";
 import "../sound/api";
 import { filledCopy, type IndexedCopy, indexedCopy, readyCopy } from "./copies";
+import { giveUpExcerpts, playExcerpt, playedExcerpt } from "./excerpts";
 import { corrected } from "./length";
 import { hurry } from "./orders";
 import { addPlayer, soundPlayers } from "./players";
@@ -31,8 +32,8 @@ function changeOver(element: HTMLMediaElement, url: string, { url: copy }: Index
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
 }
 
-/** Elements that may still get an indexed copy of their file, with the file that they play until then. */
-const awaiting = new WeakMap<HTMLMediaElement, { file: Blob; src: string }>();
+/** Elements that may still get an indexed copy of their file, with the medium that they play until then. */
+const awaiting = new WeakMap<HTMLMediaElement, { item: MediaItem; file: Blob; src: string }>();
 
 /** If an element is off by less than this many seconds, browsers find the right place also without an index. */
 const MAX_GUESSED_SECONDS = 0.25;
@@ -43,10 +44,15 @@ const MAX_GUESSED_SECONDS = 0.25;
  */
 export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolean {
   const original = awaiting.get(element);
-  if (!original || original.src !== element.src) return false;
+  const excerpt = playedExcerpt(element);
+  if (!original || (original.src !== element.src && !excerpt)) return false;
   const reached = element.paused ? 0 : element.currentTime;
-  if (Math.abs(target - reached) < MAX_GUESSED_SECONDS) return false;
+  const isExact = excerpt
+    ? excerpt.begin <= target && target < excerpt.end
+    : Math.abs(target - reached) < MAX_GUESSED_SECONDS;
+  if (isExact) return false;
   hurry(original.file);
+  void playExcerpt(element, original.item, target);
   return true;
 }
 
@@ -59,13 +65,15 @@ export async function soundsReady(): Promise<void> {
 
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
   const { src } = element;
-  awaiting.set(element, { file, src });
-  const copy = await indexedCopy(file);
-  if (element.src !== src) return;
+  const original = { item, file, src };
+  awaiting.set(element, original);
+  const copy = await indexedCopy(item, file);
+  // Meanwhile, the element may have been closed, or opened anew.
+  if (awaiting.get(element) !== original || !(element.src === src || playedExcerpt(element))) return;
   awaiting.delete(element);
   if (!copy) return;
   correctLength(item, copy);
-  changeOver(element, src, copy);
+  changeOver(element, element.src, copy);
 }
 
 /**
@@ -89,6 +97,7 @@ export function openSound(element: HTMLMediaElement, url: string): void {
   addPlayer(element);
   element.addEventListener("error", () => {
     // The browser can't play the copy, so the original must do.
+    giveUpExcerpts(element);
     if (element.hasAttribute("src") && element.src !== url) element.src = url;
   });
   if (copy) correctLength(item, copy);

@@ -10,6 +10,7 @@ import { UI } from "../../ui/api";
 import { Media } from "../media/api";
 import { Engine } from "../playback/api";
 import { mustAwaitCopy, openSound } from ".";
+import { playExcerpt, playedExcerpt } from "./excerpts";
 
 const toast = vi.fn();
 UI.toast = toast;
@@ -138,6 +139,17 @@ test("a clip that starts in the middle of its sound is silent until it is heard 
   Engine.syncMedia(true);
   expect(play).toHaveBeenCalled();
   Engine.syncMedia(false);
+});
+
+test("of a long recording, the wanted part is heard before all of it is copied", async () => {
+  const item = await importOne(new File(packets("small", 30_000), "ghi âm.mp3"));
+  const player = new Audio(item.url);
+  for (const time of [700, 20]) {
+    await playExcerpt(player, item, time);
+    expect(player.src).toBe(playedExcerpt(player)!.url);
+    await expect.poll(() => player.readyState).toBeGreaterThan(1);
+    expect(player.currentTime).toBeCloseTo(time, 1);
+  }
 });
 
 test("a sound whose file was out of reach gets its copy when it is opened again", async () => {

@@ -1,5 +1,5 @@
 import { soundLength } from "./copies";
-import type { SoundLength } from "./quick";
+import type { SoundLength, SoundMark } from "./quick";
 
 /** If a known length differs from the true one by more than this many seconds, it was a wrong guess of the browser. */
 const TOLERANCE = 0.1;
@@ -17,7 +17,9 @@ export const corrected = (known: number, { end }: Pick<SoundLength, "end">): num
 export async function trueLength(
   file: Blob,
   known: number,
-): Promise<{ duration: number; isCut: boolean } | null> {
+): Promise<{ duration: number; isCut: boolean; marks: SoundMark[] | undefined } | null> {
   const sound = await soundLength(file);
-  return sound && { duration: corrected(known, sound), isCut: sound.noted > sound.end + MAX_MISSING_SECONDS };
+  if (!sound) return null;
+  const { end, noted, marks } = sound;
+  return { duration: corrected(known, sound), isCut: noted > end + MAX_MISSING_SECONDS, marks };
 }

@@ -3,7 +3,7 @@ import { Media } from "../media/api";
 import { currentFile } from "../media/moved";
 import { FileWorker } from "./file-worker";
 import type { FillingOrder } from "./gapless-worker";
-import type { CopyPlace, IndexedSound, SoundLength } from "./quick";
+import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
 import type { IndexingOrder } from "./worker";
 
 const newQuickWorker = () => new FileWorker<IndexingOrder>(() => import("./quick-worker?worker&inline"));
@@ -57,6 +57,10 @@ export async function indexSound(
   const sound = await worker.run(file, order, onLength);
   return sound ?? unusual.run(file, (current) => ({ file: current, place: onLength ? "none" : "disk" }));
 }
+
+/** Copies only the part of a recording that begins at a mark. */
+export const copyPart = (file: Blob, from: SoundMark): Promise<IndexedSound | null> =>
+  songs.run(file, (current) => ({ file: current, place: "memory", from }));
 
 /**
  * Copies the sound of a film or sound file, and fills its gaps with silence. Resolves to null if that isn't possible.

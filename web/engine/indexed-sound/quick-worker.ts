@@ -1,4 +1,4 @@
-import { indexQuickly, type SoundLength } from "./quick";
+import { copyExcerpt, indexQuickly, type SoundLength } from "./quick";
 import type { IndexingAnswer, IndexingOrder } from "./worker";
 
 const answer = (message: IndexingAnswer) => postMessage(message);
@@ -9,9 +9,9 @@ const reports = {
 };
 
 /** This worker is small, so it starts at once. */
-addEventListener("message", async ({ data: { file, place } }: MessageEvent<IndexingOrder>) => {
+addEventListener("message", async ({ data: { file, place, from } }: MessageEvent<IndexingOrder>) => {
   try {
-    answer({ sound: await indexQuickly(file, place, reports) });
+    answer({ sound: await (from ? copyExcerpt(file, from) : indexQuickly(file, place, reports)) });
   } catch (error) {
     answer({ error });
   }

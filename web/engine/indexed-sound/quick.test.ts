@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { ADTS, BlobSource, EncodedPacketSink, Input, MATROSKA, MP3 } from "mediabunny";
 import { expect, test, vi } from "vitest";
-import { indexQuickly } from "./quick";
+import { copyExcerpt, indexQuickly } from "./quick";
 
 /** Reads all packets of a sound with a reader that knows nothing of the quick way. */
 async function packetsOf(file: Blob) {
@@ -70,7 +70,7 @@ test.each([
   const file = new Blob([bytes as Buffer<ArrayBuffer>]);
   const onLength = vi.fn();
   const quick = (await indexQuickly(file, "memory", { onStep() {}, onLength }))!;
-  expect(onLength.mock.calls).toEqual([[{ end: quick.end, noted: quick.noted }]]);
+  expect(onLength.mock.calls).toEqual([[expect.objectContaining({ end: quick.end, noted: quick.noted })]]);
   const [original, copy] = [await packetsOf(file), await packetsOf(quick.copy!)];
   expect(copy.sound).toEqual(original.sound);
   expect(copy.found).toHaveLength(original.found.length);
@@ -83,6 +83,27 @@ test.each([
   }
   const length = original.found.length * (original.found[1]!.time - original.found[0]!.time);
   expect(quick.end).toBeCloseTo(original.found[0]!.time + length, 3);
+});
+
+test.each([
+  ["an MP3 file with the encoder's note", Buffer.concat([song, many(plainFrame, 1500)])],
+  ["a raw AAC file that is longer than a piece", many((content) => aacFrame(content), 90_000)],
+])("in an excerpt of %s, each packet has the same time as in the whole", async (_name, bytes) => {
+  const file = new Blob([bytes as Buffer<ArrayBuffer>]);
+  const reports = { onStep() {}, onLength() {} };
+  const { copy: whole, marks } = (await indexQuickly(file, "memory", reports))!;
+  const all = (await packetsOf(whole!)).found;
+  for (const mark of [marks![0]!, marks!.at(-1)!]) {
+    const excerpt = (await copyExcerpt(file, mark))!;
+    const { found } = await packetsOf(excerpt.copy!);
+    expect(found[0]!.time).toBeCloseTo(mark.time, 2);
+    expect(found.length).toBeGreaterThan(10);
+    for (const [i, { time, data }] of found.entries()) {
+      const expected = all[mark.frame + i]!;
+      expect(Math.abs(time - expected.time)).toBeLessThan(0.002);
+      expect(data.equals(expected.data)).toBe(true);
+    }
+  }
 });
 
 test.each([

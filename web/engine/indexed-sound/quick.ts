@@ -1,12 +1,22 @@
 import { onDisk } from "../../core/on-disk";
 import { Clusters, type Frames } from "./clusters";
-import { formatOf, LOOK_AHEAD_BYTES, readNote, type SoundFormat, tagSize } from "./frames";
+import { type EncoderNote, formatOf, LOOK_AHEAD_BYTES, readNote, type SoundFormat, tagSize } from "./frames";
+
+/** A known place in a sound file. Looking there saves reading the file from its beginning. */
+export interface SoundMark {
+  /** Time in seconds of the next frame, how many frames precede it, and its position in the file. */
+  time: number;
+  frame: number;
+  at: number;
+}
 
 export interface SoundLength {
   /** The true end of the sound in seconds, as found by reading all packets. */
   end: number;
   /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
   noted: number;
+  /** Places all over the file, in their order. Unusual files have none. */
+  marks?: SoundMark[];
 }
 
 export interface IndexedSound extends SoundLength {
@@ -33,6 +43,9 @@ const PARALLEL_READS = 3;
 /** As many parts may be on their way to the disk. Otherwise a slow disk would let them pile up in memory. */
 const PARALLEL_WRITES = 3;
 const HEADER_BYTES = 4;
+const FRAMES_PER_MARK = 500;
+/** Size of a copy that contains only a part of a recording. That is at least 50 seconds of sound. */
+const EXCERPT_BYTES = 2 * 1024 * 1024;
 
 const bytesOf = async (file: Blob, from: number, length: number) =>
   new Uint8Array(await file.slice(from, from + length).arrayBuffer());
@@ -92,6 +105,28 @@ async function soundStart(file: Blob): Promise<number> {
   }
 }
 
+interface UsualSound {
+  format: SoundFormat;
+  note: EncoderNote;
+  /** Where the first frame begins in the file. */
+  start: number;
+  /** Returns the time in seconds behind this many frames. */
+  secondsOf(frames: number): number;
+}
+
+/** Returns null if the file doesn't begin like a usual MP3 or raw AAC file. */
+async function recognise(file: Blob): Promise<UsualSound | null> {
+  const start = await soundStart(file);
+  const head = await bytesOf(file, start, LOOK_AHEAD_BYTES);
+  const format = head.length === LOOK_AHEAD_BYTES ? formatOf(head) : null;
+  const note = format && readNote(format, head);
+  if (!(format && note)) return null;
+  const secondsOf = (frames: number) => (frames * format.samplesPerFrame - note.leadIn) / format.rate;
+  return { format, note, start, secondsOf };
+}
+
+const soundFile = (parts: BlobPart[]) => new Blob(parts, { type: "video/x-matroska" });
+
 /**
  * Finds the length of a usual MP3 or raw AAC file, and copies its sound into a file with an index. Resolves to null if
  * there is anything in the file that only a thorough reader understands.
@@ -101,24 +136,24 @@ export async function indexQuickly(
   place: CopyPlace,
   { onStep, onLength }: IndexingReports,
 ): Promise<IndexedSound | null> {
-  const start = await soundStart(file);
-  const head = await bytesOf(file, start, LOOK_AHEAD_BYTES);
-  const format = head.length === LOOK_AHEAD_BYTES ? formatOf(head) : null;
-  const note = format && readNote(format, head);
-  if (!(format && note)) return null;
-  const secondsOf = (count: number) => (count * format.samplesPerFrame - note.leadIn) / format.rate;
+  const sound = await recognise(file);
+  if (!sound) return null;
+  const { format, note, start, secondsOf } = sound;
   const clusters = new Clusters(format, note.leadIn);
   const parts: (Blob | Promise<Blob>)[] = [];
-  const length: SoundLength = { end: 0, noted: note.leadIn ? secondsOf(note.frames) : 0 };
+  const marks: SoundMark[] = [{ time: secondsOf(0), frame: 0, at: start }];
+  const length: SoundLength = { end: 0, noted: note.leadIn ? secondsOf(note.frames) : 0, marks };
   let frames = 0;
-  let [next, left] = [0, file.size - start];
+  let [next, begin] = [0, start];
   for await (const bytes of piecesOf(file, start)) {
     const found = findFrames(format, bytes, next);
     if (!found) return null;
     next = found.next;
+    for (let i = FRAMES_PER_MARK; i <= found.ends.length; i += FRAMES_PER_MARK)
+      marks.push({ time: secondsOf(frames + i), frame: frames + i, at: begin + found.ends[i - 1]! });
     frames += found.starts.length;
-    left -= PIECE_BYTES;
-    if (left <= 0) {
+    begin += PIECE_BYTES;
+    if (begin >= file.size) {
       if (!frames) return null;
       length.end = secondsOf(frames);
       onLength(length);
@@ -131,6 +166,21 @@ export async function indexQuickly(
     onStep();
   }
   if (place === "none") return length;
-  const copy = new Blob([clusters.head(), ...(await Promise.all(parts))], { type: "video/x-matroska" });
+  const copy = soundFile([clusters.head(), ...(await Promise.all(parts))]);
   return { ...length, copy, memory: place === "memory" ? copy.size : 0 };
+}
+
+/**
+ * Copies the part of a long recording that begins at a mark. It takes only a moment, so this part can already be heard
+ * while the whole recording is still being copied. Each moment has the same time as in the whole.
+ */
+export async function copyExcerpt(file: Blob, { at, frame }: SoundMark): Promise<IndexedSound | null> {
+  const [sound, bytes] = await Promise.all([recognise(file), bytesOf(file, at, EXCERPT_BYTES)]);
+  if (!sound) return null;
+  const { format, note, secondsOf } = sound;
+  const found = findFrames(format, bytes, 0);
+  if (!found?.starts.length) return null;
+  const clusters = new Clusters(format, note.leadIn, frame);
+  const part = clusters.write(found);
+  return { end: secondsOf(frame + found.starts.length), noted: 0, copy: soundFile([clusters.head(), part]) };
 }

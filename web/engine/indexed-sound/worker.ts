@@ -8,12 +8,14 @@ import {
   MP3,
   OGG,
 } from "mediabunny";
-import type { CopyPlace, IndexedSound, SoundLength } from "./quick";
+import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
 import { startCopy } from "./sound-copy";
 
 export interface IndexingOrder {
   file: Blob;
   place: CopyPlace;
+  /** If this is set, only the part that begins here is copied. */
+  from?: SoundMark;
 }
 
 /**

@@ -30,6 +30,7 @@ export async function withNewFile(item: MediaItem, given: File): Promise<MediaIt
     begin: undefined,
     peaks: undefined,
     audioFix: undefined,
+    soundMarks: undefined,
   };
   const loadedItem: MediaItem = { ...item, ...known, file, url, size: file.size, missing: false };
   if (await Media._probe(loadedItem)) return loadedItem;

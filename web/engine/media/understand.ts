@@ -68,6 +68,7 @@ async function findLength(item: MediaItem): Promise<boolean> {
   const length = await limited(trueLength(item.file, item.duration), LENGTH_TIMEOUT_MS, "").catch(() => null);
   if (!length) return false;
   item.duration = length.duration;
+  if (length.marks) item.soundMarks = length.marks;
   if (length.isCut) tellDamaged(item);
   return true;
 }

@@ -247,6 +247,8 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
   else {
     pauseElement(element);
     showPaused(element, target);
+    // The copy that is needed here is begun now, so that it is ready when the user plays.
+    if (playheadMotion.isStill) mustAwaitCopy(element, target);
     const sound = playheadMotion.isStill ? filmSoundOf(layer, occurrence) : null;
     if (sound) showPaused(sound, target);
   }

@@ -1,0 +1,42 @@
+import type { MediaItem } from "../../core/records";
+import { type Excerpt, excerptAt } from "./copies";
+
+/** Excerpts of the recording that an element plays, while the whole copy is being made. */
+interface State {
+  latest?: Excerpt;
+  isMaking: boolean;
+}
+
+const states = new WeakMap<HTMLMediaElement, State>();
+/** Elements whose excerpts can't be made or played. */
+const withoutExcerpts = new WeakSet<HTMLMediaElement>();
+
+/** Returns the excerpt that an element plays, or null if it plays a whole file. */
+export function playedExcerpt(element: HTMLMediaElement): Excerpt | null {
+  const latest = states.get(element)?.latest;
+  return latest?.url === element.src ? latest : null;
+}
+
+/** Makes the element play the part of its recording around a time in seconds, as soon as this part is copied. */
+export async function playExcerpt(
+  element: HTMLMediaElement,
+  { file, soundMarks }: MediaItem,
+  time: number,
+): Promise<void> {
+  const state = states.get(element) ?? { isMaking: false };
+  if (!(file && soundMarks) || state.isMaking || withoutExcerpts.has(element)) return;
+  states.set(element, state);
+  const { src } = element;
+  state.isMaking = true;
+  const excerpt = await excerptAt(file, soundMarks, time);
+  state.isMaking = false;
+  if (!excerpt) withoutExcerpts.add(element);
+  // Meanwhile, the whole copy may have been finished, or the file closed.
+  if (!excerpt || element.src !== src) return;
+  state.latest = excerpt;
+  element.src = excerpt.url;
+  element.currentTime = time;
+}
+
+/** Makes no more excerpts for an element, because the browser can't play them. */
+export const giveUpExcerpts = (element: HTMLMediaElement): void => void withoutExcerpts.add(element);
