@@ -17,8 +17,13 @@ interface FollowState {
   seekTarget: number | null;
   tries: number;
   /**
+   * Estimated seconds from the start of a seek until this element plays again. A long film needs many times longer than
+   * a short sound. Each seek improves the estimate.
+   */
+  seekDelay: number;
+  /**
    * Whether the element was told to play before its media file had loaded, so it starts late. This delay isn't caused
-   * by a seek. So it must not change `seekDelay`, the estimated duration of a seek.
+   * by a seek. So it must not change `seekDelay`.
    */
   isOpening?: boolean;
 }
@@ -38,8 +43,8 @@ const MAX_SEEKS = 2;
  * was told to seek.
  */
 const PLAYS_AGAIN_SECONDS = 0.01;
-/** Estimated seconds from the start of a seek until a media element plays again. Each seek improves the estimate. */
-let seekDelay = 0.06;
+/** The first estimate of an element's `seekDelay`: the latest one of any element. */
+let latestSeekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 
 /**
@@ -64,7 +69,7 @@ function seekAhead(
   pace: number,
   isNew: boolean,
 ): void {
-  const ahead = target + (isNew ? 0 : seekDelay * pace);
+  const ahead = target + (isNew ? 0 : course.seekDelay * pace);
   course.seekTarget = ahead < element.duration ? ahead : target;
   seekInTurn(element, course.seekTarget);
 }
@@ -72,17 +77,23 @@ function seekAhead(
 function checkArrival(element: HTMLMediaElement, course: FollowState, target: number, pace: number): void {
   if (hasPendingSeek(element) || element.currentTime < course.seekTarget! + PLAYS_AGAIN_SECONDS) return;
   const behind = (target - element.currentTime) / pace;
-  if (!course.isOpening) seekDelay = util.clamp(seekDelay + behind / 2, 0, MAX_SEEK_DELAY);
+  const isMissed = Math.abs(behind) >= MISSED_SECONDS;
+  if (!course.isOpening) {
+    // A seek that is repeated at once will take as long as the one before. Otherwise a single seek says less.
+    const correction = isMissed ? behind : behind / 2;
+    course.seekDelay = util.clamp(course.seekDelay + correction, 0, MAX_SEEK_DELAY);
+    latestSeekDelay = course.seekDelay;
+  }
   course.isOpening = false;
   course.seekTarget = null;
-  if (Math.abs(behind) < MISSED_SECONDS || ++course.tries >= MAX_SEEKS) return;
+  if (!isMissed || ++course.tries >= MAX_SEEKS) return;
   seekAhead(element, course, target, pace, false);
 }
 
 /**
- * Makes a playing media element seek if the playhead has jumped since the last frame. Returns true until the element
- * has finished seeking. `target`: wanted time in the media file. `secondsInView`: seconds since the clip has started.
- * `mustSeek`: seek even without a jump.
+ * Makes a media element seek if the playhead has jumped since the last frame, also if the jump has led to a clip whose
+ * element rests and is about to play. Returns true until the element has finished seeking. `target`: wanted time in the
+ * media file. `secondsInView`: seconds since the clip has started. `mustSeek`: seek even without a jump.
  */
 export function followJump(
   element: HTMLMediaElement,
@@ -92,17 +103,27 @@ export function followJump(
   mustSeek: boolean,
 ): boolean {
   const origin = originOf(target, speed);
-  const course = followStates.get(element) ?? { origin, seekTarget: null, tries: 0 };
+  const course = followStates.get(element) ?? {
+    origin,
+    seekTarget: null,
+    tries: 0,
+    seekDelay: latestSeekDelay,
+  };
   followStates.set(element, course);
   const jumps = Math.abs(origin - course.origin) > JUMP_SECONDS * speed;
   course.origin = origin;
   const pace = speed * Engine.rate;
-  const isNew = secondsInView < seekDelay;
+  const isNew = secondsInView < course.seekDelay;
   if (element.paused) {
     course.isOpening = element.readyState < 3 && !isNew;
     course.seekTarget = course.isOpening ? target : null;
     course.tries = 0;
-  } else if (mustSeek || (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed)) {
+    const isElsewhere = Math.abs(target - element.currentTime) > JUMP_SECONDS;
+    if (isNew || course.isOpening || !isElsewhere) return false;
+    seekAhead(element, course, target, pace, false);
+    return true;
+  }
+  if (mustSeek || (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed)) {
     course.tries = isNew ? MAX_SEEKS : 0;
     seekAhead(element, course, target, pace, isNew);
   } else if (course.seekTarget !== null) checkArrival(element, course, target, pace);

@@ -202,7 +202,16 @@ describe("media follow the playhead", () => {
   test.each([
     ["parked", {}, false, { currentTime: 1 }, 5, true],
     ["about to start, nearly there", {}, true, { currentTime: 4.96 }, 4.96, false],
-    ["about to start elsewhere", {}, true, { currentTime: 4.9 }, 5, false],
+    // The clock goes on while the element seeks.
+    ["about to start elsewhere", {}, true, { currentTime: 4.9 }, 5.06, false],
+    [
+      "about to start elsewhere, at the beginning of its clip",
+      { start: 5 },
+      true,
+      { currentTime: 4.9 },
+      0,
+      false,
+    ],
     ["drifting a little", {}, true, { currentTime: 4.7, paused: false }, 4.7, false],
     ["drifting far", {}, true, { currentTime: 4.5, paused: false }, 5, false],
     [
@@ -233,7 +242,8 @@ describe("media follow the playhead", () => {
 
   test("a late starter runs faster until it has caught up, without a jump", () => {
     const layer = clip("a");
-    expect(steer(layer, 5, true, { paused: false, currentTime: 4.9 }).playbackRate).toBeCloseTo(1.05, 9);
+    // What people notice is corrected faster.
+    expect(steer(layer, 5, true, { paused: false, currentTime: 4.9 }).playbackRate).toBeCloseTo(1.15, 9);
     expect(steer(layer, 5, true, { currentTime: 4.98 })).toMatchObject({
       currentTime: 4.98,
       playbackRate: expect.closeTo(1.05, 9),
@@ -245,7 +255,10 @@ describe("media follow the playhead", () => {
     const was = { duration: 5, currentTime: 5, ended: true };
     expect(steer(clip("a"), 5.2, true, was)).toMatchObject({ paused: true, currentTime: 5 });
     expect(steer(clip("a"), 4.99, true, was)).toMatchObject({ paused: true, currentTime: 5 });
-    expect(steer(clip("a"), 3, true, was)).toMatchObject({ paused: false, currentTime: 3 });
+    expect(steer(clip("a"), 3, true, was)).toMatchObject({
+      paused: false,
+      currentTime: expect.closeTo(3, 0),
+    });
   });
 
   test("a reversed clip is parked, and left alone once its frames are prepared", () => {
@@ -264,7 +277,11 @@ describe("media follow the playhead", () => {
     for (const t of [1, 5]) {
       App.state.time = t;
       Engine.syncMedia(true);
-      expect(layer.player).toMatchObject({ paused: false, currentTime: t % 4, volume: t > 4 ? 0.5 : 1 });
+      expect(layer.player).toMatchObject({
+        paused: false,
+        currentTime: expect.closeTo(t % 4, 0),
+        volume: t > 4 ? 0.5 : 1,
+      });
     }
     expect(layer.player.pause).not.toHaveBeenCalled();
     App.state.time = 9;

@@ -42,6 +42,8 @@ const MAX_SPEED = 16;
 const LATE_SECONDS = 0.04;
 const CAUGHT_UP_SECONDS = 0.01;
 const CATCH_UP_SPEED = 0.05;
+/** An element that is off by more than this many seconds catches up three times as fast: people notice it. */
+const NOTICEABLE_SECONDS = 0.05;
 /** A clip loads its first picture this many seconds before it starts, so that no other picture shows at the cut. */
 const PRELOAD_SECONDS = 1;
 /**
@@ -169,7 +171,8 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
   const plain = util.clamp(wanted, MIN_SPEED, MAX_SPEED);
   const tolerance = differs(plain) ? CAUGHT_UP_SECONDS : LATE_SECONDS;
   const mustCorrect = !element.paused && !element.seeking && Math.abs(behind) > tolerance * wanted;
-  const speed = mustCorrect ? plain * (1 + Math.sign(behind) * CATCH_UP_SPEED) : plain;
+  const effort = Math.abs(behind) > NOTICEABLE_SECONDS * wanted ? 3 * CATCH_UP_SPEED : CATCH_UP_SPEED;
+  const speed = mustCorrect ? plain * (1 + Math.sign(behind) * effort) : plain;
   if (!differs(speed)) return;
   attempt(() => {
     element.playbackRate = util.clamp(speed, MIN_SPEED, MAX_SPEED);
@@ -192,7 +195,7 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     pauseElement(element);
     seekIfOff(element, element.duration, START_TOLERANCE);
   } else if (element.paused) {
-    seekIfOff(element, target, START_TOLERANCE);
+    if (!isOnItsWay) seekIfOff(element, target, START_TOLERANCE);
     attempt(() => element.play());
   } else if (!isOnItsWay) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
 }
