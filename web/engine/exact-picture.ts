@@ -1,5 +1,5 @@
 import { util } from "../core/util";
-import { firstPictureStart, pictureStart } from "./decode/times";
+import { mayMissPictures, pictureStart } from "./decode/times";
 import { noteStepsOf } from "./element-steps";
 import { loadNow } from "./loading";
 import { forgetNextSeek } from "./seeking";
@@ -81,14 +81,9 @@ export function hasPicture(video: HTMLVideoElement): boolean {
 const isSamePicture = (shown: number | null, begin: number | null): boolean =>
   shown !== null && begin !== null && Math.abs(shown - begin) < SAME_START_SECONDS;
 
-/**
- * Whether a paused video shows a picture that doesn't belong to its current time.
- *
- * After a seek, browsers may miss the pictures right after a keyframe. This happens only in files whose first picture
- * doesn't start at 0, such as many fragmented ones.
- */
+/** Whether a paused video shows a picture that doesn't belong to its current time. */
 export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolean> {
-  if (!(await firstPictureStart(video.currentSrc))) return false;
+  if (!(await mayMissPictures(video.currentSrc))) return false;
   const begin = await pictureStart(video.currentSrc, video.currentTime);
   const shown = shownPictureStart(video);
   return begin !== null && shown !== null && !isSamePicture(shown, begin);
@@ -133,7 +128,7 @@ async function awaitPicture(
   begin: number | null,
   oldPictureStart: number | null,
 ): Promise<boolean> {
-  const isSure = begin !== null && !(await firstPictureStart(video.currentSrc));
+  const isSure = begin !== null && !(await mayMissPictures(video.currentSrc));
   for (let looks = 1; ; looks++) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;

@@ -6,6 +6,7 @@ interface Film {
   packets: EncodedPacketSink;
   /** Start of the first picture, in seconds. */
   begin: number;
+  mayBeMissed: boolean;
 }
 
 /** The films used last, by URL. They stay open, because each seek in a film looks up when a picture starts. */
@@ -13,10 +14,13 @@ const films = new Map<string, Promise<Film | null>>();
 const MAX_OPEN_FILMS = 6;
 
 async function openFilm(url: string): Promise<Film | null> {
-  const { EncodedPacketSink } = await import("mediabunny");
+  const { EncodedPacketSink, MatroskaInputFormat } = await import("mediabunny");
   const input = await openInput(await fileAt(url));
   const track = await input.getPrimaryVideoTrack();
-  return track && { input, packets: new EncodedPacketSink(track), begin: await track.getFirstTimestamp() };
+  if (!track) return null;
+  const begin = await track.getFirstTimestamp();
+  const mayBeMissed = begin !== 0 || (await input.getFormat()) instanceof MatroskaInputFormat;
+  return { input, packets: new EncodedPacketSink(track), begin, mayBeMissed };
 }
 
 function filmAt(url: string): Promise<Film | null> {
@@ -31,14 +35,18 @@ function filmAt(url: string): Promise<Film | null> {
   return film;
 }
 
-const firstStarts = new WeakMap<Blob, Promise<number>>();
+const missing = new WeakMap<Blob, Promise<boolean>>();
 
-/** Returns when the first picture of a film starts, in seconds; 0 if the file can't be read. */
-export async function firstPictureStart(url: string): Promise<number> {
+/**
+ * Whether browsers may show a wrong picture of a film after a seek. If the first picture doesn't start at 0, as in many
+ * fragmented files, they miss the pictures right after a keyframe. In Matroska files they may show a neighbouring
+ * picture if the pictures follow each other at irregular times, and a later one where the film has no sound yet.
+ */
+export async function mayMissPictures(url: string): Promise<boolean> {
   const file = await fileAt(url).catch(() => null);
-  if (!file) return 0;
-  const known = firstStarts.get(file) ?? filmAt(url).then((film) => film?.begin ?? 0);
-  firstStarts.set(file, known);
+  if (!file) return false;
+  const known = missing.get(file) ?? filmAt(url).then((film) => film?.mayBeMissed ?? false);
+  missing.set(file, known);
   return known;
 }
 
