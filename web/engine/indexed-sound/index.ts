@@ -46,6 +46,8 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
   const original = awaiting.get(element);
   const excerpt = playedExcerpt(element);
   if (!original || (original.src !== element.src && !excerpt)) return false;
+  // Players of MP4 files are off by less than a tenth of a second, which is better than silence.
+  if (original.file.type === "audio/mp4") return false;
   const reached = element.paused ? 0 : element.currentTime;
   const isExact = excerpt
     ? excerpt.begin <= target && target < excerpt.end

@@ -85,13 +85,16 @@ test("a sound without an index plays from a copy that has one, with the same pac
   expect(next.src).toBe(item.url);
 });
 
-test("an Ogg Vorbis sound, in which browsers jump inexactly, plays from a copy as well", async () => {
-  const sound = await (await fetch(new URL("../../../tests/media/tone.ogg", import.meta.url))).blob();
-  const item = await storedOne(new File([sound], "nhạc.ogg"));
+test.each([
+  ["Ogg Vorbis", "tone.ogg", 2],
+  ["M4A with a noted lead-in", "lead-in.m4a", 1.15],
+])("a sound in which browsers jump inexactly plays from a copy as well: %s", async (_, name, seconds) => {
+  const sound = await (await fetch(new URL(`../../../tests/media/${name}`, import.meta.url))).blob();
+  const item = await storedOne(new File([sound], name));
   const player = new Audio();
   openSound(player, item.url!);
   await expect.poll(() => player.src).not.toBe(item.url);
-  await expect.poll(() => player.duration).toBeCloseTo(2, 1);
+  await expect.poll(() => player.duration).toBeCloseTo(seconds, 1);
   const copy = await contentOf(await (await fetch(player.src)).blob());
   const original = await contentOf(item.file!);
   expect(copy.map(({ data }) => data)).toEqual(original.map(({ data }) => data));

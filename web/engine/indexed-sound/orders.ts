@@ -1,6 +1,7 @@
 import { mayRead } from "../exchange";
 import { Media } from "../media/api";
 import { currentFile } from "../media/moved";
+import { fileBoxes } from "../mp4/boxes";
 import { FileWorker } from "./file-worker";
 import type { FillingOrder } from "./gapless-worker";
 import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
@@ -36,6 +37,23 @@ async function mayLackIndex(file: Blob): Promise<boolean> {
 /** Files with more bytes than this are recordings rather than songs. */
 export const MAX_SONG_BYTES = 24 * 1024 * 1024;
 
+/** Number of top-level boxes in which the description of an MP4 file is looked for. */
+const MAX_BOXES = 20;
+
+/**
+ * Whether an MP4 file has a silent lead-in that it mentions only in a note. Browsers leave out the lead-in if they play
+ * the file from its beginning, but not after a jump, so they are late then.
+ */
+async function hasNotedLeadIn(file: Blob): Promise<boolean> {
+  if ((await file.slice(4, 8).text()) !== "ftyp") return false;
+  for await (const { type, body, end } of fileBoxes(file, MAX_BOXES)) {
+    if (type !== "moov") continue;
+    const description = new TextDecoder("latin1").decode(await file.slice(body, end).arrayBuffer());
+    return description.includes("iTunSMPB") && !description.includes("elst");
+  }
+  return false;
+}
+
 /**
  * Finds the length of a sound file that has no index, and copies the sound into a file with an index. Resolves to null if
  * the file needs no index.
@@ -51,7 +69,9 @@ export async function indexSound(
 ): Promise<IndexedSound | null> {
   await mayRead();
   // Players of these devices may not accept the copy.
-  if (Media._isIOS() || !(await mayLackIndex(currentFile(file)))) return null;
+  if (Media._isIOS()) return null;
+  const now = currentFile(file);
+  if (!((await mayLackIndex(now)) || (await hasNotedLeadIn(now)))) return null;
   const worker = file.size > MAX_SONG_BYTES ? recordings : songs;
   const order = (current: Blob) => ({ file: current, place: placeFor(worker.queue.isUrgent(file)) });
   const sound = await worker.run(file, order, onLength);

@@ -6,6 +6,7 @@ import {
   Input,
   type InputAudioTrack,
   MP3,
+  MP4,
   OGG,
 } from "mediabunny";
 import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
@@ -79,7 +80,7 @@ async function index(input: Input, copies: boolean): Promise<IndexedSound | null
   return sound;
 }
 
-const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS, OGG] });
+const opened = (file: Blob) => new Input({ source: new BlobSource(file), formats: [MP3, ADTS, OGG, MP4] });
 
 async function indexThoroughly({ file, place }: IndexingOrder): Promise<IndexedSound | null> {
   let input = opened(file);
