@@ -1,4 +1,4 @@
-import { closeSync, existsSync, mkdirSync, openSync, rmSync, statSync, utimesSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, rmSync, statSync, utimesSync } from "node:fs";
 import { dirname } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
@@ -34,7 +34,11 @@ export async function alone(lock, work) {
   const release = () => rmSync(lock, { force: true });
   const renew = () => {
     const now = new Date();
-    if (existsSync(lock)) utimesSync(lock, now, now);
+    try {
+      utimesSync(lock, now, now);
+    } catch {
+      // Some network drives refuse this. The work is more important than the lock.
+    }
   };
   const timer = setInterval(renew, RENEWAL_MS);
   process.once("exit", release);

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cp, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { alone } from "./alone.mjs";
@@ -25,10 +26,23 @@ function run(command, args, options = {}) {
   });
 }
 
+/** Runs a script from node_modules with this version of Node.js. Resolves with its exit status. */
+const runScript = (script, ...args) => run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
+
 /** Runs a script from node_modules with this version of Node.js. Ends this process if the script fails. */
 export async function tool(script, ...args) {
-  const status = await run(process.execPath, [join(ROOT, "node_modules", script), ...args]);
+  const status = await runScript(script, ...args);
   if (status !== 0) process.exit(status);
+}
+
+/** Waits for the work. Ends this process with a message if the work fails. */
+async function orExit(work) {
+  try {
+    await work;
+  } catch (error) {
+    console.error(error.message);
+    process.exit(1);
+  }
 }
 
 /**
@@ -51,29 +65,41 @@ async function onceIfNeeded(isNeeded, work) {
 
 const packagesIn = (list) => JSON.parse(readFileSync(join(ROOT, list), "utf8")).packages;
 
+/** Returns the installed packages. There are none if npm was interrupted or its list is damaged. */
+function installedPackages() {
+  try {
+    return packagesIn(INSTALLED_PACKAGES) ?? {};
+  } catch {
+    return {};
+  }
+}
+
 /** Whether packages are missing or have another version. Packages for other operating systems aren't installed. */
 function arePackagesOutdated() {
-  if (!existsSync(join(ROOT, INSTALLED_PACKAGES))) return true;
-  const installed = packagesIn(INSTALLED_PACKAGES);
+  const installed = installedPackages();
   return Object.entries(packagesIn("package-lock.json")).some(
     ([path, { version, optional }]) =>
       path && installed[path]?.version !== version && !(optional && !installed[path]),
   );
 }
 
-/** Installs the packages that the program needs, unless they are there. Resolves with false if that fails. */
-async function installPackages() {
+/**
+ * Without a network, npm tries again for almost two minutes. A user who can work with the last build doesn't have to
+ * wait for that: the next start goes on with the packages that have arrived.
+ */
+const IMPATIENT = ["--fetch-retries=0"];
+
+/** Installs the packages that the program needs, unless they are there. Rejects if that fails. */
+async function installPackages(...options) {
   await onceIfNeeded(arePackagesOutdated, () => {
     console.log("Installing packages …");
-    return npm("ci", "--no-audit", "--no-fund");
+    return npm("ci", "--no-audit", "--no-fund", ...options);
   });
-  return !arePackagesOutdated();
+  if (arePackagesOutdated()) throw new Error("The packages could not be installed.");
 }
 
 /** Installs the packages that the program needs, unless they are there. Ends this process if that fails. */
-export async function needPackages() {
-  if (!(await installPackages())) process.exit(1);
-}
+export const needPackages = () => orExit(installPackages());
 
 const SOURCES = [
   "web",
@@ -106,35 +132,60 @@ const describeSources = () => createHash("sha256").update(SOURCES.flatMap(descri
 const BUILT_FROM = join(ROOT, "dist/built-from.txt");
 const BUILT_FILES = ["dist/web/offline-files.js", "dist/main/index.js"].map((file) => join(ROOT, file));
 
+/** Builds one part of the program into a new folder beside its last build. */
+async function buildBeside(target, ...config) {
+  const folder = join(ROOT, `dist/${target}-new`);
+  const options = [...config, "--outDir", folder, "--emptyOutDir", "--logLevel", "warn"];
+  const status = await runScript("vite/bin/vite.js", "build", ...options);
+  if (status !== 0) throw new Error("The program could not be built.");
+}
+
+async function replaceLastBuild(target) {
+  const folder = join(ROOT, "dist", target);
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  // Windows doesn't rename a folder while a virus scanner reads one of its files.
+  await rename(`${folder}-new`, folder).catch(() => cp(`${folder}-new`, folder, { recursive: true }));
+  await rm(`${folder}-new`, { recursive: true, force: true }).catch(() => {});
+}
+
+/** Builds the program. If that fails, for example because the disk is full, the last build stays. */
 async function buildAll() {
   const sources = describeSources();
-  // If the build breaks off, for example because another program uses one of the old files, some of them are gone. The
-  // next start must notice that.
+  await buildBeside("web");
+  await buildBeside("main", "--config", "vite.main.config.ts");
+  // If the replacement breaks off, for example because another program uses one of the old files, some of them are gone.
+  // The next start must notice that.
   rmSync(BUILT_FROM, { force: true });
-  await tool("vite/bin/vite.js", "build", "--logLevel", "warn");
-  if (existsSync(join(ROOT, "main/index.ts")))
-    await tool("vite/bin/vite.js", "build", "--config", "vite.main.config.ts", "--logLevel", "warn");
+  await replaceLastBuild("web");
+  await replaceLastBuild("main");
   writeFileSync(BUILT_FROM, sources);
 }
 
-export const build = () => alone(LOCK_FILE, buildAll);
+export const build = () => orExit(alone(LOCK_FILE, buildAll));
 
 const isBuilt = () => [BUILT_FROM, ...BUILT_FILES].every(existsSync);
 const isBuildOutdated = () => !isBuilt() || readFileSync(BUILT_FROM, "utf8") !== describeSources();
 
-/** Builds the program if a source file has changed since the last build. */
-export const needBuild = () =>
+const buildIfNeeded = () =>
   onceIfNeeded(isBuildOutdated, async () => {
     console.log("Building …");
     await buildAll();
   });
 
+/** Builds the program if a source file has changed since the last build. */
+export const needBuild = () => orExit(buildIfNeeded());
+
 /**
- * Makes the program ready to start. If the packages of a new version can't be installed, for example without a network,
- * the last build stays: the users still get to their work.
+ * Makes the program ready to start. If a new version can't be installed or built, for example without a network or in a
+ * folder that is read-only, the last build stays: the users still get to their work.
  */
 export async function prepareStart() {
-  if (await installPackages()) await needBuild();
-  else if (isBuilt()) console.log("The new version can't be built now. The last one starts.");
-  else process.exit(1);
+  try {
+    await installPackages(...(isBuilt() ? IMPATIENT : []));
+    await buildIfNeeded();
+  } catch (error) {
+    console.error(error.message);
+    if (!isBuilt()) process.exit(1);
+    console.log("The new version can't be built now. The last one starts.");
+  }
 }
