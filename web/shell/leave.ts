@@ -1,6 +1,7 @@
 import type { LeaveReason } from "../../main/bridge-types";
 import { App } from "../core/app";
 import { OrderedList } from "../core/ordered";
+import { runningJob } from "../ui/job";
 
 /**
  * A task that runs before the page is closed. Tasks run by ascending `order`. Other code must not listen for the
@@ -27,6 +28,21 @@ leaveSteps.add({
     if (!App.state.dirty) return;
     event.preventDefault();
     event.returnValue = "";
+  },
+});
+
+// Files that are being imported, for example, aren't part of the project yet, so the project doesn't count as changed.
+leaveSteps.add({
+  id: "job",
+  order: -5,
+  run(event) {
+    if (runningJob()) event.preventDefault();
+  },
+  reason() {
+    const title = runningJob();
+    return title
+      ? { message: `Chưa xong việc "${title}". Vẫn thoát?`, detail: "Phần đang làm dở sẽ bị bỏ." }
+      : undefined;
   },
 });
 

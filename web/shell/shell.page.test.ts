@@ -8,9 +8,10 @@ import "../model";
 import "./docks";
 import "./build";
 import "./workspace-menu";
+import { Media } from "../engine/media/api";
 import { UI } from "../ui/api";
 import { Keyboard } from "./keyboard/api";
-import { leaveSteps } from "./leave";
+import { holdsBack, leaveReason, leaveSteps } from "./leave";
 import { setTitlePrefix } from "./title";
 
 const ran: string[] = [];
@@ -145,6 +146,20 @@ test("leaving asks about unsaved work unless an earlier step took care of it", (
   expect(leave()).toBe(false);
   remove();
   App.markDirty(false);
+});
+
+test("leaving asks while files are being imported, because the project doesn't have them yet", async () => {
+  let finish = () => {};
+  const read = new Promise<void>((resolve) => {
+    finish = resolve;
+  });
+  const remove = App.reg.fileHandlers.add({ id: "slow", test: () => true, handle: () => read });
+  const imported = Media.importFiles([new File(["x"], "a.slow")]);
+  expect([holdsBack(), leaveReason()?.message]).toEqual([true, 'Chưa xong việc "Đang nhập". Vẫn thoát?']);
+  finish();
+  await imported;
+  remove();
+  expect([holdsBack(), leaveReason()]).toEqual([false, undefined]);
 });
 
 test("dropped files are imported, and placed unless they fall on the project panel", () => {

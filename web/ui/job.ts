@@ -14,6 +14,12 @@ export interface Job {
   close(): void;
 }
 
+/** The titles of the jobs that are running. */
+const running = new Map<HTMLElement, string>();
+
+/** Returns the title of a job that is running, or undefined if there is none. */
+export const runningJob = (): string | undefined => running.values().next().value;
+
 /** Starts a progress notice. It has a cancel button only if `cancel` is given. */
 export function startJob(title: string, cancel?: () => void): Job {
   const text = util.h("span", { class: "job-text" });
@@ -21,6 +27,7 @@ export function startJob(title: string, cancel?: () => void): Job {
   const stop = util.h("button", { class: "btn small", type: "button", onclick: cancel }, "Hủy");
   const line = util.h("div", { class: "job-line" }, util.h("b", null, title), text, cancel && stop);
   const el = util.h("div", { class: "job" }, line, util.h("div", { class: "svl-bar" }, filled));
+  running.set(el, title);
   const timer = setTimeout(() => noticeList().prepend(el), NOTICE_DELAY_MS);
   return {
     get shown() {
@@ -33,6 +40,7 @@ export function startJob(title: string, cancel?: () => void): Job {
     },
     close() {
       clearTimeout(timer);
+      running.delete(el);
       el.remove();
     },
   };

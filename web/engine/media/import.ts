@@ -113,22 +113,28 @@ async function importAll(given?: Iterable<File> | null, options?: ImportOptions)
   const givenUp = new Promise<undefined>((done) => signal.addEventListener("abort", () => done(undefined)));
   const reader = new FileReaderAhead(files);
   let listedAt = performance.now();
-  for (const [i, file] of files.entries()) {
-    // The project was closed meanwhile, so the remaining files aren't imported.
-    if (signal.aborted || items !== Media.items) break;
-    const name = `tệp ${i + 1} / ${files.length}: ${file.name}`;
-    const step = (text: string, part: number) => job.step(`${name}, ${text}`, (i + part) / files.length);
-    job.step(name, i / files.length);
-    const item = await Promise.race([Media._importOne(file, { ...options, signal, step, reader }), givenUp]);
-    if (!item) continue;
-    imported.push(item);
-    // While the progress window is open, the project panel shows the files that are already imported.
-    if (!job.shown || performance.now() - listedAt < LIST_INTERVAL_MS) continue;
-    App.emit("media:changed");
-    listedAt = performance.now();
+  try {
+    for (const [i, file] of files.entries()) {
+      // The project was closed meanwhile, so the remaining files aren't imported.
+      if (signal.aborted || items !== Media.items) break;
+      const name = `tệp ${i + 1} / ${files.length}: ${file.name}`;
+      const step = (text: string, part: number) => job.step(`${name}, ${text}`, (i + part) / files.length);
+      job.step(name, i / files.length);
+      const item = await Promise.race([
+        Media._importOne(file, { ...options, signal, step, reader }),
+        givenUp,
+      ]);
+      if (!item) continue;
+      imported.push(item);
+      // While the progress window is open, the project panel shows the files that are already imported.
+      if (!job.shown || performance.now() - listedAt < LIST_INTERVAL_MS) continue;
+      App.emit("media:changed");
+      listedAt = performance.now();
+    }
+  } finally {
+    reader.stop();
+    job.close();
   }
-  reader.stop();
-  job.close();
   if (signal.aborted) UI.toast(`Đã dừng nhập: ${imported.length} / ${files.length} tệp đã vào dự án`, "warn");
   if (imported.length) App.markDirty(true);
   App.emit("media:changed");

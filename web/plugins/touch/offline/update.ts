@@ -57,6 +57,9 @@ async function untilGestureEnds(): Promise<void> {
  * changes can't be saved or the user has come back.
  */
 async function reload(isAway?: () => boolean): Promise<boolean> {
+  // The user may have imported a film a moment ago. Copying it into the library takes minutes, so the page is covered
+  // only afterwards.
+  await saveProject();
   const cover = ProjectFile.progress("Đang lưu và tải lại...");
   await untilGestureEnds();
   const isSaved = await saveProject();
