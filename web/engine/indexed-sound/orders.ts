@@ -5,9 +5,10 @@ import { fileBoxes } from "../mp4/boxes";
 import { FileWorker } from "./file-worker";
 import type { FillingOrder } from "./gapless-worker";
 import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
+import QuickWorker from "./quick-worker?worker&inline";
 import type { IndexingOrder } from "./worker";
 
-const newQuickWorker = () => new FileWorker<IndexingOrder>(() => import("./quick-worker?worker&inline"));
+const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ default: QuickWorker }));
 /** Recordings of several hours have a worker of their own, so that no song has to wait for them. */
 const [songs, recordings] = [newQuickWorker(), newQuickWorker()];
 const unusual = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
@@ -27,11 +28,13 @@ export function hurry(file: Blob): void {
  * title and the like, or with the mark of the first packet.
  */
 async function mayLackIndex(file: Blob): Promise<boolean> {
+  // Not even a few bytes are read here, because a page that has just opened a project gets them late.
+  if (/^audio\/(mpeg|aac)$/.test(file.type)) return true;
   const head = new Uint8Array(await file.slice(0, OGG_HEAD_BYTES + VORBIS.length).arrayBuffer());
   const [first = 0, second = 0, third] = head;
   const hasTag = first === 0x49 && second === 0x44 && third === 0x33;
   const isVorbis = String.fromCharCode(...head.subarray(OGG_HEAD_BYTES)) === VORBIS;
-  return isVorbis || hasTag || (first === 0xff && second >= 0xe0) || /^audio\/(mpeg|aac)$/.test(file.type);
+  return isVorbis || hasTag || (first === 0xff && second >= 0xe0);
 }
 
 /** Files with more bytes than this are recordings rather than songs. */
