@@ -117,6 +117,14 @@ function keptCopy(
   return copy.done;
 }
 
+/** Finds places all over a recording. Those at its beginning can be used while the others are still being found. */
+async function findMarks(item: MediaItem, file: Blob): Promise<void> {
+  const marks: SoundMark[] = [];
+  item.soundMarks = marks;
+  const sound = await indexSound(file, () => "none", { onStep: (more) => void marks.push(...more) });
+  item.soundMarks = sound?.marks;
+}
+
 /**
  * Returns a copy of the file in which media elements can jump exactly. Resolves to null if the file itself is as good,
  * or if it can't be copied.
@@ -126,7 +134,7 @@ function keptCopy(
 export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | null> =>
   keptCopy(indexedCopies, file, async () => {
     // Copying a recording takes seconds. With its marks, each part can already be heard meanwhile.
-    if (file.size > MAX_SONG_BYTES && !item.soundMarks) item.soundMarks = (await soundLength(file))?.marks;
+    if (file.size > MAX_SONG_BYTES && !item.soundMarks) await findMarks(item, file);
     return indexSound(file, (isUrgent) => placeFor(file, isUrgent));
   });
 
@@ -138,14 +146,18 @@ export interface Excerpt extends IndexedCopy {
   begin: number;
 }
 
-/** Copies the part of a recording around a time in seconds. Resolves to null if that isn't possible. */
-export async function excerptAt(
-  file: Blob,
-  marks: readonly SoundMark[],
-  time: number,
-): Promise<Excerpt | null> {
-  const mark = marks.findLast((one) => one.time <= time - LEAD_SECONDS) ?? marks[0];
-  const sound = mark && (await copyPart(file, mark).catch(() => null));
+/** Returns the last mark from which the moment at `time` can be decoded, or null if this place isn't known yet. */
+export function markBefore(marks: readonly SoundMark[], time: number): SoundMark | null {
+  const i = Math.max(
+    0,
+    marks.findLastIndex((mark) => mark.time <= time - LEAD_SECONDS),
+  );
+  return i < marks.length - 1 ? marks[i]! : null;
+}
+
+/** Copies the part of a recording that begins at a mark. Resolves to null if that isn't possible. */
+export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt | null> {
+  const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});
   if (!(sound?.copy && copy)) return null;
   excerpts.set(sound.copy, { done: Promise.resolve(copy), ready: copy, needed: performance.now() });
@@ -159,15 +171,10 @@ export async function excerptAt(
  * The file is read to its end for this. Most songs are put on the timeline soon, so they are copied on this occasion.
  */
 export function soundLength(file: Blob): Promise<SoundLength | null> {
-  if (placeFor(file, false) === "disk")
-    return indexSound(
-      file,
-      () => "none",
-      () => {},
-    );
+  if (placeFor(file, false) === "disk") return indexSound(file, () => "none", {});
   return new Promise((resolve) => {
     const make = async () => {
-      const sound = await indexSound(file, () => "memory", resolve);
+      const sound = await indexSound(file, () => "memory", { onLength: resolve });
       resolve(sound);
       return sound;
     };

@@ -1,5 +1,5 @@
 import type { MediaItem } from "../../core/records";
-import { type Excerpt, excerptAt } from "./copies";
+import { type Excerpt, excerptFrom, markBefore } from "./copies";
 
 /** Excerpts of the recording that an element plays, while the whole copy is being made. */
 interface State {
@@ -24,11 +24,12 @@ export async function playExcerpt(
   time: number,
 ): Promise<void> {
   const state = states.get(element) ?? { isMaking: false };
-  if (!(file && soundMarks) || state.isMaking || withoutExcerpts.has(element)) return;
+  const mark = soundMarks && markBefore(soundMarks, time);
+  if (!(file && mark) || state.isMaking || withoutExcerpts.has(element)) return;
   states.set(element, state);
   const { src } = element;
   state.isMaking = true;
-  const excerpt = await excerptAt(file, soundMarks, time);
+  const excerpt = await excerptFrom(file, mark);
   state.isMaking = false;
   if (!excerpt) withoutExcerpts.add(element);
   // Meanwhile, the whole copy may have been finished, or the file closed.

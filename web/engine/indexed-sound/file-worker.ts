@@ -2,7 +2,7 @@ import { noteStep } from "../../core/movement";
 import { mayRead, replacementSignal } from "../exchange";
 import { currentFile } from "../media/moved";
 import { FileQueue } from "./queue";
-import type { IndexedSound, SoundLength } from "./quick";
+import type { IndexedSound, IndexingReports } from "./quick";
 import type { IndexingAnswer } from "./worker";
 
 /** Milliseconds without work after which a worker is stopped, to free its memory. */
@@ -17,21 +17,33 @@ export class FileWorker<Order extends { file: Blob }> {
   constructor(private readonly load: () => Promise<{ default: new () => Worker }>) {}
 
   /**
-   * Works on a file when its turn comes. Only then, `order` is called. `onLength` is called if the length of the sound is
-   * known before the result.
+   * Works on a file when its turn comes. Only then, `order` is called.
    */
   run(
     file: Blob,
     order: (file: Blob) => Order,
-    onLength?: (length: SoundLength) => void,
+    reports?: Partial<IndexingReports>,
   ): Promise<IndexedSound | null> {
     return this.queue.add(file, async () => {
       for (;;) {
         await mayRead();
-        const sound = await this.#try(order(currentFile(file)), onLength);
+        const sound = await this.#try(order(currentFile(file)), reports);
         if (sound !== undefined) return sound;
       }
     });
+  }
+
+  /** Starts the worker if there will soon be an order for it. */
+  async prepare(): Promise<void> {
+    if (this.#worker) return;
+    const { default: NewWorker } = await this.load();
+    this.#worker ??= new NewWorker();
+    this.#stopLater();
+  }
+
+  #stopLater(): void {
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => this.#stop(), IDLE_MS);
   }
 
   #stop(): void {
@@ -41,10 +53,7 @@ export class FileWorker<Order extends { file: Blob }> {
   }
 
   /** Resolves to undefined if a save is about to replace the file, which must not be read meanwhile. */
-  async #try(
-    order: Order,
-    onLength?: (length: SoundLength) => void,
-  ): Promise<IndexedSound | null | undefined> {
+  async #try(order: Order, reports?: Partial<IndexingReports>): Promise<IndexedSound | null | undefined> {
     const { default: NewWorker } = await this.load();
     clearTimeout(this.#idleTimer);
     this.#worker ??= new NewWorker();
@@ -65,14 +74,15 @@ export class FileWorker<Order extends { file: Blob }> {
         worker.onmessage = ({ data }: MessageEvent<IndexingAnswer>) => {
           noteStep();
           if ("sound" in data) resolve(data.sound);
-          else if ("length" in data) onLength?.(data.length);
+          else if ("length" in data) reports?.onLength?.(data.length);
+          else if ("step" in data) reports?.onStep?.(data.marks ?? []);
           else if ("error" in data) reject(data.error);
         };
         worker.postMessage(order);
       });
     } finally {
       listening.abort();
-      this.#idleTimer = setTimeout(() => this.#stop(), IDLE_MS);
+      this.#stopLater();
     }
   }
 }

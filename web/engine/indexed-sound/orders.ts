@@ -4,7 +4,7 @@ import { currentFile } from "../media/moved";
 import { fileBoxes } from "../mp4/boxes";
 import { FileWorker } from "./file-worker";
 import type { FillingOrder } from "./gapless-worker";
-import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
+import type { CopyPlace, IndexedSound, IndexingReports, SoundMark } from "./quick";
 import QuickWorker from "./quick-worker?worker&inline";
 import type { IndexingOrder } from "./worker";
 
@@ -21,6 +21,8 @@ const OGG_HEAD_BYTES = 28;
 /** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
   for (const { queue } of [songs, recordings, unusual]) queue.hurry(file);
+  // It copies the wanted part of the recording.
+  if (file.size > MAX_SONG_BYTES) void songs.prepare();
 }
 
 /**
@@ -62,13 +64,13 @@ async function hasNotedLeadIn(file: Blob): Promise<boolean> {
  * the file needs no index.
  *
  * `placeFor` tells where the copy is kept. It is called when the file is about to be read, and gets to know whether the
- * user waits for the copy. If `onLength` is given, the length is wanted most: it is reported before the copy is ready,
+ * user waits for the copy. If `reports` are wanted, the length matters most: it is reported before the copy is ready,
  * and unusual files, which take longer, aren't copied.
  */
 export async function indexSound(
   file: Blob,
   placeFor: (isUrgent: boolean) => CopyPlace,
-  onLength?: (length: SoundLength) => void,
+  reports?: Partial<IndexingReports>,
 ): Promise<IndexedSound | null> {
   await mayRead();
   // Players of these devices may not accept the copy.
@@ -77,8 +79,8 @@ export async function indexSound(
   if (!((await mayLackIndex(now)) || (await hasNotedLeadIn(now)))) return null;
   const worker = file.size > MAX_SONG_BYTES ? recordings : songs;
   const order = (current: Blob) => ({ file: current, place: placeFor(worker.queue.isUrgent(file)) });
-  const sound = await worker.run(file, order, onLength);
-  return sound ?? unusual.run(file, (current) => ({ file: current, place: onLength ? "none" : "disk" }));
+  const sound = await worker.run(file, order, reports);
+  return sound ?? unusual.run(file, (current) => ({ file: current, place: reports ? "none" : "disk" }));
 }
 
 /** Copies only the part of a recording that begins at a mark. */

@@ -1,10 +1,10 @@
-import { copyExcerpt, indexQuickly, type SoundLength } from "./quick";
+import { copyExcerpt, indexQuickly, type SoundLength, type SoundMark } from "./quick";
 import type { IndexingAnswer, IndexingOrder } from "./worker";
 
 const answer = (message: IndexingAnswer) => postMessage(message);
 
 const reports = {
-  onStep: () => answer({ step: true }),
+  onStep: (marks: SoundMark[]) => answer({ step: true, marks }),
   onLength: (length: SoundLength) => answer({ length }),
 };
 

@@ -93,7 +93,7 @@ test.each([
   const reports = { onStep() {}, onLength() {} };
   const { copy: whole, marks } = (await indexQuickly(file, "memory", reports))!;
   const all = (await packetsOf(whole!)).found;
-  for (const mark of [marks![0]!, marks!.at(-1)!]) {
+  for (const mark of [marks![0]!, marks!.at(-2)!]) {
     const excerpt = (await copyExcerpt(file, mark))!;
     const { found } = await packetsOf(excerpt.copy!);
     expect(found[0]!.time).toBeCloseTo(mark.time, 2);

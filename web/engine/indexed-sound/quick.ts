@@ -15,7 +15,7 @@ export interface SoundLength {
   end: number;
   /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
   noted: number;
-  /** Places all over the file, in their order. Unusual files have none. */
+  /** Places all over the file, in their order. The last one is the end of the sound. Unusual files have none. */
   marks?: SoundMark[];
 }
 
@@ -29,8 +29,8 @@ export interface IndexedSound extends SoundLength {
 export type CopyPlace = "none" | "memory" | "disk";
 
 export interface IndexingReports {
-  /** Called after each part of the work. */
-  onStep(): void;
+  /** Called after each part of the work, with the places that were found in it. */
+  onStep(marks: SoundMark[]): void;
   /** Called when the length is known, which is before the copy is ready. */
   onLength(length: SoundLength): void;
 }
@@ -38,7 +38,10 @@ export interface IndexingReports {
 const PIECE_BYTES = 8 * 1024 * 1024;
 /** Each piece is followed by this many bytes of the next one, so that no frame is cut. Frames are always smaller. */
 const OVERLAP_BYTES = 16 * 1024;
-/** Reading takes longer than all the rest, so this many pieces are read at the same time. */
+/**
+ * Reading takes longer than all the rest, so this many pieces are read at the same time. If the copy is written to the
+ * disk, that takes longest. Then one piece is enough, so that other files are read in between.
+ */
 const PARALLEL_READS = 3;
 /** As many parts may be on their way to the disk. Otherwise a slow disk would let them pile up in memory. */
 const PARALLEL_WRITES = 3;
@@ -51,7 +54,11 @@ const bytesOf = async (file: Blob, from: number, length: number) =>
   new Uint8Array(await file.slice(from, from + length).arrayBuffer());
 
 /** Returns the pieces of a file one after another. While the caller works on one, the next ones are already read. */
-async function* piecesOf(file: Blob, start: number): AsyncGenerator<Uint8Array<ArrayBuffer>> {
+async function* piecesOf(
+  file: Blob,
+  start: number,
+  parallel: number,
+): AsyncGenerator<Uint8Array<ArrayBuffer>> {
   const reads: Promise<Uint8Array<ArrayBuffer>>[] = [];
   let at = start;
   const readNext = () => {
@@ -62,7 +69,7 @@ async function* piecesOf(file: Blob, start: number): AsyncGenerator<Uint8Array<A
     reads.push(read);
     at += PIECE_BYTES;
   };
-  for (let i = 0; i < PARALLEL_READS; i++) readNext();
+  for (let i = 0; i < parallel; i++) readNext();
   for (let read = reads.shift(); read; read = reads.shift()) {
     yield await read;
     readNext();
@@ -141,19 +148,24 @@ export async function indexQuickly(
   const { format, note, start, secondsOf } = sound;
   const clusters = new Clusters(format, note.leadIn);
   const parts: (Blob | Promise<Blob>)[] = [];
-  const marks: SoundMark[] = [{ time: secondsOf(0), frame: 0, at: start }];
+  const marks: SoundMark[] = [];
   const length: SoundLength = { end: 0, noted: note.leadIn ? secondsOf(note.frames) : 0, marks };
   let frames = 0;
   let [next, begin] = [0, start];
-  for await (const bytes of piecesOf(file, start)) {
+  for await (const bytes of piecesOf(file, start, place === "disk" ? 1 : PARALLEL_READS)) {
     const found = findFrames(format, bytes, next);
     if (!found) return null;
+    const { starts, ends } = found;
+    const known = marks.length;
+    const mark = (i: number, at: number) =>
+      marks.push({ time: secondsOf(frames + i), frame: frames + i, at: begin + at });
+    for (let i = 0; i < starts.length; i += FRAMES_PER_MARK) mark(i, i ? ends[i - 1]! : next);
+    const isLast = begin + PIECE_BYTES >= file.size;
+    if (isLast) mark(starts.length, bytes.length);
+    frames += starts.length;
     next = found.next;
-    for (let i = FRAMES_PER_MARK; i <= found.ends.length; i += FRAMES_PER_MARK)
-      marks.push({ time: secondsOf(frames + i), frame: frames + i, at: begin + found.ends[i - 1]! });
-    frames += found.starts.length;
     begin += PIECE_BYTES;
-    if (begin >= file.size) {
+    if (isLast) {
       if (!frames) return null;
       length.end = secondsOf(frames);
       onLength(length);
@@ -163,7 +175,7 @@ export async function indexQuickly(
       const part = new Blob([clusters.write(found)]);
       parts.push(place === "disk" ? onDisk(part) : part);
     }
-    onStep();
+    onStep(marks.slice(known));
   }
   if (place === "none") return length;
   const copy = soundFile([clusters.head(), ...(await Promise.all(parts))]);

@@ -24,7 +24,10 @@ export interface IndexingOrder {
  * gets on, and `length` comes before the result if the length is known earlier.
  */
 export type IndexingAnswer =
-  { step: true } | { length: SoundLength } | { sound: IndexedSound | null } | { error: unknown };
+  | { step: true; marks?: SoundMark[] }
+  | { length: SoundLength }
+  | { sound: IndexedSound | null }
+  | { error: unknown };
 
 const answer = (message: IndexingAnswer) => postMessage(message);
 
