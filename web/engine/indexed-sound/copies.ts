@@ -117,6 +117,9 @@ function keptCopy(
   return copy.done;
 }
 
+/** Copying a recording keeps the disk busy, so it begins this many milliseconds after the wanted part could be copied. */
+const EXCERPT_FIRST_MS = 1000;
+
 /** Finds places all over a recording. Those at its beginning can be used while the others are still being found. */
 async function findMarks(item: MediaItem, file: Blob): Promise<void> {
   const marks: SoundMark[] = [];
@@ -134,7 +137,10 @@ async function findMarks(item: MediaItem, file: Blob): Promise<void> {
 export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | null> =>
   keptCopy(indexedCopies, file, async () => {
     // Copying a recording takes seconds. With its marks, each part can already be heard meanwhile.
-    if (file.size > MAX_SONG_BYTES && !item.soundMarks) await findMarks(item, file);
+    if (file.size > MAX_SONG_BYTES) {
+      if (!item.soundMarks) await findMarks(item, file);
+      await new Promise((resolve) => setTimeout(resolve, EXCERPT_FIRST_MS));
+    }
     return indexSound(file, (isUrgent) => placeFor(file, isUrgent));
   });
 

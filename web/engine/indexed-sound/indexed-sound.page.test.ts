@@ -11,6 +11,7 @@ import { Media } from "../media/api";
 import { Engine } from "../playback/api";
 import { mustAwaitCopy, openSound } from ".";
 import { playExcerpt, playedExcerpt } from "./excerpts";
+import { knownLength, rememberLength } from "./known-lengths";
 
 const toast = vi.fn();
 UI.toast = toast;
@@ -153,6 +154,15 @@ test("of a long recording, the wanted part is heard before all of it is copied",
     await expect.poll(() => player.readyState).toBeGreaterThan(1);
     expect(player.currentTime).toBeCloseTo(time, 1);
   }
+});
+
+test("the length of a recording is known when it is opened again, but not that of another file", async () => {
+  const content = packets("small", 1000);
+  const length = { end: 26.1, noted: 0, marks: [{ time: 0, frame: 0, at: 0 }] };
+  await rememberLength(new File(content, "ghi âm.mp3"), length);
+  expect(await knownLength(new File(content, "bản sao.mp3"))).toEqual(length);
+  const other = new File([...content.slice(0, -1), new Uint8Array(PACKETS.small[0]).fill(1)], "ghi âm.mp3");
+  expect(await knownLength(other)).toBeUndefined();
 });
 
 test("a sound whose file was out of reach gets its copy when it is opened again", async () => {

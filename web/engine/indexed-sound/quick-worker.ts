@@ -1,4 +1,5 @@
-import { copyExcerpt, indexQuickly, type SoundLength, type SoundMark } from "./quick";
+import { knownLength, rememberLength } from "./known-lengths";
+import { copyExcerpt, type IndexedSound, indexQuickly, type SoundLength, type SoundMark } from "./quick";
 import type { IndexingAnswer, IndexingOrder } from "./worker";
 
 const answer = (message: IndexingAnswer) => postMessage(message);
@@ -8,10 +9,19 @@ const reports = {
   onLength: (length: SoundLength) => answer({ length }),
 };
 
+async function lengthOf(file: Blob): Promise<IndexedSound | null> {
+  const known = await knownLength(file);
+  if (known) return known;
+  const sound = await indexQuickly(file, "none", reports);
+  if (sound) void rememberLength(file, sound);
+  return sound;
+}
+
 /** This worker is small, so it starts at once. */
 addEventListener("message", async ({ data: { file, place, from } }: MessageEvent<IndexingOrder>) => {
   try {
-    answer({ sound: await (from ? copyExcerpt(file, from) : indexQuickly(file, place, reports)) });
+    if (from) answer({ sound: await copyExcerpt(file, from) });
+    else answer({ sound: await (place === "none" ? lengthOf(file) : indexQuickly(file, place, reports)) });
   } catch (error) {
     answer({ error });
   }

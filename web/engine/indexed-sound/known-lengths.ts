@@ -1,0 +1,43 @@
+import { answerOf, Database } from "../../core/database";
+import type { SoundLength } from "./quick";
+
+const STORE = "lengths";
+const database = new Database("kivrel-sounds", 1, (made) => made.createObjectStore(STORE));
+
+/** All entries are deleted when there are more than this. Each one takes some kilobytes. */
+const MAX_ENTRIES = 500;
+/** Files are recognised by their size, and by this many bytes at as many places. */
+const SAMPLE_BYTES = 64;
+const SAMPLE_COUNT = 16;
+
+async function keyOf(file: Blob): Promise<IDBValidKey> {
+  const samples = Array.from({ length: SAMPLE_COUNT }, (_, i) => {
+    const at = Math.floor(((file.size - SAMPLE_BYTES) * i) / (SAMPLE_COUNT - 1));
+    return file.slice(at, at + SAMPLE_BYTES);
+  });
+  return [file.size, await new Blob(samples).arrayBuffer()];
+}
+
+/**
+ * Returns the length of a recording, and its marks, if it was read before. Reading it takes seconds, and whoever opens a
+ * project wants to play it at once.
+ */
+export async function knownLength(file: Blob): Promise<SoundLength | undefined> {
+  const key = await keyOf(file);
+  return database
+    .run<SoundLength | undefined>(STORE, "readonly", (store) => store.get(key))
+    .catch(() => undefined);
+}
+
+/** Remembers the length of a recording and its marks for the next time the project is opened. */
+export async function rememberLength(file: Blob, length: SoundLength): Promise<void> {
+  const key = await keyOf(file);
+  await database
+    .transact([STORE], "readwrite", async (transaction) => {
+      const store = transaction.objectStore(STORE);
+      if ((await answerOf(store.count())) >= MAX_ENTRIES) await answerOf(store.clear());
+      await answerOf(store.put(length, key));
+    })
+    // The browser may store nothing, for example in a private window. Then the recording is read again.
+    .catch(() => {});
+}
