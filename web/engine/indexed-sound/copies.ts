@@ -188,16 +188,21 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
   });
 }
 
+/** Without a copy, this isn't kept. When gaps are found later, the copy must be made after all. */
+const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
+
 /**
  * Returns a copy of a film's or file's sound whose gaps are filled with silence, because media elements leave them out.
  * Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether gaps are known. Otherwise
  * they are looked for.
  */
 export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
-  const copy = await keptCopy(filledCopies, file, () => fillGaps(file, areKnown));
-  // When gaps are found later, the copy must be made after all.
-  if (!(copy || areKnown)) filledCopies.delete(file);
-  return copy;
+  // A search that is still running may find nothing, because it is less thorough than the reader that knows the gaps.
+  if (areKnown) await knownCopy(filledCopies, file)?.done;
+  return keptCopy(filledCopies, file, async () => {
+    const sound = await fillGaps(file, areKnown);
+    return sound ?? (areKnown ? null : NOTHING_FOUND);
+  });
 }
 
 /** Returns the copy with an index if it is ready. */

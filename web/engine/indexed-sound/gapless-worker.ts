@@ -9,6 +9,7 @@ import {
   EncodedPacketSink,
   Input,
   type InputAudioTrack,
+  IsobmffInputFormat,
 } from "mediabunny";
 import { PacketTimes } from "../decode/packet-times";
 import { endOf, type SoundPart, soundParts } from "../decode/sound-parts";
@@ -91,26 +92,42 @@ async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
   return finish();
 }
 
-/** Looks for gaps in a sound without decoding it. */
+/**
+ * Looks for gaps in a sound without decoding it. Only the times of the packets are read, as all packets of a sound are
+ * usually equally long.
+ */
 async function hasGaps(track: InputAudioTrack, { secondsOf }: Filling): Promise<boolean> {
   const packets = new EncodedPacketSink(track);
-  // All AAC packets of a sound are equally long, so it is enough to read the file's list of them.
-  const options = { metadataOnly: (await track.getCodec()) === "aac" };
+  const options = { metadataOnly: true };
   const times = new PacketTimes();
-  let packet = await packets.getFirstPacket(options);
-  for (let end = packet?.timestamp ?? 0; packet; packet = await packets.getNextPacket(packet, options)) {
+  const first = await packets.getFirstPacket();
+  if (!first) return false;
+  const seconds = secondsOf(first.data);
+  let end = first.timestamp;
+  for (let packet: EncodedPacket | null = first; packet; end += seconds) {
     if (!times.follows(packet.timestamp - end)) return true;
-    end += secondsOf(packet.data);
+    packet = await packets.getNextPacket(packet, options);
   }
   return false;
 }
+
+/**
+ * MP4 files have lists of their packets. Files of other formats must be read completely to look for gaps, which would
+ * slow down everything else if they have more bytes than this.
+ */
+const MAX_SEARCHED_BYTES = 128 * 1024 * 1024;
+
+const isSearchedFast = async (input: Input): Promise<boolean> =>
+  (await input.getFormat()) instanceof IsobmffInputFormat ||
+  (await input.source.getSize()) < MAX_SEARCHED_BYTES;
 
 async function gaplessCopy(input: Input, isCertain: boolean): Promise<Blob | null> {
   const track = await playedSoundTrack(input);
   const config = await track?.getDecoderConfig();
   if (!(track && config)) return null;
   const filling = fillingFor(await track.getCodec(), config);
-  if (!(isCertain || (filling && (await hasGaps(track, filling))))) return null;
+  if (!(isCertain || (filling && (await isSearchedFast(input)) && (await hasGaps(track, filling)))))
+    return null;
   return filling ? fillPackets(track, config, filling) : encodeFilled(track);
 }
 

@@ -48,3 +48,12 @@ test.each<AudioCodec>(["aac", "opus", "pcm-s16"])(
     expect(Math.max(...filled.subarray(0.6 * RATE, 1.1 * RATE))).toBeLessThan(0.001);
   },
 );
+
+test.each<AudioCodec>(["aac", "opus"])(
+  "gaps are found without decoding, and only where there are any: %s",
+  async (codec) => {
+    const file = await encodedSound(codec, 2, Math.sin);
+    expect(await fillGaps(file, false)).toBeNull();
+    expect((await fillGaps(await withGap(file, 0.5, 1.2), false))?.copy).toBeDefined();
+  },
+);

@@ -81,8 +81,8 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
 /**
  * If the sound is known to have gaps, which media elements leave out, the element plays a copy in which they are filled.
  */
-async function fillKnownGaps(element: HTMLMediaElement, { file, peaks }: MediaItem): Promise<void> {
-  if (!(file && peaks?.gaps.length)) return;
+async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: MediaItem): Promise<void> {
+  if (!(file && hasSoundGaps)) return;
   const { src } = element;
   const copy = await filledCopy(file, true);
   if (copy && element.src === src) changeOver(element, src, copy);

@@ -144,6 +144,11 @@ declare module "../../core/app" {
 declare module "../../core/records" {
   interface MediaItem {
     peaks?: MediaPeaks;
+    /**
+     * Whether the sound has gaps; undefined until all of it has been read once. This is saved, so that the gaps are
+     * known at once when the project is opened again.
+     */
+    hasSoundGaps?: boolean;
   }
 }
 

@@ -35,12 +35,12 @@ const MAX_ERROR_SECONDS = 0.045;
 /**
  * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it.
  *
- * Gaps are found when the sound is read for its waveform. That takes minutes for long films, and doesn't happen to films
- * that are only in nested compositions. There, gaps are looked for.
+ * Gaps are found when the sound is read for its waveform for the first time. That takes minutes for long films, and
+ * doesn't happen to films that are only in nested compositions. There, gaps are looked for.
  */
-function copyFor({ file, peaks, duration = 0 }: Partial<MediaItem>, isNested: boolean): string | null {
-  const areKnown = Boolean(peaks?.gaps.length);
-  const mustLook = !peaks && (isNested || duration > LONG_SECONDS);
+function copyFor({ file, hasSoundGaps, duration = 0 }: Partial<MediaItem>, isNested: boolean): string | null {
+  const areKnown = Boolean(hasSoundGaps);
+  const mustLook = hasSoundGaps === undefined && (isNested || duration > LONG_SECONDS);
   if (!file || !(areKnown || mustLook)) return null;
   const ready = readyFilledCopy(file);
   if (ready || asked.get(file) === areKnown) return ready;

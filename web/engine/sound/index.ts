@@ -60,7 +60,7 @@ function startReading(item: MediaItem): Reading {
   queue = reading.done.then((result) => {
     if (readings.get(item.id) !== reading) return;
     reading.result = result;
-    if ("peaks" in result) item.peaks = result;
+    if ("peaks" in result) Object.assign(item, { peaks: result, hasSoundGaps: result.gaps.length > 0 });
     App.emit("wavex:peaks", { media: item.id });
   });
   return reading;
@@ -103,6 +103,7 @@ const members: MediaSoundApi = {
 Object.defineProperties(MediaSound, Object.getOwnPropertyDescriptors(members));
 
 App.on("media:replaced", ({ id }) => {
+  if (id) delete Media.get(id)?.hasSoundGaps;
   for (const known of id ? [id] : [...readings.keys()]) {
     readings.get(known)?.end.abort();
     readings.delete(known);
