@@ -5,7 +5,7 @@ import "../sound/api";
 import { filledCopy, type IndexedCopy, indexedCopy, readyCopy } from "./copies";
 import { giveUpExcerpts, playExcerpt, playedExcerpt } from "./excerpts";
 import { corrected } from "./length";
-import { hurry } from "./orders";
+import { hurry, MAX_SONG_BYTES } from "./orders";
 import { addPlayer, soundPlayers } from "./players";
 
 /** Lets clips be pulled to the true end of a medium whose length was guessed when it was imported. */
@@ -54,7 +54,8 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
     : Math.abs(target - reached) < MAX_GUESSED_SECONDS;
   if (isExact) return false;
   hurry(original.file);
-  void playExcerpt(element, original.item, target);
+  // The whole copy of a song is ready just as soon.
+  if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
   return true;
 }
 
