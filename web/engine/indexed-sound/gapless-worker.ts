@@ -65,6 +65,16 @@ async function fillPackets(
   return finish();
 }
 
+/** Mixes surround sound for two loudspeakers, as browsers do. Their encoders only accept two channels. */
+function forTwoLoudspeakers(channels: SoundPart["channels"]): SoundPart["channels"] {
+  if (channels.length < 3) return channels;
+  const [left, right, centre, , leftBack, rightBack] = channels;
+  if (!rightBack) return channels.slice(0, 2);
+  const mixed = (side: Float32Array<ArrayBuffer>, back: Float32Array) =>
+    side.map((sample, i) => sample + Math.SQRT1_2 * (centre![i]! + back[i]!));
+  return [mixed(left!, leftBack!), mixed(right!, rightBack)];
+}
+
 /** Encodes a sound anew, with silence in its gaps. */
 async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
   const source = new AudioSampleSource({ codec: "opus", bitrate: BITS_PER_SECOND });
@@ -81,7 +91,8 @@ async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
     end += length / rate;
   };
   for await (const part of soundParts(track)) {
-    const { t, rate, channels } = part;
+    const { t, rate } = part;
+    const channels = forTwoLoudspeakers(part.channels);
     while (t - end > 0.5 / rate) {
       const samples = Math.round(Math.min(SILENT_PART_SECONDS, t - end) * rate);
       await add({ rate, channels: channels.map(() => new Float32Array(samples)) });

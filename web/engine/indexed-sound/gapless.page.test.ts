@@ -5,6 +5,7 @@ import { type AudioCodec, BufferTarget, MkvOutputFormat, Output } from "mediabun
 import { expect, test } from "vitest";
 import { encodedSound, SOUND_RATE as RATE, soundWithGap } from "../../../tests/gapped-sound";
 import { fillGaps } from "./orders";
+import { fillingFor } from "./silence";
 
 registerAacEncoder();
 
@@ -57,3 +58,18 @@ test.each<AudioCodec>(["aac", "opus"])(
     expect((await fillGaps(await withGap(file, 0.5, 1.2), false))?.copy).toBeDefined();
   },
 );
+
+test("gaps in surround sound get a packet that decoders accept", async () => {
+  const head = [...new TextEncoder().encode("OpusHead"), 1, 6, 0, 0, 0x80, 0xbb, 0, 0, 0, 0, 1];
+  const description = Uint8Array.from([...head, 4, 2, 0, 4, 1, 2, 3, 5]);
+  const config = { codec: "opus", numberOfChannels: 6, sampleRate: RATE, description };
+  const { data, seconds } = fillingFor("opus", config)!.silent;
+  const decoded = await new Promise<AudioData>((output, error) => {
+    const decoder = new AudioDecoder({ output, error });
+    decoder.configure(config);
+    decoder.decode(new EncodedAudioChunk({ type: "key", timestamp: 0, data }));
+    decoder.flush().catch(error);
+  });
+  expect([decoded.numberOfChannels, decoded.numberOfFrames]).toEqual([6, seconds * RATE]);
+  decoded.close();
+});

@@ -41,11 +41,15 @@ function silentAac(elements: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(bytes, (byte) => Number.parseInt(byte.padEnd(8, "0"), 2));
 }
 
-function aacFilling({ description }: AudioDecoderConfig): Filling | null {
-  if (!description) return null;
-  const [first = 0, second = 0] = ArrayBuffer.isView(description)
+function descriptionOf({ description }: AudioDecoderConfig): Uint8Array {
+  if (!description) return new Uint8Array();
+  return ArrayBuffer.isView(description)
     ? new Uint8Array(description.buffer, description.byteOffset, description.byteLength)
     : new Uint8Array(description);
+}
+
+function aacFilling(config: AudioDecoderConfig): Filling | null {
+  const [first = 0, second = 0] = descriptionOf(config);
   const rate = AAC_RATES[((first & 7) << 1) | (second >> 7)];
   const elements = AAC_ELEMENTS[(second >> 3) & 15];
   if (!(rate && elements && AAC_KINDS.includes(first >> 3))) return null;
@@ -68,9 +72,25 @@ function opusSeconds([first = 0, second = 0]: Uint8Array): number {
   return OPUS_SECONDS[first >> 3]! * frames;
 }
 
-function opusFilling({ numberOfChannels }: AudioDecoderConfig): Filling | null {
-  if (numberOfChannels > 2) return null;
-  const data = Uint8Array.of(numberOfChannels === 2 ? 0xfc : 0xf8, 0xff, 0xfe);
+/** Where the head of an Opus sound with more than two channels tells the numbers of its streams and stereo streams. */
+const OPUS_STREAMS_AT = 19;
+
+/** Surround sound consists of several streams. In a packet, each of them but the last is preceded by its length. */
+function silentOpus(config: AudioDecoderConfig): Uint8Array<ArrayBuffer> | null {
+  const { numberOfChannels } = config;
+  const surround = numberOfChannels > 2 ? descriptionOf(config).subarray(OPUS_STREAMS_AT) : null;
+  const [streams = 0, pairs = 0] = surround ?? [1, numberOfChannels - 1];
+  if (!streams) return null;
+  const silent = Array.from({ length: streams }, (_, i) => {
+    const kind = i < pairs ? 0xfc : 0xf8;
+    return i < streams - 1 ? [kind, 2, 0xff, 0xfe] : [kind, 0xff, 0xfe];
+  });
+  return Uint8Array.from(silent.flat());
+}
+
+function opusFilling(config: AudioDecoderConfig): Filling | null {
+  const data = silentOpus(config);
+  if (!data) return null;
   return { silent: { data, seconds: opusSeconds(data) }, secondsOf: opusSeconds };
 }
 
