@@ -57,8 +57,9 @@ async function untilGestureEnds(): Promise<void> {
  * changes can't be saved or the user has come back.
  */
 async function reload(isAway?: () => boolean): Promise<boolean> {
-  // The user may have imported a film a moment ago. Copying it into the library takes minutes, so the page is covered
-  // only afterwards.
+  // The user may have opened a project or imported a film a moment ago. Copying a film into the library takes minutes, so
+  // the page is covered only afterwards.
+  while (ProjectFile.busy()) await pause(CHECK_MS);
   await saveProject();
   const cover = ProjectFile.progress("Đang lưu và tải lại...");
   await untilGestureEnds();
