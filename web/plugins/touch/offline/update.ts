@@ -28,7 +28,9 @@ let copiedRevision = -1;
  * next start offers to the user. Returns true if every change is stored.
  */
 async function saveProject(): Promise<boolean> {
-  if (!App.state.dirty || (await App.Projects?.save())) return true;
+  // A project that was just opened from a file has no changes. It is saved too, because only the library can open it
+  // again after the reload.
+  if ((await App.Projects?.save()) || !App.state.dirty) return true;
   const { revision } = App.state;
   if (revision === copiedRevision) return true;
   const isCopied = (isDue() && (await PWA.autosaveNow())) || (await App.AutoSave?.write(true));
