@@ -23,9 +23,26 @@ const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCo
 const DESCRIPTION =
   "Xuất cả bố cục kèm âm thanh. Từng khung hình được dựng xong rồi mới ghi, nên video luôn mượt, đủ hình và đủ tiếng; máy chậm chỉ xuất lâu hơn. Giữ cửa sổ này ở phía trước để xuất nhanh nhất (xong sẽ có thông báo).";
 
+/** Told when the film is recorded although the user has not asked for that. */
+const whyRecorded = (): string =>
+  `Phim được ghi trong lúc phát, nên máy chậm có thể làm mất khung hình: ${
+    isSecureContext
+      ? "trình duyệt này không có bộ mã hóa video cần thiết."
+      : "trình duyệt chỉ dựng được từng khung khi trang mở bằng https://."
+  }`;
+
+/** Browsers have no video encoder on pages that were loaded from another computer without encryption. */
+const drawsEachFrame = VideoExportWC.basic();
+
 const formats: [string, string, boolean][] = [
-  ["auto", "Tự chọn — MP4 dựng từng khung (mượt, đủ hình, đủ tiếng)", true],
-  ["mp4aac", "MP4 H.264 + AAC, dựng từng khung (WebCodecs)", VideoExportWC.basic()],
+  [
+    "auto",
+    drawsEachFrame
+      ? "Tự chọn — MP4 dựng từng khung (mượt, đủ hình, đủ tiếng)"
+      : "Tự chọn — ghi thời gian thực",
+    true,
+  ],
+  ["mp4aac", "MP4 H.264 + AAC, dựng từng khung (WebCodecs)", drawsEachFrame],
   ["mp4", "MP4 ghi thời gian thực (MediaRecorder — cách cũ)", VideoExportMime.pick("mp4") !== null],
   ["webm", "WebM ghi thời gian thực (VP9/VP8 + Opus)", VideoExportMime.pick("webm") !== null],
 ];
@@ -82,7 +99,7 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
   label: "Video (MP4 / WebM)",
   order: 10,
   ext: "mp4",
-  description: DESCRIPTION,
+  description: drawsEachFrame ? DESCRIPTION : `Xuất cả bố cục kèm âm thanh. ${whyRecorded()}`,
   options: [
     {
       key: "format",
@@ -135,7 +152,10 @@ const members: Omit<VideoExporterDef, "_runMR"> = {
     const config = await encoderFor(context, hasAudio);
     if (config) return encoded(context, config, hasAudio);
     if (format === "mp4aac") throw new Error(NO_ENCODER);
-    return VideoExporter._runMR(context);
+    const result = await VideoExporter._runMR(context);
+    return result.blob && format === "auto"
+      ? { ...result, info: `${result.info ?? ""} ${whyRecorded()}` }
+      : result;
   },
 };
 
