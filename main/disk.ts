@@ -54,13 +54,13 @@ export const remove = (path: string): Promise<void> =>
 
 /**
  * Flushes a folder to the disk. Without the flush, a power cut may undo the renaming or creation of files in the
- * folder.
+ * folder. Some folders can be written but not opened; their files still count as saved.
  */
 export async function syncFolder(folder: string): Promise<void> {
   if (process.platform === "win32") return;
-  const handle = await open(folder, "r");
-  await handle.sync().catch(() => {});
-  await handle.close();
+  const handle = await open(folder, "r").catch(() => undefined);
+  await handle?.sync().catch(() => {});
+  await handle?.close();
 }
 
 /**
