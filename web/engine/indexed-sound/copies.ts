@@ -1,6 +1,7 @@
 import type { MediaItem } from "../../core/records";
 import { notSaved } from "../../model/media-item";
 import { currentFile } from "../media/moved";
+import { Engine } from "../playback/api";
 import { copyPart, fillGaps, indexSound, MAX_SONG_BYTES } from "./orders";
 import { soundPlayers } from "./players";
 import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
@@ -75,8 +76,9 @@ function freeUnused(copies: Copies, played: ReadonlySet<string>): void {
   }
 }
 
-/** Deletes the copies that nobody has needed for a while. */
+/** Deletes the copies that nobody has needed for a while. A running recording may still come to their clips. */
 function freeCopies(): void {
+  if (Engine.exporting) return;
   const played = new Set(soundPlayers().map(({ src }) => src));
   const all = [indexedCopies, filledCopies, excerpts];
   for (const copies of all) freeUnused(copies, played);

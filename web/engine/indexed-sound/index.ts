@@ -61,9 +61,10 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
 
 const changes = new Set<Promise<void>>();
 
-/** Resolves when all open sounds can be heard at the right place. */
+/** Resolves when all sounds that the project uses can be heard at the right place. */
 export async function soundsReady(): Promise<void> {
-  await Promise.all(changes);
+  const gapped = Media.list().filter(({ id, hasSoundGaps }) => hasSoundGaps && Media.inUse(id));
+  await Promise.all([...changes, ...gapped.map(({ file }) => file && filledCopy(file, true))]);
 }
 
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
