@@ -24,6 +24,8 @@ const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
 
 /** Files whose copy is being made or can't be made, and whether gaps were known or only looked for. */
 const asked = new WeakMap<Blob, boolean>();
+/** Files with gaps whose copy is being made. */
+const coming = new WeakSet<Blob>();
 
 /** Reading the sound of films that are longer than this for their waveform takes long. */
 const LONG_SECONDS = 300;
@@ -45,7 +47,9 @@ function copyFor({ file, hasSoundGaps, duration = 0 }: Partial<MediaItem>, isNes
   const ready = readyFilledCopy(file);
   if (ready || asked.get(file) === areKnown) return ready;
   asked.set(file, areKnown);
+  if (areKnown) coming.add(file);
   void filledCopy(file, areKnown).then((copy) => {
+    coming.delete(file);
     if (!copy) return;
     asked.delete(file);
     if (Engine._started) Engine.syncMedia(Engine.playing);
@@ -108,6 +112,12 @@ export function filmSoundOf(
 /** Whether what is heard of an element's file has its gaps in full length. */
 export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
   Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
+
+/** Whether a copy in which the gaps are filled will soon be heard instead of a film. */
+export function awaitsFilledGaps(video: HTMLMediaElement, mediaId: unknown): boolean {
+  const { file } = Media.get(mediaId as string) ?? {};
+  return Boolean(file && !sounds.get(video)?.audio.error && (coming.has(file) || readyFilledCopy(file)));
+}
 
 /** Puts both elements in front of the clip's own volume. Returns false if that isn't possible. */
 function connect({ rt }: Layer, sound: FilmSound): boolean {

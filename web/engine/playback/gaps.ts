@@ -19,7 +19,7 @@ const MIN_MUTED_SECONDS = 0.2;
 const stretches = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
 
 /**
- * What an element does with the gaps in its sound. `gap`: it is in a gap and must be muted. `early`: it must seek now,
+ * What an element does with the gaps in its sound. `gap`: it must be muted, because it is in a gap or right behind one. `early`: it must seek now,
  * so that the sound after a gap is heard at its own time again.
  */
 export type GapState = "none" | "gap" | "early";
@@ -30,9 +30,15 @@ const leadAfter = (gap: SoundGap, from: number): number =>
 
 /**
  * Follows a playing element through the gaps in its sound. Call this with each frame. `mediaId`: the medium that the
- * element plays. `target`: its present time in the file.
+ * element plays. `target`: its present time in the file. `isCopyComing`: whether a copy without gaps will soon be heard
+ * instead. Until then, silence is better than a sound from a wrong place.
  */
-export function followGaps(element: HTMLMediaElement, mediaId: unknown, target: number): GapState {
+export function followGaps(
+  element: HTMLMediaElement,
+  mediaId: unknown,
+  target: number,
+  isCopyComing: boolean,
+): GapState {
   const gaps = Media.get(mediaId as string)?.peaks?.gaps;
   if (!gaps?.length) return "none";
   const before = stretches.get(element);
@@ -40,10 +46,12 @@ export function followGaps(element: HTMLMediaElement, mediaId: unknown, target: 
   const from = isFresh ? target : before.from;
   stretches.set(element, { from, to: target });
   const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
-  if (passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0) <= MAX_LEAD_SECONDS) return "none";
+  const lead = passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0);
+  if (lead <= MAX_LEAD_SECONDS) return "none";
   const last = passed.at(-1)!;
   if (last.to > target) return last.to - last.from < MIN_MUTED_SECONDS ? "none" : "gap";
-  if (last.back > target || target - from < MIN_SECONDS_BETWEEN_SEEKS) return "none";
+  if (last.back > target || target - from < MIN_SECONDS_BETWEEN_SEEKS)
+    return isCopyComing && lead >= MIN_MUTED_SECONDS ? "gap" : "none";
   stretches.set(element, { from: target, to: target });
   return "early";
 }

@@ -7,12 +7,17 @@ import { followGaps } from "./gaps";
 import { delaySlowSound } from "./slow-sound";
 
 /** Returns what a player does with gaps while it plays its file from one time to another. */
-function states(gaps: readonly SoundGap[], from: number, to: number): [time: number, state: string][] {
+function states(
+  gaps: readonly SoundGap[],
+  from: number,
+  to: number,
+  isCopyComing = false,
+): [time: number, state: string][] {
   Media.items.set("m1", { id: "m1", peaks: { gaps } } as never);
   const element = { paused: false, seeking: false } as HTMLMediaElement;
   const found: [number, string][] = [];
   for (let frame = Math.round(from * 10); frame <= to * 10; frame++) {
-    const state = followGaps(element, "m1", frame / 10);
+    const state = followGaps(element, "m1", frame / 10, isCopyComing);
     if (state !== (found.at(-1)?.[1] ?? "none")) found.push([frame / 10, state]);
   }
   return found;
@@ -29,6 +34,8 @@ test("what follows a gap in a sound isn't heard too early, and a seek brings the
   // A player that begins between the gap and the next independent picture comes across the gap, too.
   expect(states([pause], 4.2, 8).map(([, state]) => state)).toEqual(["early", "none"]);
   expect(states([pause], 4.6, 8)).toEqual([]);
+  // If it will soon be heard at the right place, it is silent until then.
+  expect(states([pause], 4.2, 8, true).map(([, state]) => state)).toEqual(["gap", "early", "none"]);
   // Single lost packets can't be heard, but many of them add up.
   const lost = Array.from({ length: 5 }, (_, i) => ({ from: i + 1, to: i + 1.02, back: i + 1.02 }));
   expect(states(lost.slice(0, 2), 0, 8)).toEqual([]);

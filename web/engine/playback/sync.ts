@@ -19,8 +19,8 @@ import {
 } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { followJump } from "./course";
-import { filmSoundOf, hasFilledGaps, joinFilmSound } from "./film-sound";
-import { followGaps } from "./gaps";
+import { awaitsFilledGaps, filmSoundOf, hasFilledGaps, joinFilmSound } from "./film-sound";
+import { followGaps, type GapState } from "./gaps";
 import { isHeld } from "./held";
 import { heardGain } from "./layer-gain";
 import { delaySlowSound, isDelayed } from "./slow-sound";
@@ -224,14 +224,18 @@ function previewInstead(layer: Layer, element: HTMLMediaElement, target: number)
   return waits;
 }
 
+function gapStateOf({ data: { mediaId } }: Layer, element: HTMLMediaElement, target: number): GapState {
+  if (hasFilledGaps(element)) return "none";
+  return followGaps(element, mediaId, target, awaitsFilledGaps(element, mediaId));
+}
+
 function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): void {
   const { element, context } = occurrence;
   // Nobody sees or hears the clip, so its closed file isn't opened.
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const sounds = context.active && playing && !layer.reverse;
-  const gapState =
-    sounds && !hasFilledGaps(element) ? followGaps(element, layer.data.mediaId, target) : "none";
+  const gapState = sounds ? gapStateOf(layer, element, target) : "none";
   if (sounds) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
   else if (layer.rt.gain)
     Engine.applyGain(layer.rt.gain, !playing && isDelayed(layer) ? 0 : heardGain(layer, context), playing);
