@@ -47,7 +47,7 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
   const excerpt = playedExcerpt(element);
   if (!original || (original.src !== element.src && !excerpt)) return false;
   // Players of MP4 files are off by less than a tenth of a second, which is better than silence.
-  if (original.file.type === "audio/mp4") return false;
+  if (/\/(mp4|quicktime)$/.test(original.file.type)) return false;
   const reached = element.paused ? 0 : element.currentTime;
   const isExact = excerpt
     ? excerpt.begin <= target && target < excerpt.end

@@ -61,6 +61,7 @@ export interface MediaApi {
   groupActions: MediaGroupAction[];
   get(id: string | null | undefined): MediaItem | undefined;
   list(): MediaItem[];
+  /** Returns the kind that a file's name and type suggest. Some files that look like films contain only sound. */
   kindOf(file: { name: string; type?: string }): MediaKind | undefined;
   mimeOf(name: string, kind?: MediaKind): string;
   importFiles(files?: Iterable<File> | null, options?: ImportOptions): Promise<(MediaItem | CompItem)[]>;

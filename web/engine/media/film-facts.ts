@@ -134,3 +134,23 @@ export async function hasSound(file: Blob): Promise<boolean> {
     input.dispose();
   }
 }
+
+/** Whether a track contains only a cover: one picture in a coding that no browser plays as a film. */
+async function isCover(track: InputTrack): Promise<boolean> {
+  if (await track.getCodec()) return false;
+  const { EncodedPacketSink } = await import("mediabunny");
+  const packets = new EncodedPacketSink(track);
+  const first = await packets.getFirstPacket({ metadataOnly: true });
+  return !(first && (await packets.getNextPacket(first, { metadataOnly: true })));
+}
+
+/** Whether a file has sound, but no pictures except for a cover. Rejects if the format is unknown. */
+export async function hasOnlySound(file: Blob): Promise<boolean> {
+  const input = await openInput(file);
+  try {
+    for (const track of await input.getVideoTracks()) if (!(await isCover(track))) return false;
+    return (await playedSoundTrack(input)) !== null;
+  } finally {
+    input.dispose();
+  }
+}

@@ -13,6 +13,7 @@ import { type ImportOptions, Media, type MediaApi } from "./api";
 import { readable } from "./damage";
 import { FileReaderAhead, withNewFile } from "./file-reader";
 import { offerSounds } from "./sound-alone";
+import { trueKindOf } from "./true-kind";
 
 /**
  * Maximum size, in bytes, of JSON files that are read to find out their format. Larger ones can't be imported anyway.
@@ -63,7 +64,10 @@ async function importMedium(
   items: typeof Media.items,
   { signal, reader = new FileReaderAhead([]) }: ImportOptions = {},
 ): Promise<MediaItem | undefined> {
-  const missingItem = await missingMediumFor(file, ({ name }) => isSameName(name, file.name));
+  // A sound can't replace a missing film, whose clips would lose their pictures.
+  const isFor = (item: MediaItem) =>
+    isSameName(item.name, file.name) && !(item.kind === "video" && kind === "audio");
+  const missingItem = await missingMediumFor(file, isFor);
   const { id, name } = missingItem ?? { id: `m${++Media._n}`, name: file.name };
   const loadedItem = await reader.read(file, kind);
   if (!loadedItem) return undefined;
@@ -170,7 +174,7 @@ export const importing = {
         return undefined;
       }
     }
-    const kind = Media.kindOf(file);
+    const kind = await trueKindOf(file);
     if (kind) return importMedium(file, kind, items, options);
     const advice = adviceFor(file.name);
     UI.toast(`Không hỗ trợ tệp: ${file.name}${advice && ` (${advice})`}`, "error");
@@ -180,7 +184,7 @@ export const importing = {
   async relinkWith(id, file) {
     const item = Media.get(id);
     if (!item) return false;
-    if (Media.kindOf(file) !== item.kind) {
+    if ((await trueKindOf(file)) !== item.kind) {
       UI.toast(`Tệp "${file.name}" không cùng loại (${item.kind})`, "error");
       return false;
     }

@@ -2,6 +2,7 @@ import "../../model";
 import "..";
 import { Mp4OutputFormat } from "mediabunny";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { encodedSound } from "../../../tests/gapped-sound";
 import ac3Url from "../../../tests/media/ac3-sound.mp4?url";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import counterUrl from "../../../tests/media/counter.mp4?url";
@@ -10,6 +11,8 @@ import hevcUrl from "../../../tests/media/hevc.mp4?url";
 import pictureUrl from "../../../tests/media/picture.png?url";
 import silentUrl from "../../../tests/media/silent.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
+import coverUrl from "../../../tests/media/sound-with-cover.mp4?url";
+import toneUrl from "../../../tests/media/tone.ogg?url";
 import { type Remux, remux } from "../../../tests/remux";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
@@ -133,6 +136,27 @@ describe("what people bring", () => {
     ]);
     expect(confirm).toHaveBeenCalledOnce();
     await vi.waitFor(() => expect(Media.list()[1]).toMatchObject({ name: "a (tiếng).m4a", kind: "audio" }));
+  });
+
+  test("sounds that are named like films come in as sounds, and take the place of no film", async () => {
+    const voice = new File([await encodedSound("opus", 2, (t) => Math.sin(t * 3000))], "ghi âm.webm");
+    const film = { ...saved("m1", voice.name), kind: "video" } as const;
+    Media.fromJSON([film], new Map());
+    await Media.importFiles([
+      voice,
+      await file(toneUrl, "tone.ogg", "video/ogg"),
+      await file(coverUrl, "bìa đĩa.mp4"),
+    ]);
+    const [missing, ...sounds] = Media.list();
+    expect(missing).toMatchObject({ id: "m1", kind: "video", missing: true });
+    expect(sounds.map(({ kind, width, duration }) => [kind, width, Math.round(duration)])).toEqual([
+      ["audio", 0, 2],
+      ["audio", 0, 2],
+      ["audio", 0, 1],
+    ]);
+    expect(await Media.relinkWith("m1", voice)).toBe(false);
+    expect(toast.mock.calls).toEqual([[`Tệp "${voice.name}" không cùng loại (video)`, "error"]]);
+    expect(await Media.relinkWith(sounds[1]!.id, voice)).toBe(true);
   });
 
   test("drawings of shapes come in, but none that could not be exported", async () => {

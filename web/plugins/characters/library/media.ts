@@ -4,6 +4,7 @@ import type { Layer, MediaItem } from "../../../core/records";
 import { takingTurns } from "../../../core/turns";
 import { Media } from "../../../engine/media/api";
 import { MEDIA_TYPES } from "../../../engine/media/kinds";
+import { trueKindOf } from "../../../engine/media/true-kind";
 import { Renderer } from "../../../engine/renderer/api";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../../../engine/svg/check";
 import { limited } from "../../../engine/time-limit";
@@ -57,11 +58,12 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
   const stored = mediaBlob(item);
   if (!stored) return null;
   const { media } = item.payload as MediaPayload;
-  const kind = media?.kind ?? (item.category as MediaKind);
-  const same = await Media.findSame(stored, kind);
-  if (same) return same;
   const name = media?.fileName || item.name || "media";
   const file = new File([stored], name, { type: media?.mime || stored.type });
+  // Earlier versions stored some sounds as films.
+  const kind = (await trueKindOf(file)) ?? media?.kind ?? (item.category as MediaKind);
+  const same = await Media.findSame(stored, kind);
+  if (same) return same;
   const [added] = await Media.importFiles([file]);
   return added && added.kind !== "comp" ? added : null;
 }
@@ -107,7 +109,7 @@ export const media = {
       UI.toast("Không có tệp media để lưu", "warn");
       return null;
     }
-    const kind = given ?? kindOf(file);
+    const kind = given ?? (await trueKindOf(file));
     if (!kind) {
       UI.toast("Chỉ lưu ảnh, âm thanh hoặc video vào thư viện", "warn");
       return null;
