@@ -1,8 +1,8 @@
 import { util } from "../core/util";
-import { mayMissPictures, pictureStart } from "./decode/times";
+import { earliestTime, mayMissPictures, pictureStart } from "./decode/times";
 import { noteStepsOf } from "./element-steps";
 import { loadNow } from "./loading";
-import { forgetNextSeek } from "./seeking";
+import { forgetNextSeek, limitReach, reachableTime } from "./seeking";
 import { limited } from "./time-limit";
 
 /**
@@ -89,6 +89,34 @@ export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolea
   return begin !== null && shown !== null && !isSamePicture(shown, begin);
 }
 
+/** An element may have missed its time if it is later by more than this many seconds after a seek. */
+const MISSED_SECONDS = 0.005;
+
+/**
+ * Finds out whether there are times in the film to which the element can't go, as soon as it arrives later than wanted.
+ * Then calls `onFound`.
+ */
+export function watchReach(video: HTMLVideoElement, onFound: () => void): void {
+  let wanted = 0;
+  const arrive = async () => {
+    const { currentSrc } = video;
+    if (video.currentTime < wanted + MISSED_SECONDS) return;
+    const earliest = await earliestTime(currentSrc);
+    if (earliest <= wanted || video.currentSrc !== currentSrc) return;
+    limitReach(video, earliest);
+    onFound();
+  };
+  video.addEventListener("emptied", () => {
+    wanted = 0;
+  });
+  // Until the seek has finished, `currentTime` is the wanted time.
+  video.addEventListener("seeking", () => {
+    wanted = video.currentTime;
+  });
+  for (const event of ["loadeddata", "seeked"])
+    video.addEventListener(event, () => void arrive().catch(() => {}));
+}
+
 /**
  * Resolves to true at the element's next event `name`. Resolves to false after an error, or if nothing gets on for
  * `limit` milliseconds.
@@ -152,7 +180,7 @@ async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promis
   if (video.error || (video.readyState < 1 && !(await nextEvent(video, "loadedmetadata", limit))))
     return false;
   const end = Number.isFinite(video.duration) ? video.duration : Number.POSITIVE_INFINITY;
-  const target = Math.min(t, Math.max(0, end - SEEK_MARGIN_SECONDS));
+  const target = reachableTime(video, Math.min(t, Math.max(0, end - SEEK_MARGIN_SECONDS)));
   const begin = await pictureStart(video.currentSrc, target);
   const oldPictureStart = shownPictureStart(video);
   if (video.readyState >= 2 && !video.seeking && isSamePicture(oldPictureStart, begin)) return true;

@@ -45,6 +45,35 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
   });
 }
 
+/** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
+const earliestTimes = new WeakMap<HTMLMediaElement, number>();
+/** The wanted time in seconds for each element that can't go there. */
+const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
+
+/** Notes the earliest time to which the element can go in its present file. */
+export function limitReach(element: HTMLMediaElement, earliest: number): void {
+  earliestTimes.set(element, earliest);
+  const forget = () => {
+    earliestTimes.delete(element);
+    unreachedTimes.delete(element);
+  };
+  element.addEventListener("emptied", forget, { once: true });
+}
+
+/** Returns the time nearest to `time` to which the element can go, and remembers `time` if it can't go there. */
+export function reachableTime(element: HTMLMediaElement, time: number): number {
+  const earliest = earliestTimes.get(element) ?? 0;
+  if (time >= earliest) {
+    unreachedTimes.delete(element);
+    return time;
+  }
+  unreachedTimes.set(element, time);
+  return earliest;
+}
+
+/** Returns the wanted time of an element that can't go there; undefined for all others. */
+export const unreachedTime = (element: HTMLMediaElement): number | undefined => unreachedTimes.get(element);
+
 /** The time in seconds to which each element seeks next, after its running seek. */
 const nextSeeks = new WeakMap<HTMLMediaElement, number>();
 const seekingInTurn = new WeakSet<HTMLMediaElement>();

@@ -51,6 +51,22 @@ export async function mayMissPictures(url: string): Promise<boolean> {
 }
 
 /**
+ * Returns the earliest time, in seconds, to which browsers can go in a film. In Matroska files with H.264 or H.265
+ * pictures, that is the first sound, even if there are pictures before it. In all other films, it is 0.
+ */
+export async function earliestTime(url: string): Promise<number> {
+  const { MatroskaInputFormat } = await import("mediabunny");
+  const input = (await filmAt(url))?.input;
+  const codec = await (await input?.getPrimaryVideoTrack())?.getCodec();
+  if (!input || !(codec === "avc" || codec === "hevc")) return 0;
+  if (!((await input.getFormat()) instanceof MatroskaInputFormat)) return 0;
+  const sounds = await input.getAudioTracks();
+  return sounds.length
+    ? Math.min(...(await Promise.all(sounds.map((track) => track.getFirstTimestamp()))))
+    : 0;
+}
+
+/**
  * Returns the start time of the picture that the film shows at `fileTime`. Both times are in seconds from the start
  * of the file. Returns null if the file can't be read.
  */

@@ -15,7 +15,9 @@ import {
   pausedWhilePlaying,
   pauseElement,
   playheadMotion,
+  reachableTime,
   seekInTurn,
+  unreachedTime,
 } from "../seeking";
 import { Engine, type EngineApi } from "./api";
 import { followJump } from "./course";
@@ -72,11 +74,8 @@ function seekIfOff(element: HTMLMediaElement, target: number, tolerance: number)
 function showPaused(element: HTMLMediaElement, target: number, tolerance = PAUSED_TOLERANCE): void {
   if (element.readyState < 1) return;
   const mayBeOff = pausedWhilePlaying.delete(element);
-  seekIfOff(
-    element,
-    Math.min(target + SEEK_OFFSET_SECONDS, element.duration || target),
-    mayBeOff ? -1 : tolerance,
-  );
+  const wanted = Math.min(target + SEEK_OFFSET_SECONDS, element.duration || target);
+  seekIfOff(element, reachableTime(element, wanted), mayBeOff ? -1 : tolerance);
 }
 
 /**
@@ -185,6 +184,12 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     pauseElement(element);
     return;
   }
+  // The element waits at its earliest time until the playhead arrives there.
+  if (reachableTime(element, target) !== target) {
+    pauseElement(element);
+    showPaused(element, target);
+    return;
+  }
   const speed = App.clipSpeed(layer);
   const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), mustSeek);
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
@@ -259,6 +264,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
     const sound = playheadMotion.isStill ? filmSoundOf(layer, occurrence) : null;
     if (sound) showPaused(sound, target);
   }
+  if (unreachedTime(element) !== undefined) layer.rt.showRightPicture?.();
 }
 
 export const sync = {

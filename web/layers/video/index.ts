@@ -10,7 +10,7 @@ import { Engine } from "../../engine/playback/api";
 import { previewAt, previewTime } from "../../engine/previews";
 import { Renderer } from "../../engine/renderer/api";
 import { isForViewer } from "../../engine/renderer/missing";
-import { notAtPlayhead, playheadMotion } from "../../engine/seeking";
+import { notAtPlayhead, playheadMotion, unreachedTime } from "../../engine/seeking";
 import { standInAt } from "../../engine/stand-ins";
 import { shownLength } from "../../model/media-item";
 import { noteNeeded } from "../on-show";
@@ -71,7 +71,7 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
   const { video, held } = rt;
   if (!video || taintsCanvas(video)) return held?.picture ?? null;
   const isHeldCurrent = !Engine.playing && video.currentTime === held?.time;
-  if (held && (isHeldCurrent || video.error)) return held.picture;
+  if (held && (isHeldCurrent || video.error || unreachedTime(video) !== undefined)) return held.picture;
   rt.pictured ||= hasPicture(video);
   return rt.pictured ? video : (held?.picture ?? null);
 }

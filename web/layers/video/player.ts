@@ -1,14 +1,14 @@
 import { App } from "../../core/app";
 import type { Layer, LayerRuntime } from "../../core/records";
-import { showsWrongPicture } from "../../engine/exact-picture";
-import { openFilm } from "../../engine/film";
+import { showsWrongPicture, watchReach } from "../../engine/exact-picture";
+import { type Film, openFilm } from "../../engine/film";
 import { loadInTurn } from "../../engine/loading";
 import { Media } from "../../engine/media/api";
 import { tellDamaged, watchFile } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { cancelPreview } from "../../engine/previews";
 import { VideoReverse } from "../../engine/reverse/api";
-import { hasPendingSeek, notAtPlayhead, playheadMotion } from "../../engine/seeking";
+import { hasPendingSeek, notAtPlayhead, playheadMotion, unreachedTime } from "../../engine/seeking";
 import { redrawIfNeeded } from "../on-show";
 
 declare module "../../core/records" {
@@ -26,23 +26,68 @@ declare module "../../core/records" {
  */
 const REOPEN_CHECK_MS = 300;
 
+/** Decodes the picture at `time` and shows it instead of the element, if it is still wanted then. */
+async function hold(rt: LayerRuntime, film: Film, time: number, isWanted: () => boolean): Promise<boolean> {
+  const frame = await film.at(time);
+  if (!frame) return false;
+  // Copy the frame. A decoder only has a few frames of its own, and this one may be shown for long.
+  const picture = await createImageBitmap(frame);
+  frame.close();
+  if (!isWanted()) {
+    picture.close();
+    return false;
+  }
+  rt.held?.picture.close();
+  rt.held = { time, picture };
+  redrawIfNeeded(rt);
+  return true;
+}
+
 /** Decodes the picture at the element's current time and shows it instead of the element. */
 async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const { currentTime: time, currentSrc: url } = video;
   if (rt.held?.time === time) return;
   const film = await openFilm(url);
-  const frame = await film.at(time).finally(() => film.close());
-  if (!frame) return;
-  // Copy the frame. A decoder only has a few frames of its own, and this one may be shown for long.
-  const picture = await createImageBitmap(frame);
-  frame.close();
-  if (rt.video !== video || video.currentTime !== time) {
-    picture.close();
-    return;
+  const isWanted = () => rt.video === video && video.currentTime === time;
+  await hold(rt, film, time, isWanted).finally(() => film.close());
+}
+
+/**
+ * Shows decoded pictures while the playhead is at a time to which the element can't go. During playback the film stays
+ * open for the next picture.
+ */
+async function followUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
+  const url = video.currentSrc;
+  const isWanted = () => rt.video === video && unreachedTime(video) !== undefined && !rt.revReady?.();
+  let film = await openFilm(url);
+  try {
+    for (let last = 0; isWanted(); ) {
+      const time = unreachedTime(video)!;
+      if (time === rt.held?.time) {
+        if (!App.state.playing) return;
+        await new Promise(requestAnimationFrame);
+        continue;
+      }
+      if (time < last) {
+        // A film can only be read forwards.
+        film.close();
+        film = await openFilm(url);
+      }
+      last = time;
+      if (!(await hold(rt, film, time, isWanted))) return;
+    }
+  } finally {
+    film.close();
   }
-  rt.held?.picture.close();
-  rt.held = { time, picture };
-  redrawIfNeeded(rt);
+}
+
+const following = new WeakMap<HTMLVideoElement, Promise<void>>();
+
+async function showUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
+  if (rt.revReady?.() || (rt.held && rt.held.time === unreachedTime(video))) return;
+  const running = following.get(video) ?? followUnreached(rt, video).finally(() => following.delete(video));
+  following.set(video, running);
+  await running;
 }
 
 App.on("layer:left", (rt) => {
@@ -51,6 +96,10 @@ App.on("layer:left", (rt) => {
 });
 
 async function correct(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
+  if (unreachedTime(video) !== undefined && !video.error) {
+    await showUnreached(rt, video);
+    return;
+  }
   const rests = () => rt.video === video && video.paused && !video.seeking && !video.error;
   if (!rests() || rt.revReady?.() || !(await showsWrongPicture(video)) || !rests()) return;
   await showDecoded(rt, video);
@@ -142,6 +191,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   rt.showRightPicture = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
   followPictures(rt, video);
+  watchReach(video, syncVideos);
   watchFile(video);
   loadInTurn(video, url);
   // When a project is opened, many clips are created at once. After the last one, let the engine load the video files

@@ -1,10 +1,12 @@
 import "../../model";
 import "../../engine";
 import "..";
+import { MkvOutputFormat } from "mediabunny";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
 import counterUrl from "../../../tests/media/counter.mp4?url";
 import fragmentsUrl from "../../../tests/media/fragments.mp4?url";
+import { remux } from "../../../tests/remux";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
@@ -137,6 +139,26 @@ test("a film in fragments shows the pictures right behind its key frames, which 
   layer.dur = 6;
   // The pictures of this file are shown two frames late. Picture 48 is a keyframe.
   for (const picture of [149, 44, 45, 46, 48, 20]) await shownAt(picture + 2, picture);
+});
+
+test("a film whose sound begins later shows its pictures from the start, at rest and while it plays", async () => {
+  const layer = await addFilm(await remux(COUNTER.url, { format: new MkvOutputFormat(), soundDelay: 1 }));
+  for (const picture of [45, 14, 7, 0]) await shownAt(picture, picture);
+  App.Engine.start();
+  App.Engine.seek(0);
+  await shownAt(0, 0);
+  const early: number[] = [];
+  App.Engine.play();
+  const begins = () => {
+    const { time } = App.state;
+    const picture = numberIn(frame(time));
+    if (picture > time * 30 + 5) early.push(picture);
+    return !layer.rt.video!.paused;
+  };
+  await expect.poll(begins, { interval: 10 }).toBe(true);
+  expect(App.state.time).toBeGreaterThan(0.9);
+  App.Engine.pause();
+  expect(early).toEqual([]);
 });
 
 test("a damaged place does not end a clip", async () => {
