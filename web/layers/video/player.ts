@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer, LayerRuntime } from "../../core/records";
+import { VideoDecodeSource } from "../../engine/decode/api";
 import { showsWrongPicture, watchReach } from "../../engine/exact-picture";
 import { type Film, openFilm } from "../../engine/film";
 import { loadInTurn } from "../../engine/loading";
@@ -144,6 +145,23 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
   });
 }
 
+/**
+ * Whether the film can't be decoded at `time`. Browsers also give up after seeks to some keyframes of intact films, in
+ * which pictures before the keyframe need it too.
+ */
+async function isDamagedAt(url: string, time: number): Promise<boolean> {
+  const source = await VideoDecodeSource.open(url);
+  if (!source) return true;
+  try {
+    await source.frameAt(time);
+    return source.damaged;
+  } catch {
+    return true;
+  } finally {
+    source.close();
+  }
+}
+
 function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: unknown): void {
   let hasLoaded = false;
   video.addEventListener("loadeddata", () => {
@@ -153,7 +171,10 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     // If the element has never shown a picture, the browser can't play the file at all. Opening it again would be
     // useless.
     if (!hasLoaded) return;
-    tellDamaged(Media.get(mediaId as string));
+    const item = Media.get(mediaId as string);
+    isDamagedAt(video.currentSrc, video.currentTime).then((isDamaged) => {
+      if (isDamaged) tellDamaged(item);
+    });
     showDecoded(rt, video).catch(() => {});
     const { time } = App.state;
     const timer = setInterval(() => {

@@ -6,6 +6,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
 import counterUrl from "../../../tests/media/counter.mp4?url";
 import fragmentsUrl from "../../../tests/media/fragments.mp4?url";
+import openGopUrl from "../../../tests/media/open-gop.mp4?url";
 import { remux } from "../../../tests/remux";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
@@ -166,12 +167,26 @@ test("a damaged place does not end a clip", async () => {
   const middle = Math.round(String.fromCharCode(...film).lastIndexOf("moov") / 2);
   film.fill(0, middle, middle + 300);
   const layer = await addFilm(new Blob([film]));
+  const toast = vi.spyOn(App.UI, "toast");
   await shownAt(10, 10);
   App.state.time = 90 / 30;
   App.Engine.syncMedia(false);
   await vi.waitFor(() => expect(layer.rt.video!.error).not.toBeNull());
+  await vi.waitFor(() => expect(toast.mock.calls.join()).toContain("bị hỏng một phần"));
   await shownAt(148, 148);
   await shownAt(20, 20);
+});
+
+test("an intact film in which the browser can't seek to a keyframe still shows that picture, and isn't called damaged", async () => {
+  const layer = await addFilm(await (await fetch(openGopUrl)).blob());
+  const toast = vi.spyOn(App.UI, "toast");
+  await shownAt(10, 10);
+  App.state.time = 20 / 30;
+  App.Engine.syncMedia(false);
+  await vi.waitFor(() => expect(layer.rt.video!.error).not.toBeNull());
+  await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(20));
+  await shownAt(40, 40);
+  expect(toast).not.toHaveBeenCalled();
 });
 
 test("a film whose file can't be read any more is not drawn: it would mark every canvas as foreign", async () => {
