@@ -106,6 +106,9 @@ export function seekInTurn(element: HTMLMediaElement, time: number): void {
 export const hasPendingSeek = (element: HTMLMediaElement): boolean =>
   element.seeking || nextSeeks.has(element);
 
+/** Returns the time in seconds at which the element is, or will be when it has done all its seeks. */
+export const targetOf = (element: HTMLMediaElement): number => nextSeeks.get(element) ?? element.currentTime;
+
 /**
  * An element that is still seeking can have a second seek, which starts when the first one has finished. Cancels this
  * second seek.

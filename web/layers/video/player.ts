@@ -9,7 +9,7 @@ import { tellDamaged, watchFile } from "../../engine/media/damage";
 import { Engine } from "../../engine/playback/api";
 import { cancelPreview } from "../../engine/previews";
 import { VideoReverse } from "../../engine/reverse/api";
-import { hasPendingSeek, notAtPlayhead, playheadMotion, unreachedTime } from "../../engine/seeking";
+import { hasPendingSeek, notAtPlayhead, playheadMotion, targetOf, unreachedTime } from "../../engine/seeking";
 import { redrawIfNeeded } from "../on-show";
 
 declare module "../../core/records" {
@@ -44,12 +44,13 @@ async function hold(rt: LayerRuntime, film: Film, time: number, isWanted: () => 
   return true;
 }
 
-/** Decodes the picture at the element's current time and shows it instead of the element. */
+/** Decodes the picture at the time that the element should have, and shows it instead of the element. */
 async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
-  const { currentTime: time, currentSrc: url } = video;
+  const { currentSrc: url } = video;
+  const time = targetOf(video);
   if (rt.held?.time === time) return;
   const film = await openFilm(url);
-  const isWanted = () => rt.video === video && video.currentTime === time;
+  const isWanted = () => rt.video === video && targetOf(video) === time;
   await hold(rt, film, time, isWanted).finally(() => film.close());
 }
 
@@ -175,11 +176,21 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     isDamagedAt(video.currentSrc, video.currentTime).then((isDamaged) => {
       if (isDamaged) tellDamaged(item);
     });
-    showDecoded(rt, video).catch(() => {});
+    let shownTime: number | undefined;
+    const show = () => {
+      if (shownTime === targetOf(video)) return;
+      shownTime = targetOf(video);
+      showDecoded(rt, video).catch(() => {});
+    };
+    show();
     const { time } = App.state;
     const timer = setInterval(() => {
       const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
-      if (inUse && App.state.time === time) return;
+      if (inUse && App.state.time === time) {
+        // The element may have failed on its way to an earlier place of the playhead, and can't go on to the present one.
+        show();
+        return;
+      }
       clearInterval(timer);
       if (inUse) video.load();
     }, REOPEN_CHECK_MS);

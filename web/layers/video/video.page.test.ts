@@ -185,6 +185,19 @@ test("an intact film in which the browser can't seek to a keyframe still shows t
   App.Engine.syncMedia(false);
   await vi.waitFor(() => expect(layer.rt.video!.error).not.toBeNull());
   await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(20));
+  const goTo = (picture: number) => {
+    App.state.time = picture / 30;
+    App.Engine.syncMedia(false);
+  };
+  for (const picture of [22, 21]) {
+    goTo(picture);
+    await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(picture), 3000);
+  }
+  // The playhead moves on while the element is still about to fail.
+  await shownAt(40, 40);
+  goTo(20);
+  goTo(23);
+  await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(23), 3000);
   await shownAt(40, 40);
   expect(toast).not.toHaveBeenCalled();
 });
