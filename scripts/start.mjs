@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { join, resolve } from "node:path";
 import { needBrowser } from "./lib/browser.mjs";
 import { dataFolder, instanceAddress, sendFiles } from "./lib/instance.mjs";
-import { serve } from "./lib/serve.mjs";
+import { serveOrFind } from "./lib/serve.mjs";
 import { prepareStart, ROOT } from "./lib/setup.mjs";
 
 /** The folder in which the user ran the command. File names on the command line are relative to it. */
@@ -29,9 +29,26 @@ function openWindow() {
   });
 }
 
+/** Browsers keep the user's projects for each address, so the port must not change from start to start. */
+const USUAL_PORT = 24817;
+
 async function servePage() {
-  const { url } = await serve(join(ROOT, "dist/web"), Number(process.env.PORT ?? 0));
-  console.log(`There is no display here. Open ${url} in a Chromium-family browser.`);
+  const page = join(ROOT, "dist/web");
+  const ownPort = process.env.PORT;
+  let port = Number(ownPort || USUAL_PORT);
+  let found = await serveOrFind(page, port);
+  while (!found && !ownPort) found = await serveOrFind(page, ++port);
+  if (!found) {
+    console.error(`Another program uses port ${port}. Please choose another one with PORT.`);
+    process.exitCode = 1;
+    return;
+  }
+  const state = found.server ? "There is no display here." : "The editor is already running.";
+  console.log(`${state} Open ${found.url} in a Chromium-family browser.`);
+  if (!ownPort && port !== USUAL_PORT)
+    console.log(
+      `Another program uses port ${USUAL_PORT}. Projects stored at http://127.0.0.1:${USUAL_PORT}/ aren't shown at this address.`,
+    );
 }
 
 const display = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;

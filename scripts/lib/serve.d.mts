@@ -7,3 +7,4 @@ export function sendFile(
   kept?: ReadonlyMap<string, Uint8Array>,
 ): void;
 export function serve(folder: string, port?: number): Promise<{ server: Server; url: string }>;
+export function serveOrFind(folder: string, port: number): Promise<{ server?: Server; url: string } | null>;

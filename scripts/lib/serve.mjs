@@ -1,4 +1,4 @@
-import { closeSync, createReadStream, fstatSync, openSync, realpathSync } from "node:fs";
+import { closeSync, createReadStream, fstatSync, openSync, readFileSync, realpathSync } from "node:fs";
 import { createServer } from "node:http";
 import { extname, join, resolve, sep } from "node:path";
 import { pipeline } from "node:stream";
@@ -107,4 +107,28 @@ export function serve(folder, port = 0) {
       done({ server, url: `http://127.0.0.1:${server.address().port}/` }),
     );
   });
+}
+
+/** Whether the page at this address is the one in the folder. */
+async function isServed(folder, url) {
+  try {
+    const response = await fetch(url, { signal: AbortSignal.timeout(2000) });
+    return (await response.text()) === readFileSync(join(folder, "index.html"), "utf8");
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Like `serve`. If the port is taken, finds out who has it: resolves with only the URL if the same page is served there
+ * already, and with null if it is another program.
+ */
+export async function serveOrFind(folder, port) {
+  try {
+    return await serve(folder, port);
+  } catch (error) {
+    if (error.code !== "EADDRINUSE" && error.code !== "EACCES") throw error;
+    const url = `http://127.0.0.1:${port}/`;
+    return (await isServed(folder, url)) ? { url } : null;
+  }
 }

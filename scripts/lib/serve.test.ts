@@ -1,10 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { request, type Server } from "node:http";
+import { createServer, request, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { serve } from "./serve.mjs";
+import { serve, serveOrFind } from "./serve.mjs";
 
 const base = mkdtempSync(join(tmpdir(), "kivrel-serve-"));
 let server: Server;
@@ -66,4 +66,13 @@ it.each([
   ["bytes=10-", 416, ""],
 ])("gives the range %s", async (range, status, body) => {
   expect(await get("/index.html", range)).toEqual({ status, body });
+});
+
+it("a taken port is told apart from the same page that is already served there", async () => {
+  const { port } = server.address() as AddressInfo;
+  expect(await serveOrFind(join(base, "web"), port)).toEqual({ url: `http://127.0.0.1:${port}/` });
+  const other = createServer((_request, response) => response.end("something else"));
+  await new Promise<void>((done) => other.listen(0, "127.0.0.1", done));
+  expect(await serveOrFind(join(base, "web"), (other.address() as AddressInfo).port)).toBeNull();
+  other.close();
 });
