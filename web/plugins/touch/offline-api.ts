@@ -27,6 +27,11 @@ export interface BackupRecord {
   projectName: string;
   /** Id of the stored project that has the films which this backup leaves out. */
   filmsIn?: string;
+  /**
+   * Sizes in bytes of these films, by their keys in the project library. Missing in backups of earlier versions, which
+   * may also leave films out.
+   */
+  films?: Record<string, number>;
   library: ReturnType<CharLibApi["list"]>;
 }
 

@@ -12,7 +12,7 @@ import { currentFile } from "../../engine/media/moved";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
 import { projectStorage } from "./shelf";
-import { roomLeft } from "./shortage";
+import { hasRoom, noRoom } from "./shortage";
 import { mediaIdOf } from "./store";
 
 /** A media file that is still to be copied into the library, although the stored document already names it. */
@@ -66,7 +66,6 @@ declare module "../../core/events" {
 }
 
 const RETRY_MS = 20_000;
-const MIN_FREE_BYTES = 64 * 1_048_576;
 const MAX_GROUP_BYTES = 64 * 1_048_576;
 
 const pending = new Map<string, PendingFile>();
@@ -99,18 +98,19 @@ export async function filesOf(id: string, keys: readonly string[]): Promise<Map<
 }
 
 /**
- * Whether the library has enough free space for `size` more bytes. Call this before copying a film: copying may take
- * minutes, and would fail in the end if the disk is too full.
+ * Deletes stored films that only backups need. Those of the open project stay, because it may have been restored from such
+ * a backup and still need them. They are recognised by their size.
  */
-export async function hasRoom(size: number): Promise<boolean> {
-  const figures = await Projects.storage();
-  // Some space stays free on the disk, so that later changes of the project can still be saved.
-  return size <= roomLeft(figures) - (figures.free === undefined ? 0 : MIN_FREE_BYTES);
+export async function freeHeldMedia(): Promise<void> {
+  const sizes = [...Media.list().map(({ size }) => size), ...pendingFiles().map(({ record }) => record.size)];
+  await projectStorage.clearHeld?.(new Set(sizes));
 }
 
-export function noRoom(): never {
-  const reason = App.env.kind === "desktop" ? "ổ đĩa đã đầy" : "hết bộ nhớ trình duyệt";
-  throw new DOMException(reason, "QuotaExceededError");
+/** Whether the library has enough free space for files of the user's projects, if need be without films of backups. */
+async function makeRoom(size: number): Promise<boolean> {
+  if (await hasRoom(size)) return true;
+  await freeHeldMedia();
+  return hasRoom(size);
 }
 
 /**
@@ -165,7 +165,7 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
   }
   if (!sent.length) return;
   try {
-    if (!(await hasRoom(sizeOf(sent)))) noRoom();
+    if (!(await makeRoom(sizeOf(sent)))) noRoom();
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
     for (const one of sent) one.nextAt = performance.now() + RETRY_MS * (++one.attempts) ** 2;
@@ -248,11 +248,12 @@ export function startCopying(files: readonly PendingFile[]): void {
 
 /**
  * Media files are copied into the project library in the background. Stops copying those that the user has removed
- * from the project.
+ * from the project or replaced by a file of another size.
  */
-export function stopCopyingRemoved({ id, media }: LibraryProjectMeta): void {
+export function stopCopyingRemoved({ id, media, msize }: LibraryProjectMeta): void {
   const remainingKeys = new Set(media);
-  for (const { key } of pendingFiles(id)) if (!remainingKeys.has(key)) pending.delete(key);
+  for (const { key, record } of pendingFiles(id))
+    if (!remainingKeys.has(key) || msize?.[key] !== record.size) pending.delete(key);
 }
 
 /**

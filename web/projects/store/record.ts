@@ -10,9 +10,10 @@ import type { PackageInfo } from "../file/api";
 import { mediaEntry } from "../file/media-entry";
 import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
-import { hasRoom, noRoom, type PendingFile, pendingFile } from "./copying";
+import { type PendingFile, pendingFile } from "./copying";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
+import { hasRoom, noRoom } from "./shortage";
 import { mediaKey, newStamp } from "./store";
 import { endWorker } from "./text/beside";
 import { DocumentText, MIN_WORKER_LENGTH } from "./text/document";
@@ -114,11 +115,18 @@ const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
  * Moves small new media from `files.later` (copied in the background) to `files.writes` (written with the document),
  * up to `limit` bytes in total. Does so only if the media can be read and there is enough space.
  */
-async function writeSmallMedia(files: Files, limit: number): Promise<void> {
+async function writeSmallMedia(
+  files: Files,
+  limit: number,
+  known: LibraryProjectMeta | undefined,
+): Promise<void> {
+  const replaced = files.later.flatMap(({ key }) => (known?.media.includes(key) ? key : []));
+  // The library keeps a copy of a replaced film that a backup needs. Making it would hold up the document.
+  const held = replaced.length ? await projectStorage.held?.(replaced).catch(() => []) : undefined;
   const small: PendingFile[] = [];
   let sum = 0;
   for (const one of files.later) {
-    if (sum + one.record.size > limit) continue;
+    if (sum + one.record.size > limit || held?.includes(one.key)) continue;
     sum += one.record.size;
     small.push(one);
   }
@@ -223,7 +231,7 @@ export async function writeRecord(
   // deleted afterwards. If the disk is too full for them, `noRoom` throws an error, and the single file stays.
   const isPackage = known?.kind === "pkg";
   if (withSmallMedia || isPackage)
-    await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
+    await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT, known);
   if (isPackage && files.later.length) noRoom();
   await arrangePictures(id, known, snapshot, files);
   await pause();

@@ -5,6 +5,7 @@ import { Zip } from "../../engine/zip/api";
 import { startSteps } from "../../shell/start";
 import { type Notice, showNotice } from "../../ui/notice";
 import { Projects, type StorageFigures } from "./api";
+import { freeHeldMedia } from "./copying";
 import { keys } from "./keys";
 import { roomLeft, shortage } from "./shortage";
 
@@ -65,7 +66,12 @@ let checked = Number.NEGATIVE_INFINITY;
 async function check(now = false): Promise<void> {
   if (!Projects.enabled() || (!now && performance.now() - checked < CHECK_INTERVAL_MS)) return;
   checked = performance.now();
-  const figures = await Projects.storage();
+  let figures = await Projects.storage();
+  if (shortage(roomLeft(figures))) {
+    // The user is about to be advised to delete projects, which must make room even if a backup needs their films.
+    await freeHeldMedia();
+    figures = await Projects.storage();
+  }
   tellShortage(figures);
   if (!Projects.current || figures.persisted || keys.get("told")) return;
   await Projects.askPersist();
@@ -82,5 +88,6 @@ App.on("projects:saved", () => {
   checkRoom(first);
   first = false;
 });
+App.on("projects:removed", () => checkRoom(true));
 App.on("project:saved", () => reminder?.close());
 startSteps.add({ id: "storage-room", order: 40, run: () => checkRoom() });

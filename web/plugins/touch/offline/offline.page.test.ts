@@ -87,17 +87,30 @@ test("an automatic backup leaves a long film to the library, and gets it back fr
   App.Media.items.set("m1", { id: "m1", name: "phim.wav", kind: "audio", size, duration: 9, file } as never);
   App.edit("Thêm", () => Project.addLayer("text"));
   App.markDirty(false);
-  const library = { enabled: () => true, current: "p1", storage: async () => ({ usage: 0, quota: 0 }) };
+  const stored = { media: ["p1|m1"], msize: { "p1|m1": size } } as never;
+  const storage = async () => ({ usage: 0, quota: 0, persisted: true });
   const before = { ...Projects };
-  Object.assign(Projects, library);
+  Object.assign(Projects, { enabled: () => true, current: "p1", get: async () => stored, storage });
   const { id, project } = await PWA.backupAll("Thử", { withStoredFilms: false });
   Object.assign(Projects, before);
   expect(project!.size).toBeLessThan(2 ** 20);
+  // The library keeps the film as long as the backup exists.
+  expect(await projectStorage.held!(["p1|m1", "p1|m2", "p2|m1"])).toEqual(["p1|m1"]);
 
   await fresh();
-  vi.spyOn(projectStorage, "files").mockImplementation(async (from, [key]) =>
-    from === "p1" && key === "p1|m1" ? new Map([[key, { blob: file, asset: "", mime, size }]]) : new Map(),
+  const library = new Map([["p1|m1", { blob: file, asset: "", mime, size }]]);
+  vi.spyOn(projectStorage, "files").mockImplementation(
+    async (_project, keys) => new Map([...library].filter(([key]) => keys.includes(key))),
   );
+  const media = () => App.Media.list().map((item) => [item.missing, item.file?.size]);
   expect(await PWA.restoreBackup(id!, "project")).toBe(true);
-  expect(App.Media.list().map((item) => [item.missing, item.file?.size])).toEqual([[false, size]]);
+  expect([media(), document.querySelector(".dlg")]).toEqual([[[false, size]], null]);
+
+  library.clear();
+  await fresh();
+  expect(await PWA.restoreBackup(id!, "project")).toBe(true);
+  expect(media()).toEqual([[true, undefined]]);
+  expect(document.querySelector(".dlg .relink-list")!.textContent).toBe("phim.wav");
+  await database.run(BACKUPS, "readwrite", (store) => store.clear());
+  expect(await projectStorage.held!(["p1|m1"])).toEqual([]);
 });

@@ -1,5 +1,21 @@
+import { type Ordered, OrderedList } from "../../../core/ordered";
 import type { LibraryMediaRecord, LibraryProjectMeta, StorageFigures } from "../api";
 import type { DocumentText } from "../text/document";
+
+/** Something that needs stored media although no project may contain them any more, such as a backup. */
+export interface MediaHolder extends Ordered {
+  /** Returns those of the keys that must not be deleted. Nothing is deleted if this fails. */
+  held(keys: readonly string[]): Promise<readonly string[]>;
+}
+
+/** Only the browser's database asks these holders. The desktop program makes no backups that leave media out. */
+export const mediaHolders = new OrderedList<MediaHolder>("Giữ media");
+
+/**
+ * Returns the key under which a stored file that somebody holds is kept after a newer file has replaced it. `size`: its
+ * size in bytes, which tells several replaced files of one medium apart.
+ */
+export const replacedKey = (key: string, size: number): string => `${key}|${size}`;
 
 /** A change of one stored project. */
 export interface StoredProjectChange {
@@ -49,5 +65,12 @@ export interface ProjectStorage {
    * complete.
    */
   add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
+  /** Returns those of the keys whose files somebody holds. Missing if there can't be any. */
+  held?(keys: readonly string[]): Promise<readonly string[]>;
+  /**
+   * Deletes all files that no project contains, even if a backup needs them. Files with one of the sizes `inUse` stay,
+   * since the open project may be reading them. Missing if there can't be such files.
+   */
+  clearHeld?(inUse: ReadonlySet<number>): Promise<void>;
   storage(): Promise<StorageFigures>;
 }

@@ -1,6 +1,7 @@
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { writeBeside } from "../text/beside";
 import type { ProjectStorage, StoredProjectChange } from "./api";
+import { deleteDropped, deleteHeld, heldKeys, keepFromDeletion, setHeldAside } from "./unused";
 import { database, droppedKeys, STORES, writeChange } from "./writing";
 
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
@@ -27,25 +28,16 @@ async function write(
   return done ?? writeChange({ id, seen, change: { ...change, text: text && String(text) }, stores });
 }
 
-function deleteMedia(keys: readonly string[]): void {
-  if (!keys.length) return;
-  const deleted = database.transact(["media"], "readwrite", (transaction) => {
-    for (const key of keys) transaction.objectStore("media").delete(key);
-  });
-  // Files that couldn't be deleted are deleted at a later start.
-  deleted.catch((error) => console.warn("[Thư viện dự án]", error));
-}
+const files: ProjectStorage["files"] = async (_id, keys) => {
+  const one = async (key: string) => {
+    const from = (store: string) => read<LibraryMediaRecord>(store, key).catch(() => undefined);
+    const record = (await from("pkg")) ?? (await from("media"));
+    return record ? [[key, record] as const] : [];
+  };
+  return new Map((await Promise.all(keys.map(one))).flat());
+};
 
-/**
- * Deletes files that no project refers to. They remain if the page was closed in the middle of a save or a deletion.
- */
-export async function deleteStrays(): Promise<void> {
-  const keys = await database.run("media", "readonly", (store) => store.getAllKeys());
-  // Read the projects after the files. A project lists each file before the file is written. If the projects were
-  // read first, a file that is written meanwhile would seem to be unused and be deleted.
-  const named = new Set((await databaseStorage.list()).flatMap(({ media }) => media));
-  deleteMedia(keys.map(String).filter((key) => !named.has(key)));
-}
+const readFiles = (keys: readonly string[]) => files("", keys);
 
 /** Stores the library in the browser's own database. */
 export const databaseStorage: ProjectStorage = {
@@ -54,37 +46,43 @@ export const databaseStorage: ProjectStorage = {
   text: (id) => read("json", id),
   pack: (id) => read("pkg", id),
 
-  async files(_id, keys) {
-    const one = async (key: string) => {
-      const from = (store: string) => read<LibraryMediaRecord>(store, key).catch(() => undefined);
-      const record = (await from("pkg")) ?? (await from("media"));
-      return record ? [[key, record] as const] : [];
-    };
-    return new Map((await Promise.all(keys.map(one))).flat());
-  },
+  files,
+  held: heldKeys,
 
   async change(id, decide) {
     for (;;) {
       const seen = await read<LibraryProjectMeta>("meta", id);
       const change = decide(seen);
       if (!change) return false;
+      keepFromDeletion(change.files?.keys() ?? []);
       if (!(await write(id, seen, change))) continue;
-      deleteMedia(droppedKeys(seen, change));
+      deleteDropped(droppedKeys(seen, change));
       return true;
     }
   },
 
-  async add(id, files) {
+  async add(id, added) {
+    const keys = [...added.keys()];
+    await setHeldAside(keys, readFiles);
+    keepFromDeletion(keys);
+    // Small files may have been stored in `pkg`. They would hide the new ones.
+    await database.transact(["pkg"], "readwrite", (transaction) => {
+      for (const key of keys) transaction.objectStore("pkg").delete(key);
+    });
     runningFilmWrites++;
     try {
       await database.transact(["media"], "readwrite", (transaction) => {
-        for (const [key, record] of files) transaction.objectStore("media").put(record, key);
+        for (const [key, record] of added) transaction.objectStore("media").put(record, key);
       });
     } finally {
       runningFilmWrites--;
     }
     const named = (await databaseStorage.get(id))?.media ?? [];
-    deleteMedia([...files.keys()].filter((key) => !named.includes(key)));
+    deleteDropped(keys.filter((key) => !named.includes(key)));
+  },
+
+  async clearHeld(inUse) {
+    if (!runningFilmWrites) await deleteHeld(inUse, readFiles);
   },
 
   async storage() {

@@ -1,8 +1,9 @@
 import { startSteps } from "../../../shell/start";
 import type { ProjectStorage } from "./api";
-import { databaseStorage, deleteStrays } from "./database";
+import { databaseStorage } from "./database";
 import { fileStorage } from "./host";
 import { withOldStorage } from "./moving";
+import { deleteStrays } from "./unused";
 
 export type { ProjectStorage as Shelf, StoredProjectChange } from "./api";
 

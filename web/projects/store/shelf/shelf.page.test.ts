@@ -1,9 +1,11 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SvlNative } from "../../../../main/bridge-types";
 import type { LibraryProjectMeta } from "../api";
+import { mediaHolders } from "./api";
 import { databaseStorage } from "./database";
 import { fileStorage } from "./host";
 import { withOldStorage } from "./moving";
+import { deleteStrays } from "./unused";
 import { database, STORES } from "./writing";
 
 type Library = NonNullable<SvlNative["library"]>;
@@ -85,4 +87,68 @@ test("projects of an earlier version move out of the browser's storage when ther
   const film = (await shelf.files("p1", ["p1|m1"])).get("p1|m1")!;
   expect([film.asset, film.mime, await film.blob.text()]).toEqual(["media/m1.mp4", "video/mp4", "phim"]);
   expect(await databaseStorage.list()).toEqual([]);
+});
+
+/** Returns the texts of all stored files by their keys. */
+async function storedFiles() {
+  const keys = await Promise.all(
+    ["media", "pkg"].map((name) => database.run(name, "readonly", (store) => store.getAllKeys())),
+  );
+  const files = await databaseStorage.files("", keys.flat().map(String));
+  const texts = await Promise.all([...files].map(async ([key, { blob }]) => [key, await blob.text()]));
+  return Object.fromEntries(texts);
+}
+
+/** Lets a backup hold the files with these keys until the test ends. */
+function hold(...keys: string[]): { held: string[] | null } {
+  const backup = { held: keys as string[] | null };
+  const held = async (asked: readonly string[]) => {
+    if (!backup.held) throw new Error("không đọc được");
+    return asked.filter((key) => backup.held!.includes(key));
+  };
+  onTestFinished(mediaHolders.add({ id: "test", held }));
+  return backup;
+}
+
+test("a film that a backup needs outlives its project, but not the backup or the last free space", async () => {
+  const film = "p1|m1";
+  const backup = hold(film);
+  const remove = () => databaseStorage.change("p1", () => ({ meta: null }));
+  await databaseStorage.change("p1", () => stored("p1"));
+  await remove();
+  await vi.waitFor(async () => expect(await storedFiles()).toEqual({ [film]: "phim" }));
+  await deleteStrays();
+  expect(await storedFiles()).toEqual({ [film]: "phim" });
+  backup.held = null;
+  await expect(deleteStrays()).rejects.toThrow("không đọc được");
+  expect(await storedFiles()).toEqual({ [film]: "phim" });
+  backup.held = [];
+  await deleteStrays();
+  expect(await storedFiles()).toEqual({});
+
+  backup.held = [film];
+  await databaseStorage.change("p1", () => stored("p1"));
+  await remove();
+  await databaseStorage.clearHeld!(new Set([4]));
+  expect(await storedFiles()).toEqual({ [film]: "phim" });
+  await databaseStorage.clearHeld!(new Set());
+  expect(await storedFiles()).toEqual({});
+});
+
+test("a film that a backup needs stays beside the newer one that replaces it", async () => {
+  hold("p1|m1", "p1|m1|4");
+  await databaseStorage.change("p1", () => stored("p1"));
+  const replace = (text: string) =>
+    databaseStorage.add("p1", new Map([["p1|m1", record(text, "media/m1.mp4", "video/mp4")]]));
+  for (const text of ["phim mới", "phim mới nhất"]) await replace(text);
+  const drawing = { "p1|drawings/L1.png": "hình" };
+  expect(await storedFiles()).toEqual({ ...drawing, "p1|m1": "phim mới nhất", "p1|m1|4": "phim" });
+});
+
+test("a large file replaces a small one that was stored while a film was being written", async () => {
+  await databaseStorage.change("p1", () => ({ ...stored("p1"), files: new Map() }));
+  const small = record("nhỏ", "media/m1.mp4", "video/mp4");
+  await database.run("pkg", "readwrite", (store) => store.put(small, "p1|m1"));
+  await databaseStorage.add("p1", new Map([["p1|m1", record("phim lớn", "media/m1.mp4", "video/mp4")]]));
+  expect(await storedFiles()).toEqual({ "p1|m1": "phim lớn" });
 });

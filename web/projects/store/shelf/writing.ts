@@ -32,7 +32,6 @@ function apply(
   const { meta, text, pack, files } = change;
   const store = (name: string) => transaction.objectStore(name);
   const beside = !transaction.objectStoreNames.contains("media");
-  for (const key of droppedKeys(found, change)) store("pkg").delete(key);
   for (const [key, record] of files ?? []) {
     if (!beside) store("pkg").delete(key);
     store(beside ? "pkg" : "media").put(record, key);

@@ -1,0 +1,115 @@
+/**
+ * Automatic backups leave long films out, because copies of them would take minutes and fill the disk. The project
+ * library keeps these films as long as a backup needs them, even if the user removes them or deletes their project.
+ */
+import { App } from "../../../core/app";
+import { Media } from "../../../engine/media/api";
+import { areReadable } from "../../../engine/media/damage";
+import { Project } from "../../../model/project/api";
+import { offerLost } from "../../../projects/file/relink";
+import { Projects } from "../../../projects/store/api";
+import { projectStorage } from "../../../projects/store/shelf";
+import { mediaHolders, replacedKey } from "../../../projects/store/shelf/api";
+import { mediaIdOf, mediaKey } from "../../../projects/store/store";
+import type { BackupRecord } from "../offline-api";
+import { BACKUPS, database } from "./store";
+
+type Films = NonNullable<BackupRecord["films"]>;
+
+/** Total size in bytes of the media that a backup always contains. */
+const MAX_MEDIA_BYTES = 128 * 1_048_576;
+
+/** Returns the largest media of the open project if the library has stored them whole. */
+export async function storedFilms(): Promise<Films> {
+  const id = Projects.current;
+  if (!id || !Projects.enabled()) return {};
+  const stored = await Projects.get(id);
+  // The desktop program would delete the films together with their project.
+  if (!stored || App.state.dirty || Projects.current !== id || App.env.kind === "desktop") return {};
+  const files = Media.list().map((item) => ({ key: mediaKey(id, item.id), size: item.file?.size ?? 0 }));
+  let sum = 0;
+  const isLarge = ({ size }: { size: number }) => {
+    sum += size;
+    return sum > MAX_MEDIA_BYTES;
+  };
+  const isStored = ({ key, size }: { key: string; size: number }) =>
+    stored.media.includes(key) && (stored.msize?.[key] ?? size) === size;
+  const films = files.sort((a, b) => a.size - b.size).filter(isLarge);
+  return Object.fromEntries(films.filter(isStored).map(({ key, size }) => [key, size]));
+}
+
+export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).map(mediaIdOf));
+
+/** Films of the backup that is being made. The user may remove them from the project meanwhile. */
+let ofNewBackup: Films = {};
+
+/** Runs `work`, which stores a backup without these films. The library keeps them from the beginning. */
+export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
+  ofNewBackup = films;
+  try {
+    return await work();
+  } finally {
+    ofNewBackup = {};
+  }
+}
+
+type IsHeld = (key: string) => boolean;
+
+function holding(films: Films): IsHeld {
+  const keys = new Set(Object.entries(films).flatMap(([key, size]) => [key, replacedKey(key, size)]));
+  return (key) => keys.has(key);
+}
+
+function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
+  if (films) return holding(films);
+  // Earlier versions didn't note which films a backup leaves out, so it holds all media of the project. The keys of other
+  // files, such as pictures of drawings, look different.
+  return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
+}
+
+/** What each backup holds, by the backup's id. Backups never change, and reading one takes a while. */
+const known = new Map<IDBValidKey, IsHeld>();
+
+mediaHolders.add({
+  id: "backups",
+  async held(keys) {
+    const ids = await database.run(BACKUPS, "readonly", (store) => store.getAllKeys());
+    for (const id of ids) {
+      if (known.has(id)) continue;
+      const backup = await database.run<BackupRecord | undefined>(BACKUPS, "readonly", (store) =>
+        store.get(id),
+      );
+      if (backup) known.set(id, heldBy(backup));
+    }
+    const holders = [holding(ofNewBackup), ...ids.flatMap((id) => known.get(id) ?? [])];
+    return keys.filter((key) => holders.some((isHeld) => isHeld(key)));
+  },
+});
+
+/** Returns the stored file of a film that has this size, even if a newer file has replaced it in its project. */
+async function storedFilm(projectId: string, mediaId: string, size: number) {
+  const key = mediaKey(projectId, mediaId);
+  const found = await projectStorage.files(projectId, [replacedKey(key, size), key]);
+  const record = [...found.values()].find(({ blob }) => blob.size === size);
+  const [isReadable] = await areReadable([record?.blob]);
+  return isReadable ? record : undefined;
+}
+
+/** Gives a restored project the films that its backup has left out. Offers to link those that are gone. */
+export async function linkFilms({ filmsIn, films }: BackupRecord): Promise<void> {
+  if (!filmsIn) return;
+  const { mark } = App.project;
+  const isLeftOut = (id: string) => !films || mediaKey(filmsIn, id) in films;
+  const leftOut = Media.list().filter(({ id, missing }) => missing && isLeftOut(id));
+  const ids = leftOut.map(({ id }) => id);
+  for (const { id, size } of leftOut) {
+    const film = await storedFilm(filmsIn, id, size).catch((error) => console.warn("[Sao lưu]", error));
+    // The user may have opened another project meanwhile.
+    if (App.project.mark !== mark) return;
+    if (!film) continue;
+    Media.rebind(id, film.blob, film.mime);
+    Project.reinitMedia(id);
+  }
+  App.emit("media:changed");
+  offerLost(Media.list().filter(({ id, missing }) => missing && ids.includes(id)));
+}

@@ -1,0 +1,101 @@
+/** Deletes files in the browser's database that no project contains any more, unless somebody else holds them. */
+import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
+import { mediaHolders, replacedKey } from "./api";
+import { database } from "./writing";
+
+/** The object stores that contain files of projects. The keys of these files contain "|", those of packages don't. */
+const FILE_STORES = ["media", "pkg"];
+
+/** Returns those of the keys that somebody holds. Rejects if that can't be found out. */
+export async function heldKeys(keys: readonly string[]): Promise<readonly string[]> {
+  return (await Promise.all([...mediaHolders].map((holder) => holder.held(keys)))).flat();
+}
+
+/** For each running deletion, the keys that it is going to delete. */
+const deletions = new Set<Set<string>>();
+
+/** Call this right before files are stored, so that a deletion that was decided earlier doesn't hit the new files. */
+export function keepFromDeletion(keys: Iterable<string>): void {
+  const stored = [...keys];
+  for (const doomed of deletions) for (const key of stored) doomed.delete(key);
+}
+
+/** Deletes the files, except those whose keys `findNeeded` returns. If `findNeeded` fails, all files stay. */
+async function deleteUnless(
+  keys: readonly string[],
+  findNeeded: () => Promise<Iterable<string>>,
+): Promise<void> {
+  if (!keys.length) return;
+  const doomed = new Set(keys);
+  deletions.add(doomed);
+  try {
+    for (const key of await findNeeded()) doomed.delete(key);
+    // Each store has a transaction of its own. While a film is being written, the database locks `media`; one
+    // transaction for both would make other saves, which use `pkg` then, wait for the film.
+    const deleteFrom = (name: string) =>
+      database.transact([name], "readwrite", (transaction) => {
+        for (const key of doomed) transaction.objectStore(name).delete(key);
+      });
+    if (doomed.size) await Promise.all(FILE_STORES.map(deleteFrom));
+  } finally {
+    deletions.delete(doomed);
+  }
+}
+
+/** Deletes files that a project has lost. Files that can't be deleted now are deleted at a later start. */
+export function deleteDropped(keys: readonly string[]): void {
+  deleteUnless(keys, () => heldKeys(keys)).catch((error) => console.warn("[Thư viện dự án]", error));
+}
+
+async function storedKeys(): Promise<string[]> {
+  const keysIn = (name: string) => database.run(name, "readonly", (store) => store.getAllKeys());
+  const keys = (await Promise.all(FILE_STORES.map(keysIn))).flat().map(String);
+  return keys.filter((key) => key.includes("|"));
+}
+
+async function keysOfProjects(): Promise<string[]> {
+  const all = await database.run<LibraryProjectMeta[]>("meta", "readonly", (store) => store.getAll());
+  return all.flatMap(({ media }) => media);
+}
+
+/**
+ * Deletes files that no project refers to and that nobody holds. They remain if the page was closed in the middle of a
+ * save or a deletion, or if the backup that needed them was deleted.
+ */
+export async function deleteStrays(): Promise<void> {
+  const keys = await storedKeys();
+  // Read the projects after the files. A project lists each file before the file is written. If the projects were
+  // read first, a file that is written meanwhile would seem to be unused and be deleted.
+  await deleteUnless(keys, async () => {
+    const named = new Set(await keysOfProjects());
+    return [...named, ...(await heldKeys(keys.filter((key) => !named.has(key))))];
+  });
+}
+
+type ReadFiles = (keys: readonly string[]) => Promise<Map<string, LibraryMediaRecord>>;
+
+/** See `ProjectStorage.clearHeld`. */
+export async function deleteHeld(inUse: ReadonlySet<number>, read: ReadFiles): Promise<void> {
+  const keys = await storedKeys();
+  await deleteUnless(keys, async () => {
+    const named = new Set(await keysOfProjects());
+    const files = await read(keys.filter((key) => !named.has(key)));
+    return [...named, ...[...files].flatMap(([key, { size }]) => (inUse.has(size) ? key : []))];
+  });
+}
+
+/**
+ * Copies stored films that somebody holds under another key, because newer files are about to replace them. If there is
+ * no room for a copy, the newer file is more important.
+ */
+export async function setHeldAside(keys: readonly string[], read: ReadFiles): Promise<void> {
+  try {
+    for (const [key, record] of await read(await heldKeys(keys))) {
+      const copy = replacedKey(key, record.size);
+      if (!(await heldKeys([copy])).length || (await read([copy])).size) continue;
+      await database.run("media", "readwrite", (store) => store.put(record, copy));
+    }
+  } catch (error) {
+    console.warn("[Thư viện dự án]", error);
+  }
+}
