@@ -243,6 +243,42 @@ test("only a page that nobody uses is reloaded for a new version, and then looks
   expect(await app.eval(() => window.App.getSelectedLayer()!.name)).toBe("Một câu dài");
 });
 
+test("a selection path that is being drawn isn't thrown away, and a user who stays is left in place", async () => {
+  await app.load();
+  await app.eval(() => {
+    const { App } = window;
+    App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = App.PWA!.IDLE_WITH_UNDO_S = 1;
+    App.setTool("selpen");
+  });
+  for (const x of [300, 900]) {
+    const { x: left, y: top } = await app.at(x, 300);
+    await app.page.mouse.click(left, top);
+  }
+  await deploy("5");
+  await app.eval(() => window.App.PWA!.checkUpdate());
+  await app.page.waitForSelector("#svl-update");
+  await app.page.waitForTimeout(4000);
+  expect([await served(), await app.eval(() => window.App.PixelSel!.penPath().pts.length)]).toEqual(["4", 2]);
+
+  const stay = app.page.waitForEvent("dialog").then((question) => question.dismiss());
+  await app.eval(() => {
+    const ask = (event: Event) => event.preventDefault();
+    window.addEventListener("beforeunload", ask);
+    Object.assign(window, { stopAsking: () => window.removeEventListener("beforeunload", ask) });
+  });
+  await app.page.click("#svl-update .primary");
+  await stay;
+  expect(await app.eval(() => sessionStorage.getItem("svl-place"))).toBeNull();
+  // The reload that the banner promises comes when nothing is in its way any more.
+  await reloaded(() =>
+    app.eval(() => {
+      (window as unknown as { stopAsking(): void }).stopAsking();
+      window.App.PixelSel!.penClear();
+    }),
+  );
+  expect(await served()).toBe("5");
+});
+
 test("work that can't be put away is never thrown away by a reload that nobody asked for", async () => {
   await app.load();
   await app.eval(() => {
@@ -252,7 +288,7 @@ test("work that can't be put away is never thrown away by a reload that nobody a
     App.Projects.save = App.Projects.saveDocument = async () => false;
     App.edit("Thêm", () => App.Project.addLayer("text", { name: "Chưa lưu" }));
   });
-  await deploy("5");
+  await deploy("6");
   await app.eval(() => window.App.PWA!.checkUpdate());
   await app.page.waitForSelector("#svl-update");
   await app.page.waitForTimeout(4000);
@@ -260,6 +296,6 @@ test("work that can't be put away is never thrown away by a reload that nobody a
     "Chưa lưu",
     true,
   ]);
-  expect([await served(), await app.page.locator("#svl-update").isVisible()]).toEqual(["4", true]);
+  expect([await served(), await app.page.locator("#svl-update").isVisible()]).toEqual(["5", true]);
   app.page.once("dialog", (question) => void question.accept());
 });

@@ -40,6 +40,11 @@ export interface HeldKey {
 
 export interface EscapeHandler extends Ordered {
   run(): boolean;
+  /**
+   * Whether the user has begun something that a reload of the page would end or discard, such as a path that is being
+   * drawn. The page then isn't reloaded by itself.
+   */
+  isUnderWay?(): boolean;
 }
 
 /**

@@ -32,6 +32,7 @@ stateModifiers.add({
 escapeHandlers.add({
   id: "motion-record",
   order: 10,
+  isUnderWay: () => MotionRec.isRecording(),
   run: () => MotionRec.isRecording() && MotionRec.cancel(),
 });
 

@@ -133,11 +133,13 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
 for (const command of offers) commands.add({ category: "Vùng chọn", ...command });
 
 menus.add({ id: "select", label: "Vùng chọn", order: 42 });
+const isPathBegun = () => PixelSel.penPath().pts.length > 0;
 escapeHandlers.add({
   id: "selection-pen",
   order: 20,
+  isUnderWay: isPathBegun,
   run: () => {
-    const drawing = App.state.tool === "selpen" && PixelSel.penPath().pts.length > 0;
+    const drawing = App.state.tool === "selpen" && isPathBegun();
     if (drawing) PixelSel.penClear();
     return drawing;
   },
@@ -145,6 +147,7 @@ escapeHandlers.add({
 escapeHandlers.add({
   id: "pixel-selection",
   order: 30,
+  isUnderWay: has,
   run: () => {
     const selected = has();
     if (selected) PixelSel.clear();

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { stepsTaken } from "../../../core/movement";
 import { History } from "../../../model/history/api";
 import { ProjectFile } from "../../../projects/file/api";
+import { escapeHandlers } from "../../../shell/keyboard/api";
 import { isTyping } from "../../../shell/keyboard/focus";
 import { leaveReason } from "../../../shell/leave";
 import { PWA } from "../offline-api";
@@ -16,13 +17,14 @@ const SIGNS_OF_USE = ["pointerdown", "pointermove", "wheel", "keydown", "focus",
 const SLEEP_MS = 150_000;
 
 /**
- * Whether a reload of the page would interrupt something now, or lose changes that could not be saved or a message that
- * nobody has read yet.
+ * Whether a reload of the page would interrupt something now, or lose changes that could not be saved, something that the
+ * user has begun, or a message that nobody has read yet.
  */
 const isOccupied = (): boolean =>
   App.state.dirty ||
   ProjectFile.turn() !== "yes" ||
   leaveReason() !== undefined ||
+  escapeHandlers.first((handler) => handler.isUnderWay?.()) !== undefined ||
   isTyping(document.activeElement) ||
   document.querySelector(".dlg-overlay, .notice") !== null;
 

@@ -17,6 +17,8 @@ const TAKEOVER_TIMEOUT_MS = 4000;
 /** Maximum milliseconds to wait until the user has finished a brush stroke or a drag. */
 const GESTURE_TIMEOUT_MS = 10_000;
 const CHECK_MS = 50;
+/** Seconds after which a page that was to be reloaded is certainly staying. */
+const STAY_S = 10;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -52,13 +54,26 @@ async function untilGestureEnds(): Promise<void> {
 }
 
 /**
+ * Reloads the page, which then shows the same place again. Resolves only if the page stays, because the browser has asked
+ * the user.
+ */
+async function reloadInPlace(): Promise<void> {
+  // The place is noted when the page goes. If the user stays and reloads it much later, an old place would be wrong.
+  window.addEventListener("pagehide", keepPlace);
+  location.reload();
+  // The page stands still while the browser asks, so these seconds begin with the user's answer.
+  for (let i = 0; i < STAY_S; i++) await pause(1000);
+  window.removeEventListener("pagehide", keepPlace);
+}
+
+/**
  * Reloads the page. The user may have gone on working until now, so a last save stores the newest changes. Meanwhile the
  * page is covered, because later changes would be lost.
  *
- * `isAway` is given if the user didn't request the reload. Then the page stays, and the function returns false, if
- * changes can't be saved or the user has come back.
+ * `isAway` is given if the user didn't request the reload. Then the page stays if changes can't be saved or the user has
+ * come back.
  */
-async function reload(isAway?: () => boolean): Promise<boolean> {
+async function reload(isAway?: () => boolean): Promise<void> {
   // The user may have opened a project or imported a film a moment ago. Copying a film into the library takes minutes, so
   // the page is covered only afterwards.
   while (ProjectFile.busy()) await pause(CHECK_MS);
@@ -68,15 +83,14 @@ async function reload(isAway?: () => boolean): Promise<boolean> {
   const isSaved = await saveProject();
   if (isAway && !(isSaved && isAway())) {
     cover.close();
-    return false;
+    return;
   }
-  keepPlace();
   // If something else would be lost, such as a running export, the user may decide to stay. The project must then still
   // count as changed.
   if (isSaved && !leaveReason()) App.markDirty(false);
   if (holdsBack()) cover.close();
-  location.reload();
-  return true;
+  await reloadInPlace();
+  cover.close();
 }
 
 /** Lets the service worker of a new version take over. The open page keeps the files of its own version. */
@@ -92,24 +106,24 @@ let updating = false;
 
 /**
  * Installs a new version of the app. `isAway` is given if the user didn't request the update. Then the update is
- * cancelled, and the function returns false, if unsaved changes would be lost or the user has come back meanwhile.
+ * cancelled if unsaved changes would be lost or the user has come back meanwhile.
  */
 async function installUpdate(
   waiting: ServiceWorker | null | undefined,
   isAway?: () => boolean,
-): Promise<boolean> {
-  if (updating) return true;
+): Promise<void> {
+  if (updating) return;
   updating = true;
   try {
     UI.toast("Đang sao lưu dự án + thư viện trước khi cập nhật...");
     await backUp(`Trước khi cập nhật từ v${App.version}`);
-    if (isAway && !isAway()) return false;
+    if (isAway && !isAway()) return;
     // `waiting` is the new version of the app that the browser has downloaded. While the project was being saved, an
     // even newer version may have replaced it. In this case, install the newer one.
     const next = waiting && waiting.state !== "redundant" ? waiting : PWA.reg?.waiting;
     // If another window has already installed the new version, this page only needs to be reloaded.
     if (next?.state === "installed") await takeOver(next);
-    return await reload(isAway);
+    await reload(isAway);
   } finally {
     updating = false;
   }
@@ -161,8 +175,8 @@ function installWhenIdle(text: HTMLElement, waiting: ServiceWorker): () => void 
     left = watch.isIdle() ? left - 1 : PWA.AUTO_UPDATE_S;
     show();
     if (left > 0) return;
-    if (await installUpdate(waiting, watch.isAway)) stop();
-    else left = PWA.AUTO_UPDATE_S;
+    await installUpdate(waiting, watch.isAway);
+    left = PWA.AUTO_UPDATE_S;
   };
   const timer = setInterval(tick, 1000);
   show();
@@ -175,10 +189,8 @@ const ID = "svl-update";
 export function showBanner(waiting: ServiceWorker): void {
   if (document.getElementById(ID)) return;
   const text = util.h("span");
-  const apply = () => {
-    stop();
-    void PWA.applyUpdate(waiting);
-  };
+  // The countdown only pauses during the update, because the user may be asked whether to leave the page, and stay.
+  const apply = () => void PWA.applyUpdate(waiting);
   const later = () => {
     stop();
     banner.remove();

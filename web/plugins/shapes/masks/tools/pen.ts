@@ -289,4 +289,4 @@ commands.add({
   when: isPen,
   run: finishDrawing,
 });
-escapeHandlers.add({ id: "pen", order: 10, run: () => isPen() && finishDrawing() });
+escapeHandlers.add({ id: "pen", order: 10, isUnderWay: isPen, run: () => isPen() && finishDrawing() });
