@@ -97,19 +97,10 @@ export async function filesOf(id: string, keys: readonly string[]): Promise<Map<
   return files;
 }
 
-/**
- * Deletes stored films that only backups need. Those of the open project stay, because it may have been restored from such
- * a backup and still need them. They are recognised by their size.
- */
-export async function freeHeldMedia(): Promise<void> {
-  const sizes = [...Media.list().map(({ size }) => size), ...pendingFiles().map(({ record }) => record.size)];
-  await projectStorage.clearHeld?.(new Set(sizes));
-}
-
 /** Whether the library has enough free space for files of the user's projects, if need be without films of backups. */
 async function makeRoom(size: number): Promise<boolean> {
   if (await hasRoom(size)) return true;
-  await freeHeldMedia();
+  await projectStorage.clearHeld?.();
   return hasRoom(size);
 }
 

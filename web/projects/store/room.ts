@@ -5,8 +5,8 @@ import { Zip } from "../../engine/zip/api";
 import { startSteps } from "../../shell/start";
 import { type Notice, showNotice } from "../../ui/notice";
 import { Projects, type StorageFigures } from "./api";
-import { freeHeldMedia } from "./copying";
 import { keys } from "./keys";
+import { projectStorage } from "./shelf";
 import { roomLeft, shortage } from "./shortage";
 
 const CHECK_INTERVAL_MS = 30_000;
@@ -69,7 +69,7 @@ async function check(now = false): Promise<void> {
   let figures = await Projects.storage();
   if (shortage(roomLeft(figures))) {
     // The user is about to be advised to delete projects, which must make room even if a backup needs their films.
-    await freeHeldMedia();
+    await projectStorage.clearHeld?.();
     figures = await Projects.storage();
   }
   tellShortage(figures);

@@ -23,7 +23,7 @@ const MAX_MEDIA_BYTES = 128 * 1_048_576;
 export async function storedFilms(): Promise<Films> {
   const id = Projects.current;
   if (!id || !Projects.enabled()) return {};
-  const stored = await Projects.get(id);
+  const stored = await Projects.get(id).catch(() => undefined);
   // The desktop program would delete the films together with their project.
   if (!stored || App.state.dirty || Projects.current !== id || App.env.kind === "desktop") return {};
   const files = Media.list().map((item) => ({ key: mediaKey(id, item.id), size: item.file?.size ?? 0 }));
@@ -40,16 +40,16 @@ export async function storedFilms(): Promise<Films> {
 
 export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).map(mediaIdOf));
 
-/** Films of the backup that is being made. The user may remove them from the project meanwhile. */
-let ofNewBackup: Films = {};
+/** Films of the backups that are being made. The user may remove them from the project meanwhile. */
+const ofNewBackups = new Set<Films>();
 
 /** Runs `work`, which stores a backup without these films. The library keeps them from the beginning. */
 export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
-  ofNewBackup = films;
+  ofNewBackups.add(films);
   try {
     return await work();
   } finally {
-    ofNewBackup = {};
+    ofNewBackups.delete(films);
   }
 }
 
@@ -67,12 +67,15 @@ function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
   return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
 }
 
+/** Keys of films that this page has linked to restored projects, which may not have copies of their own yet. */
+const linked = new Set<string>();
 /** What each backup holds, by the backup's id. Backups never change, and reading one takes a while. */
 const known = new Map<IDBValidKey, IsHeld>();
 
 mediaHolders.add({
   id: "backups",
-  async held(keys) {
+  async held(keys, isSpaceShort) {
+    if (isSpaceShort) return keys.filter((key) => linked.has(key));
     const ids = await database.run(BACKUPS, "readonly", (store) => store.getAllKeys());
     for (const id of ids) {
       if (known.has(id)) continue;
@@ -81,7 +84,7 @@ mediaHolders.add({
       );
       if (backup) known.set(id, heldBy(backup));
     }
-    const holders = [holding(ofNewBackup), ...ids.flatMap((id) => known.get(id) ?? [])];
+    const holders = [...[...ofNewBackups].map(holding), ...ids.flatMap((id) => known.get(id) ?? [])];
     return keys.filter((key) => holders.some((isHeld) => isHeld(key)));
   },
 });
@@ -89,7 +92,9 @@ mediaHolders.add({
 /** Returns the stored file of a film that has this size, even if a newer file has replaced it in its project. */
 async function storedFilm(projectId: string, mediaId: string, size: number) {
   const key = mediaKey(projectId, mediaId);
-  const found = await projectStorage.files(projectId, [replacedKey(key, size), key]);
+  const keys = [replacedKey(key, size), key];
+  for (const one of keys) linked.add(one);
+  const found = await projectStorage.files(projectId, keys);
   const record = [...found.values()].find(({ blob }) => blob.size === size);
   const [isReadable] = await areReadable([record?.blob]);
   return isReadable ? record : undefined;

@@ -4,8 +4,11 @@ import type { DocumentText } from "../text/document";
 
 /** Something that needs stored media although no project may contain them any more, such as a backup. */
 export interface MediaHolder extends Ordered {
-  /** Returns those of the keys that must not be deleted. Nothing is deleted if this fails. */
-  held(keys: readonly string[]): Promise<readonly string[]>;
+  /**
+   * Returns those of the keys that must not be deleted. Nothing is deleted if this fails. `isSpaceShort`: the user's next
+   * changes need the space. Return only the keys of media without which the open project would be incomplete.
+   */
+  held(keys: readonly string[], isSpaceShort: boolean): Promise<readonly string[]>;
 }
 
 /** Only the browser's database asks these holders. The desktop program makes no backups that leave media out. */
@@ -68,9 +71,9 @@ export interface ProjectStorage {
   /** Returns those of the keys whose files somebody holds. Missing if there can't be any. */
   held?(keys: readonly string[]): Promise<readonly string[]>;
   /**
-   * Deletes all files that no project contains, even if a backup needs them. Files with one of the sizes `inUse` stay,
-   * since the open project may be reading them. Missing if there can't be such files.
+   * Makes room for the user's next changes: deletes all files that no project contains, even if somebody holds them.
+   * Missing if there can't be such files.
    */
-  clearHeld?(inUse: ReadonlySet<number>): Promise<void>;
+  clearHeld?(): Promise<void>;
   storage(): Promise<StorageFigures>;
 }

@@ -1,7 +1,7 @@
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { writeBeside } from "../text/beside";
 import type { ProjectStorage, StoredProjectChange } from "./api";
-import { deleteDropped, deleteHeld, heldKeys, keepFromDeletion, setHeldAside } from "./unused";
+import { deleteDropped, deleteStrays, heldKeys, keepFromDeletion, setHeldAside } from "./unused";
 import { database, droppedKeys, STORES, writeChange } from "./writing";
 
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
@@ -47,7 +47,7 @@ export const databaseStorage: ProjectStorage = {
   pack: (id) => read("pkg", id),
 
   files,
-  held: heldKeys,
+  held: (keys) => heldKeys(keys),
 
   async change(id, decide) {
     for (;;) {
@@ -81,8 +81,9 @@ export const databaseStorage: ProjectStorage = {
     deleteDropped(keys.filter((key) => !named.includes(key)));
   },
 
-  async clearHeld(inUse) {
-    if (!runningFilmWrites) await deleteHeld(inUse, readFiles);
+  async clearHeld() {
+    if (runningFilmWrites) return;
+    await deleteStrays(true).catch((error) => console.warn("[Thư viện dự án]", error));
   },
 
   async storage() {

@@ -100,11 +100,12 @@ async function storedFiles() {
 }
 
 /** Lets a backup hold the files with these keys until the test ends. */
-function hold(...keys: string[]): { held: string[] | null } {
-  const backup = { held: keys as string[] | null };
-  const held = async (asked: readonly string[]) => {
+function hold(...keys: string[]) {
+  const backup = { held: keys as string[] | null, inUse: [] as string[] };
+  const held = async (asked: readonly string[], isSpaceShort: boolean) => {
     if (!backup.held) throw new Error("không đọc được");
-    return asked.filter((key) => backup.held!.includes(key));
+    const all = isSpaceShort ? backup.inUse : backup.held;
+    return asked.filter((key) => all.includes(key));
   };
   onTestFinished(mediaHolders.add({ id: "test", held }));
   return backup;
@@ -126,12 +127,13 @@ test("a film that a backup needs outlives its project, but not the backup or the
   await deleteStrays();
   expect(await storedFiles()).toEqual({});
 
-  backup.held = [film];
+  Object.assign(backup, { held: [film], inUse: [film] });
   await databaseStorage.change("p1", () => stored("p1"));
   await remove();
-  await databaseStorage.clearHeld!(new Set([4]));
+  await databaseStorage.clearHeld!();
   expect(await storedFiles()).toEqual({ [film]: "phim" });
-  await databaseStorage.clearHeld!(new Set());
+  backup.inUse = [];
+  await databaseStorage.clearHeld!();
   expect(await storedFiles()).toEqual({});
 });
 

@@ -7,8 +7,8 @@ import { database } from "./writing";
 const FILE_STORES = ["media", "pkg"];
 
 /** Returns those of the keys that somebody holds. Rejects if that can't be found out. */
-export async function heldKeys(keys: readonly string[]): Promise<readonly string[]> {
-  return (await Promise.all([...mediaHolders].map((holder) => holder.held(keys)))).flat();
+export async function heldKeys(keys: readonly string[], isSpaceShort = false): Promise<readonly string[]> {
+  return (await Promise.all([...mediaHolders].map((holder) => holder.held(keys, isSpaceShort)))).flat();
 }
 
 /** For each running deletion, the keys that it is going to delete. */
@@ -62,27 +62,18 @@ async function keysOfProjects(): Promise<string[]> {
  * Deletes files that no project refers to and that nobody holds. They remain if the page was closed in the middle of a
  * save or a deletion, or if the backup that needed them was deleted.
  */
-export async function deleteStrays(): Promise<void> {
+export async function deleteStrays(isSpaceShort = false): Promise<void> {
   const keys = await storedKeys();
   // Read the projects after the files. A project lists each file before the file is written. If the projects were
   // read first, a file that is written meanwhile would seem to be unused and be deleted.
   await deleteUnless(keys, async () => {
     const named = new Set(await keysOfProjects());
-    return [...named, ...(await heldKeys(keys.filter((key) => !named.has(key))))];
+    const others = keys.filter((key) => !named.has(key));
+    return [...named, ...(await heldKeys(others, isSpaceShort))];
   });
 }
 
 type ReadFiles = (keys: readonly string[]) => Promise<Map<string, LibraryMediaRecord>>;
-
-/** See `ProjectStorage.clearHeld`. */
-export async function deleteHeld(inUse: ReadonlySet<number>, read: ReadFiles): Promise<void> {
-  const keys = await storedKeys();
-  await deleteUnless(keys, async () => {
-    const named = new Set(await keysOfProjects());
-    const files = await read(keys.filter((key) => !named.has(key)));
-    return [...named, ...[...files].flatMap(([key, { size }]) => (inUse.has(size) ? key : []))];
-  });
-}
 
 /**
  * Copies stored films that somebody holds under another key, because newer files are about to replace them. If there is
