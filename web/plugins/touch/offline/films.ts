@@ -62,8 +62,7 @@ function holding(films: Films): IsHeld {
 
 function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
   if (films) return holding(films);
-  // Earlier versions didn't note which films a backup leaves out, so it holds all media of the project. The keys of other
-  // files, such as pictures of drawings, look different.
+  // Earlier versions didn't note which films a backup leaves out, so it holds all media of the project.
   return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
 }
 
@@ -74,7 +73,10 @@ const known = new Map<IDBValidKey, IsHeld>();
 
 mediaHolders.add({
   id: "backups",
-  async held(keys, isSpaceShort) {
+  async held(stored, isSpaceShort) {
+    // Backups contain all pictures of drawings, whose keys are paths. Most deleted files are such pictures.
+    const keys = stored.filter((key) => !key.includes("/"));
+    if (!keys.length) return [];
     if (isSpaceShort) return keys.filter((key) => linked.has(key));
     const ids = await database.run(BACKUPS, "readonly", (store) => store.getAllKeys());
     for (const id of ids) {
