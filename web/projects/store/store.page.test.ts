@@ -270,6 +270,18 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   adding.mockRestore();
 });
 
+test("a film that couldn't be copied yet doesn't take the place of a short one that replaces it", async () => {
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  App.markDirty();
+  const adding = vi.spyOn(projectStorage, "add").mockRejectedValueOnce(new Error("bận"));
+  expect([await Projects.save(), App.state.dirty]).toEqual([false, true]);
+  const clip = new File([await clipFile()], "phim.mp4", { type: "video/mp4" });
+  expect(await Media.relinkWith("m1", clip)).toBe(true);
+  expect([await Projects.save(), App.state.dirty, adding.mock.calls.length]).toEqual([true, false, 1]);
+  adding.mockRestore();
+});
+
 test("a stored film that is gone or was cut short is missing, and can be linked again", async () => {
   for (const name of ["một.mp4", "hai.mp4", "ba.mp4"])
     await addMedium(new File([await clipFile()], name, { type: "video/mp4" }));
