@@ -6,6 +6,8 @@ export interface ChecksumOrder {
   source: Blob;
   from: number;
   to: number;
+  /** Checksum of the bytes before this part, if the file is read in several parts. */
+  before?: number;
 }
 
 export interface ReadabilityOrder {
@@ -31,8 +33,8 @@ export interface FileCheckAnswer {
 
 const READ_BYTES = 4 * 1024 * 1024;
 
-async function checksumOf({ source, from, to }: ChecksumOrder): Promise<number> {
-  let crc = 0;
+async function checksumOf({ source, from, to, before = 0 }: ChecksumOrder): Promise<number> {
+  let crc = before;
   for (let at = from; at < to; at += READ_BYTES) {
     const bytes = await source.slice(at, Math.min(at + READ_BYTES, to)).arrayBuffer();
     crc = crcUpdate(crc, new Uint8Array(bytes));

@@ -3,9 +3,11 @@
 import { App } from "../../core/app";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
+import { mayRead } from "../../engine/exchange";
 import { checksumInWorker } from "../../engine/file-checks";
 import { Media } from "../../engine/media/api";
 import { isImporting } from "../../engine/media/import";
+import { currentFile } from "../../engine/media/moved";
 import { Zip, type ZipReader } from "../../engine/zip/api";
 import { repairByte } from "../../engine/zip/changed-byte";
 import type { ProjectJSON } from "../../model/project/api";
@@ -39,6 +41,8 @@ interface Content {
   /** Name by which the user knows this content, for messages. */
   label: string;
   mediaId?: string;
+  /** The medium's file when the package was opened. The user may link the medium to another file later. */
+  medium?: Blob;
 }
 
 /** Lists the files that the document refers to and that its package should contain. */
@@ -114,13 +118,34 @@ async function untilIdle(): Promise<void> {
     await new Promise((done) => setTimeout(done, RETRY_MS));
 }
 
+/**
+ * Bytes of a medium that are checked at once. Reading a film takes a minute, and a save can't wait for that. So the
+ * check of a film pauses between these parts while a project is being saved.
+ */
+const PART_BYTES = 16 * 1_048_576;
+
+/** Continues a checksum with a part of a medium. A save may replace the medium's file meanwhile. */
+async function addToChecksum(before: number, medium: Blob, at: number): Promise<number> {
+  await mayRead();
+  const file = currentFile(medium);
+  const part = file.slice(at, at + PART_BYTES);
+  try {
+    const crc = await checksumInWorker({ source: part, from: 0, to: part.size, before });
+    return crc ?? Zip.crcUpdate(before, new Uint8Array(await part.arrayBuffer()));
+  } catch (error) {
+    await mayRead();
+    if (currentFile(medium) === file) throw error;
+    return addToChecksum(before, medium, at);
+  }
+}
+
 /** Checks the files of a package that were not read when it was opened, and tells the user which ones are damaged. */
 class ContentCheck {
   private readonly mark = App.project.mark;
   private readonly damaged: string[] = [];
   private readonly left: Content[];
-  /** The check that runs now, or the last one. */
-  private latest = Promise.resolve();
+  /** The check of a drawing's picture that runs now, or the last one. */
+  private latestPicture = Promise.resolve();
 
   /** `onDamage` is called when the user is told about damage. */
   constructor(
@@ -130,7 +155,7 @@ class ContentCheck {
     private readonly onDamage = () => {},
   ) {
     // A save reads the pictures of drawings anew, so they must be checked before the first save.
-    this.left = [...contents.filter(({ mediaId }) => !mediaId), ...contents.filter(({ mediaId }) => mediaId)];
+    this.left = [...contents.filter(({ medium }) => !medium), ...contents.filter(({ medium }) => medium)];
   }
 
   /** Reads only while the user is idle. */
@@ -139,27 +164,50 @@ class ContentCheck {
       await untilIdle();
       if (App.project.mark !== this.mark) return;
       const next = this.left.shift();
-      if (next) this.latest = this.check(next);
-      await this.latest;
+      if (!next) break;
+      const checked = this.check(next);
+      if (!next.medium) this.latestPicture = checked;
+      await checked;
     }
     this.report();
   }
 
-  /** Checks the pictures of all drawings now. */
-  async finishPictures(): Promise<void> {
-    const media = this.left.findIndex(({ mediaId }) => mediaId);
-    const pictures = this.left.splice(0, media < 0 ? this.left.length : media);
-    await Promise.all([this.latest, ...pictures.map((one) => this.check(one))]);
+  /**
+   * Checks the pictures of all drawings now. `onProgress` receives the fraction that is checked. Media are checked
+   * later: a save copies them unchanged, so the check goes on in the new file and loses nothing.
+   */
+  async finishPictures(onProgress: (fraction: number) => void): Promise<void> {
+    const pictures = this.left.filter(({ medium }) => !medium);
+    this.left.splice(0, pictures.length);
+    let done = 0;
+    const check = async (one: Content) => {
+      await this.check(one);
+      onProgress(++done / pictures.length);
+    };
+    await Promise.all([this.latestPicture, ...pictures.map(check)]);
     this.report();
   }
 
-  private async check({ name, label, mediaId }: Content): Promise<void> {
+  private async check(content: Content): Promise<void> {
+    const { name, label, medium } = content;
     // An unreadable file isn't reported here: other code notices as soon as the file is needed.
-    if (await isIntact(this.file, this.zip, name).catch(() => true)) return;
+    const isWhole = medium ? this.isMediumIntact(medium, name) : isIntact(this.file, this.zip, name);
+    if (await isWhole.catch(() => true)) return;
     this.damaged.push(label);
-    const medium = Media.get(mediaId)?.file;
     // The user knows now. The next project file gets the checksum of the content as it is, so that it opens silently.
-    if (medium) checksums.delete(medium);
+    if (medium) checksums.delete(currentFile(medium));
+  }
+
+  private async isMediumIntact(medium: Blob, name: string): Promise<boolean> {
+    const expected = this.zip.entries.get(name)?.crc;
+    if (!expected) return true;
+    let crc = 0;
+    for (let at = 0; at < medium.size; at += PART_BYTES) {
+      await untilIdle();
+      if (App.project.mark !== this.mark) return true;
+      crc = await addToChecksum(crc, medium, at);
+    }
+    return crc === expected;
   }
 
   private report(): void {
@@ -184,19 +232,22 @@ export function checkOpened(
 ): void {
   // The checksums of the package spare the next save from reading the media. If a medium is damaged, its checksum
   // still tells this when the new file is opened.
-  for (const { name, mediaId } of contents) {
-    const medium = Media.get(mediaId)?.file;
+  const bound = contents.map((one): Content => ({ ...one, medium: Media.get(one.mediaId)?.file }));
+  for (const { name, medium } of bound) {
     const crc = zip.entries.get(name)?.crc;
     if (medium && crc) checksums.set(medium, crc);
   }
-  openFileCheck = new ContentCheck(file, zip, contents, () => {
-    if (ProjectFile.handle === handle) ProjectFile.handle = null;
+  openFileCheck = new ContentCheck(file, zip, bound, () => {
+    if (ProjectFile.handle !== handle) return;
+    ProjectFile.handle = null;
+    void App.Projects?.forgetFile?.();
   });
   void openFileCheck.run();
 }
 
-/** Call this before a save overwrites the open project's file. */
-export const finishPictureCheck = async (): Promise<void> => openFileCheck?.finishPictures();
+/** Call this before a save overwrites the open project's file. `onProgress` receives the fraction that is checked. */
+export const finishPictureCheck = async (onProgress: (fraction: number) => void): Promise<void> =>
+  openFileCheck?.finishPictures(onProgress);
 
 /** Checks the files of a package whose content was added to the open project or to the library. */
 export const checkImported = (file: File, zip: ZipReader, json: ProjectJSON): void =>

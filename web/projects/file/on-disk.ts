@@ -2,15 +2,19 @@ import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import type { ProjectTarget } from "./api";
 
+export type FileFacts = Pick<File, "size" | "lastModified">;
+
 /** Size and modification time of each project file when this page last read or wrote the file. */
-const lastSeen = new WeakMap<ProjectTarget, Pick<File, "size" | "lastModified">>();
+const lastSeen = new WeakMap<ProjectTarget, FileFacts>();
+
+export const seenOf = (target: ProjectTarget): FileFacts | undefined => lastSeen.get(target);
 
 /** Returns the project file as it is on the disk now. `target`: path or handle of this file. */
 export function fileOf(target: ProjectTarget): Promise<File> {
   return "native" in target ? globalThis.svlNative!.fileAt(target.path) : target.getFile();
 }
 
-export function remember(target: ProjectTarget | null, { size, lastModified }: File): void {
+export function remember(target: ProjectTarget | null, { size, lastModified }: FileFacts): void {
   if (target) lastSeen.set(target, { size, lastModified });
 }
 

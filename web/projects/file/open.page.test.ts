@@ -158,6 +158,23 @@ test("changed characters of a document or drawing are noticed, and the next save
   expect(await spoiled(0, 80)).toEqual(["phim.kivrel", []]);
 });
 
+test("a save doesn't wait for the check of a film; damage is told afterwards, from the file that was written", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4"));
+  const { blob, mediaEntries } = await ProjectFile.buildPackage();
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  bytes[mediaEntries[0]!.offset + mediaEntries[0]!.size - 1]! ^= 1;
+  await onDisk("phim.kivrel", bytes);
+  const handle = await folder.getFileHandle("phim.kivrel");
+  await ProjectFile.openFile(await handle.getFile(), handle);
+  said();
+  expect([await ProjectFile.save(), said().length]).toEqual([true, 1]);
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledOnce(), 5000);
+  expect(said()).toEqual(['Trong tệp "phim.kivrel" có nội dung bị hỏng: "a.mp4".']);
+  // The film keeps its checksum in the written file, so whoever opens that file is told too.
+  await ProjectFile.openFile(await handle.getFile());
+  await vi.waitFor(() => expect(said().join()).toContain("có nội dung bị hỏng"), 5000);
+});
+
 test("a drawing of shapes that would stop the page is left out, however the file names it", async () => {
   const nested = Array.from(
     { length: 10 },

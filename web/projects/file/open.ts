@@ -38,6 +38,11 @@ async function copies(json: ProjectJSON, zip: ZipReader): Promise<Map<string, Ui
 
 type LibraryFiles = ReadonlyMap<string, Blob>;
 
+let openedWhole = false;
+
+/** Whether the package that was opened last was intact and contained every medium and drawing of its project. */
+export const isWhole = (): boolean => openedWhole;
+
 /**
  * Opens a project package. Returns false if the package is damaged or lacks some of its files.
  *
@@ -67,6 +72,7 @@ async function openPackage(
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
   checkOpened(file, zip, contents, handle);
+  openedWhole = isIntact && !hasEndless && contents.every(({ name }) => zip.has(name));
   // For a project of the library (`libraryFiles` is set), missing media are not reported here: the library itself
   // offers to relink them.
   const expected = libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents;

@@ -169,7 +169,7 @@ test("cancelling writes nothing, says nothing and asks again; a new project forg
 });
 
 test("without a dialog the package is downloaded, which counts only when the user takes it", async () => {
-  picker.mockRejectedValue(new DOMException("", "SecurityError"));
+  picker.mockRejectedValue(new TypeError());
   App.markDirty();
   const download = vi.spyOn(App.util, "download").mockResolvedValueOnce(null);
   expect([await ProjectFile.save(), App.state.dirty, said()]).toEqual([false, true, []]);
@@ -177,6 +177,49 @@ test("without a dialog the package is downloaded, which counts only when the use
   expect([await ProjectFile.save(), App.state.dirty]).toEqual([true, false]);
   expect(said()[0]).toMatch(/^Đã lưu Bố cục 1\.kivrel \(.*0 media\) — tệp nằm trong thư mục Tải xuống$/);
   vi.restoreAllMocks();
+});
+
+test("if the last click is too long ago for the browser's dialog, another click opens it, and nothing is downloaded", async () => {
+  const download = vi.spyOn(App.util, "download");
+  const tooLate = () => Promise.reject(new DOMException("", "SecurityError"));
+  const answer = async (label: string) => {
+    picker.mockReset().mockImplementation(tooLate);
+    const saved = ProjectFile.save();
+    const button = () =>
+      [...document.querySelectorAll<HTMLElement>(".dlg .btn")].find((one) => one.textContent === label);
+    await expect.poll(button).toBeTruthy();
+    choose("phim.kivrel");
+    button()!.click();
+    return saved;
+  };
+  expect([await answer("Hủy"), await files()]).toEqual([false, []]);
+  expect([await answer("Chọn nơi lưu..."), await files()]).toEqual([true, ["phim.kivrel"]]);
+  expect(download).not.toHaveBeenCalled();
+  vi.restoreAllMocks();
+});
+
+test("permission to write is asked for before anything else; who refuses is told so and asked for another place", async () => {
+  const order: string[] = [];
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  const handle = ProjectFile.handle as FileSystemFileHandle;
+  const getFile = handle.getFile.bind(handle);
+  const old = await textOf("phim.kivrel");
+  Object.assign(handle, {
+    requestPermission: async () => order.push("permission") && "denied",
+    getFile: () => order.push("file") && getFile(),
+  });
+  picker.mockReset().mockRejectedValue(new DOMException("", "AbortError"));
+  said();
+  expect([await ProjectFile.save(), order[0], await textOf("phim.kivrel")]).toEqual([
+    false,
+    "permission",
+    old,
+  ]);
+  expect([said(), picker.mock.calls.length]).toEqual([
+    ["Không ghi được vào tệp cũ (trình duyệt không cho ghi vào tệp / thư mục này) — hãy chọn nơi lưu mới."],
+    1,
+  ]);
 });
 
 describe("a file that another program has changed since", () => {

@@ -40,8 +40,9 @@ async function requireMedia(): Promise<void> {
  * Returns the file of the last save. If this file no longer exists, tells the user and returns null; the save then
  * asks for a new file.
  */
-async function lastTarget(asNew: boolean): Promise<ProjectTarget | null> {
-  if (!asNew && ProjectFile.handle) await finishPictureCheck();
+async function lastTarget(asNew: boolean, box: ProgressBox): Promise<ProjectTarget | null> {
+  if (!asNew && ProjectFile.handle)
+    await finishPictureCheck((fraction) => box.set(fraction, "Kiểm tra hình của các lớp vẽ..."));
   const { handle } = ProjectFile;
   if (asNew || !handle) return null;
   if (await stillThere(handle)) return handle;
@@ -78,7 +79,11 @@ async function write(
   box: ProgressBox,
 ): Promise<void> {
   const { size } = built.blob;
-  const show = (fraction: number) => box.set(BUILDING_SHARE + (1 - BUILDING_SHARE) * fraction, "Ghi tệp...");
+  const show = (fraction: number) => {
+    // After the last byte, the browser checks the whole file before it replaces the old one. That takes a while.
+    const text = fraction < 1 ? "Ghi tệp..." : "Hoàn tất tệp...";
+    box.set(BUILDING_SHARE + (1 - BUILDING_SHARE) * fraction, text);
+  };
   await writeTo(target, built.blob, show, (file) => {
     if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
     ProjectFile.handle = target;
@@ -96,9 +101,6 @@ async function buildAndWrite(
   suggested: string,
   box: ProgressBox,
 ): Promise<boolean> {
-  // Writing a large file takes long, so the library stores the newest changes first: nothing is lost if the program
-  // ends meanwhile.
-  await storeFirst();
   const filesBefore = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
@@ -125,6 +127,12 @@ function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string
   App.emit("project:saved", { target, name, revision });
 }
 
+/** The next save asks for another file. */
+function giveUpOldFile(error: Error): void {
+  ProjectFile.handle = null;
+  UI.toast(`Không ghi được vào tệp cũ (${reasonOf(error)}) — hãy chọn nơi lưu mới.`, "warn");
+}
+
 /** Tries to save once. "again": the old file can't be written, so the user has to choose another one. */
 async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promise<boolean | "again"> {
   let old: ProjectTarget | null = null;
@@ -132,17 +140,23 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
   try {
     box.set(0, "Kiểm tra media...");
     await requireMedia();
-    const suggested = suggestedName();
-    old = await lastTarget(asNew);
-    if (old) await allowWriting(old).catch(blameTarget);
-    target = old ?? (await askTarget(suggested));
-    return target !== "cancel" && (await buildAndWrite(target, suggested, box));
+    old = await lastTarget(asNew, box);
+    const last = old ?? (await App.Projects?.lastFile?.()) ?? null;
+    const suggested = suggestedName(last);
+    target = old ?? (await askTarget(suggested, last));
+    if (target === "cancel") return false;
+    // Writing a large file takes long, so the library stores the newest changes first: nothing is lost if the program
+    // ends meanwhile.
+    await storeFirst();
+    // If another window has changed the same project, this window goes on with a copy, and `handle` is null now. The
+    // copy must not overwrite the project's file.
+    if (old && ProjectFile.handle !== old) return "again";
+    return await buildAndWrite(target, suggested, box);
   } catch (error) {
     const cause = isMediaError(error) ? error : await causeOf(error);
     if (target && target !== "cancel" && !old) await removeEmpty(target);
     if (old && !retry && cause instanceof TargetError) {
-      ProjectFile.handle = null;
-      UI.toast(`Không ghi được vào tệp cũ (${cause.message}) — hãy chọn nơi lưu mới.`, "warn");
+      giveUpOldFile(cause);
       return "again";
     }
     UI.toast(`Không lưu được dự án: ${reasonOf(cause)}`, "error");
@@ -151,13 +165,21 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
 }
 
 /**
- * Decides whether the project is saved, and whether the user must choose a new file (`asNew`). If another program has
- * changed the project's file since the last save, asks the user whether to overwrite this file, choose another one or
- * cancel.
+ * Decides whether the project is saved, and whether the user must choose a new file (`asNew`). Asks for permission to
+ * write to the project's file. If another program has changed this file since the last save, asks the user whether to
+ * overwrite it, choose another one or cancel.
  */
 async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  if (asNew || !handle || !(await changedSince(handle))) return { asNew };
+  if (asNew || !handle) return { asNew };
+  const isAllowed = await allowWriting(handle);
+  // The user may have opened another project while the browser was asking.
+  if (ProjectFile.handle !== handle) return null;
+  if (!isAllowed) {
+    giveUpOldFile(new DOMException("", "NotAllowedError"));
+    return { asNew: true };
+  }
+  if (!(await changedSince(handle))) return { asNew };
   const answer = await askAboutChangedFile(handle.name);
   return answer === "cancel" ? null : { asNew: answer === "elsewhere" };
 }

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions, type PickerType, SaveTarget } from "../../shell/files/api";
+import { UI } from "../../ui/api";
 import type { ProjectTarget } from "./api";
 
 /** Browser file handle with the permission method that only some browsers have. */
@@ -16,8 +17,15 @@ export const PACKAGES: PickerType["accept"] = {
   "application/x-svl": [".svl"],
 };
 
-export const suggestedName = (): string =>
-  `${util.safeName(App.project.comp.name)}.${App.Formats.projectExt}`;
+/**
+ * Returns the name that the dialog for saving proposes.
+ *
+ * `last`: the file to which the project was saved last, if any.
+ */
+export function suggestedName(last: ProjectTarget | null): string {
+  const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
+  return `${name}.${App.Formats.projectExt}`;
+}
 
 /**
  * Returns the target that lets the next save overwrite the project file at this path; null for an old .json document.
@@ -41,28 +49,62 @@ export async function stillThere(target: ProjectTarget): Promise<boolean> {
 }
 
 /**
- * Asks for permission to write to a file that was opened only for reading. Call this before the time-consuming work
- * of a save: browsers allow the question only shortly after a click or key press.
+ * Asks for permission to write to a file that was opened only for reading, or before the page was reloaded. Returns
+ * false if the user refuses.
+ *
+ * Call this directly in the click or key handler: browsers allow the question only shortly afterwards. Until the user
+ * has agreed, the file may not even be readable.
  */
-export async function allowWriting(target: ProjectTarget): Promise<void> {
-  if ("native" in target) return;
+export async function allowWriting(target: ProjectTarget): Promise<boolean> {
+  if ("native" in target) return true;
+  // Without an answer, writing itself shows whether it is allowed.
   const answer = await (target as AskingHandle).requestPermission?.({ mode: "readwrite" }).catch(() => null);
-  if (answer === "denied") throw new DOMException("", "NotAllowedError");
+  return !answer || answer === "granted";
 }
 
-async function askBrowser(suggested: string): Promise<ProjectTarget | "cancel" | null> {
-  const options: PickerOptions = {
+/**
+ * Whether the browser has refused to show a file dialog only because the last click or key press was too long ago, for
+ * example because writing to another file has failed after minutes.
+ */
+const isTooLate = (error: unknown): boolean =>
+  (error as Error | null)?.name === "SecurityError" && navigator.userActivation?.isActive === false;
+
+/** Lets the user click, so that the browser shows a file dialog again. Returns false if the user cancels. */
+function askForClick(): Promise<boolean> {
+  return new Promise((resolve) => {
+    const choose = (close: () => void) => {
+      resolve(true);
+      close();
+    };
+    const { el } = UI.dialog({
+      title: "Dự án chưa được lưu ra tệp",
+      width: 420,
+      content: util.h("p", { text: "Hãy chọn nơi lưu để lưu tiếp." }),
+      buttons: [{ label: "Hủy" }, { label: "Chọn nơi lưu...", primary: true, run: choose }],
+      canClose: (reason) => reason !== "overlay",
+      onClose: () => resolve(false),
+    });
+    el.parentElement?.classList.add("save-over");
+  });
+}
+
+async function askBrowser(
+  suggested: string,
+  last: ProjectTarget | null,
+): Promise<ProjectTarget | "cancel" | null> {
+  const options = LastDir.opts<PickerOptions>(KIND, {
     id: PICKER,
     suggestedName: suggested,
     types: [{ description: "Dự án Kivrel (.kivrel)", accept: PACKAGES }],
-  };
+  });
+  if (last && !("native" in last)) options.startIn = last;
   try {
-    const picker = (given: PickerOptions) => window.showSaveFilePicker!(given);
-    const handle = await LastDir.call(picker, LastDir.opts(KIND, options));
+    const handle = await LastDir.call((given) => window.showSaveFilePicker!(given), options);
     LastDir.set(KIND, handle);
     return handle;
   } catch (error) {
     if (isCancel(error)) return "cancel";
+    if (isTooLate(error)) return (await askForClick()) ? askBrowser(suggested, last) : "cancel";
     console.warn("[Lưu] showSaveFilePicker lỗi, dùng tải xuống:", error);
     return null;
   }
@@ -71,10 +113,16 @@ async function askBrowser(suggested: string): Promise<ProjectTarget | "cancel" |
 /**
  * Lets the user choose the file in which the project is saved. Returns null if this browser has no file dialog; the
  * project file is then downloaded instead.
+ *
+ * `last`: the file to which the project was saved last, if any. The dialog opens in its folder.
  */
-export async function askTarget(suggested: string): Promise<ProjectTarget | "cancel" | null> {
+export async function askTarget(
+  suggested: string,
+  last: ProjectTarget | null,
+): Promise<ProjectTarget | "cancel" | null> {
   if (!SaveTarget.enabled()) return null;
-  if (!SaveTarget.native()) return askBrowser(suggested);
-  const choice = await SaveTarget.pick(suggested, App.Formats.projectExt);
+  if (!SaveTarget.native()) return askBrowser(suggested, last);
+  const folder = last && "native" in last ? last.path.slice(0, -last.name.length) : "";
+  const choice = await SaveTarget.pick(folder + suggested, App.Formats.projectExt);
   return choice === "cancel" || choice?.native ? choice : null;
 }

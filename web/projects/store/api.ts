@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import type { ProjectTarget } from "../file/api";
 
 /** Short description of a stored project. The list of projects shows it without reading the documents. */
 export interface LibraryProjectMeta {
@@ -90,6 +91,13 @@ declare module "../../core/ports" {
     /** Returns a stored project as one file. */
     packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProjectMeta }>;
     open(id: string): Promise<boolean>;
+    /**
+     * Returns the file to which the open project was saved last, or from which it was opened, also in earlier sessions.
+     * Null if there is none.
+     */
+    lastFile(): Promise<ProjectTarget | null>;
+    /** Makes `lastFile` return null until the open project is saved to a file again. */
+    forgetFile(): Promise<void>;
     rename(id: string, name: string): Promise<boolean>;
     /** Returns the id of the copy. */
     duplicate(id: string): Promise<string | null>;

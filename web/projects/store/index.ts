@@ -3,6 +3,7 @@ import type { ProjectsApi } from "../../core/ports";
 import { Projects } from "./api";
 import { browser } from "./browser";
 import { exchanging } from "./exchange";
+import { lastFiles } from "./last-file";
 import { managing } from "./manage";
 import { media } from "./media";
 import { migrating } from "./migrate";
@@ -24,6 +25,7 @@ const members: Omit<ProjectsApi, Home> = {
   ...reading,
   ...saving,
   ...exchanging,
+  ...lastFiles,
   ...managing,
   ...media,
   ...migrating,

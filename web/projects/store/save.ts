@@ -34,6 +34,8 @@ function becomeCopy(id: string, snapshot: Snapshot): string {
   if (Projects.current !== id) return copy;
   Projects.current = copy;
   session.known = undefined;
+  // The project file belongs to the original, which the other window shows.
+  App.ProjectFile.handle = null;
   nameOpen(root().name + COPY_SUFFIX);
   UI.toast(
     `Dự án này cũng được sửa ở cửa sổ khác — phần ở đây được lưu thành "${snapshot.json.comp.name}".`,

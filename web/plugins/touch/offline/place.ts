@@ -1,6 +1,6 @@
 /**
  * Brings the user back to where they were before the page was reloaded for another version of the program: the same
- * composition, time, selection, tool and view.
+ * composition, time, selection, tool and view. The next save writes to the same file as before.
  */
 import { App } from "../../../core/app";
 import type { AppState } from "../../../core/state";
@@ -9,6 +9,7 @@ import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { Viewer } from "../../../panels/viewer/api";
 import { Projects } from "../../../projects/store/api";
+import { fileBeforeReload, returnToFile } from "../../../projects/store/last-file";
 import { startSteps } from "../../../shell/start";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 
@@ -26,6 +27,7 @@ function currentPlace() {
   const inner = Inplace.active() ? Inplace.st : null;
   return {
     projectId: Projects.current,
+    file: fileBeforeReload(),
     home: Projects.homeOpen(),
     compId: Inplace.dispComp().id,
     path: App.project.nav,
@@ -91,7 +93,10 @@ startSteps.add({
     const place = takePlace();
     if (!place) return;
     takeUpTools(place);
-    if (place.projectId && place.projectId === Projects.current) returnTo(place);
+    if (place.projectId && place.projectId === Projects.current) {
+      returnTo(place);
+      await returnToFile(place.file);
+    }
     if (place.home) await Projects.showHome();
   },
 });

@@ -1,0 +1,131 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { App } from "../../core/app";
+import { addMedium, choose, clipFile, folder, fresh, onDisk, picker, said, textOf } from "../file/test-kit";
+import "../../shell/leave";
+import { Projects } from "./api";
+import ".";
+import { fileBeforeReload, returnToFile } from "./last-file";
+import { attach } from "./session";
+import { projectStorage } from "./shelf";
+
+const { Project, ProjectFile } = App;
+Object.defineProperty(navigator, "webdriver", { get: () => false });
+
+/** A project that is stored in the library and was saved to this file. */
+async function savedProject(name: string): Promise<string> {
+  await Projects.create();
+  App.edit("Chữ", () => Project.addLayer("text"));
+  choose(name);
+  expect(await ProjectFile.save()).toBe(true);
+  return Projects.current!;
+}
+
+/** Returns what the file dialog proposed when the user saved and then cancelled. */
+async function proposal(): Promise<unknown> {
+  picker.mockReset().mockRejectedValue(new DOMException("", "AbortError"));
+  expect(await ProjectFile.save()).toBe(false);
+  const [options] = picker.mock.calls[0] as [{ suggestedName: string; startIn?: FileSystemHandle }];
+  return [options.suggestedName, options.startIn?.name];
+}
+
+beforeEach(async () => {
+  await fresh();
+  Object.assign(Projects, { hideHome: vi.fn() });
+  App.Projects = Projects;
+  attach(null, true);
+  said();
+});
+
+test("a project opened from the library proposes its own file; a copy of it and a new project don't", async () => {
+  const id = await savedProject("phim Tết.kivrel");
+  await savedProject("khác.kivrel");
+  await Projects.open(id);
+  expect([ProjectFile.handle, await proposal()]).toEqual([null, ["phim Tết.kivrel", "phim Tết.kivrel"]]);
+  await Projects.open((await Projects.duplicate(id))!);
+  expect(await proposal()).toEqual(["Bố cục 1 (bản sao).kivrel", "khác.kivrel"]);
+  await Projects.create();
+  App.edit("Chữ", () => Project.addLayer("text"));
+  expect(await proposal()).toEqual(["Bố cục 1.kivrel", "khác.kivrel"]);
+  await Projects.open(id);
+  await Projects.remove(id);
+  Projects.current = id;
+  expect(await Projects.lastFile()).toBeNull();
+});
+
+test("after the program has reloaded the page, a save goes on in the same file, and asks if that has changed", async () => {
+  const id = await savedProject("a.kivrel");
+  const before = fileBeforeReload();
+  await Projects.create();
+  await Projects.open(id);
+  await returnToFile(before);
+  App.edit("Chữ", () => Project.addLayer("text", { name: "Mới" }));
+  picker.mockReset();
+  expect([await ProjectFile.save(), picker.mock.calls]).toEqual([true, []]);
+  expect(await textOf("a.kivrel")).toContain('"Mới"');
+
+  const later = fileBeforeReload();
+  await Projects.create();
+  await onDisk("a.kivrel", "của người khác");
+  await Projects.open(id);
+  await returnToFile(later);
+  const saved = ProjectFile.save();
+  await expect.poll(() => document.querySelector(".dlg-title")?.textContent).toBe("Tệp đã thay đổi");
+  document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
+  expect([await saved, await textOf("a.kivrel")]).toEqual([false, "của người khác"]);
+});
+
+test.each([
+  [
+    "another project is open",
+    async () => {
+      await savedProject("b.kivrel");
+      ProjectFile.handle = null;
+    },
+  ],
+  [
+    "another window has changed the project",
+    async (id: string) => {
+      await Projects.create();
+      await Projects.rename(id, "Tên khác");
+      await Projects.open(id);
+    },
+  ],
+  [
+    "the library has lost a film",
+    async (id: string) => {
+      await Projects.create();
+      const files = vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
+      await Projects.open(id);
+      files.mockRestore();
+    },
+  ],
+])("the file is not written without a question if %s", async (_, change) => {
+  await addMedium(await onDisk("clip.mp4", await clipFile()));
+  choose("a.kivrel");
+  expect(await ProjectFile.save()).toBe(true);
+  expect(await Projects.save()).toBe(true);
+  const before = fileBeforeReload();
+  expect(before).not.toBeNull();
+  await change(Projects.current!);
+  await returnToFile(before);
+  expect(ProjectFile.handle).toBeNull();
+});
+
+test("a file that holds more than the library is not taken up again", async () => {
+  await savedProject("a.kivrel");
+  App.edit("Chữ", () => Project.addLayer("text"));
+  expect(fileBeforeReload()).toBeNull();
+  expect(await folder.getFileHandle("a.kivrel")).toBeTruthy();
+});
+
+test("a window that goes on with a copy of the project asks for another file than the project's", async () => {
+  const id = await savedProject("a.kivrel");
+  const old = await textOf("a.kivrel");
+  await projectStorage.change(id, (meta) => ({ meta: { ...meta!, stamp: "của cửa sổ khác" } }));
+  App.edit("Chữ", () => Project.addLayer("text"));
+  picker.mockReset();
+  choose("b.kivrel");
+  expect([await ProjectFile.save(), ProjectFile.handle?.name]).toEqual([true, "b.kivrel"]);
+  expect(picker.mock.calls).toMatchObject([[{ suggestedName: "Bố cục 1 (bản sao).kivrel" }]]);
+  expect(await textOf("a.kivrel")).toBe(old);
+});

@@ -1,0 +1,103 @@
+/**
+ * Remembers to which file each project of the library was saved last, or from which file it was opened. The dialog for
+ * saving proposes this file when the project is opened again from the library. If the program itself has reloaded the
+ * page, the next save even writes to this file without a dialog.
+ *
+ * Browsers give the page a handle instead of a path, and only their database can store handles.
+ */
+import { App } from "../../core/app";
+import { Database } from "../../core/database";
+import type { ProjectsApi } from "../../core/ports";
+import { ProjectFile, type ProjectTarget } from "../file/api";
+import { type FileFacts, remember, seenOf } from "../file/on-disk";
+import { isWhole } from "../file/open";
+import { Projects } from "./api";
+import { isStored } from "./copying";
+import { session } from "./session";
+import { newStamp } from "./store";
+
+interface LastFile {
+  target: ProjectTarget;
+  /** The file as this page last read or wrote it. */
+  seen: FileFacts | undefined;
+  /** A text that changes with each write of this record. */
+  stamp: string;
+}
+
+const STORE = "files";
+const database = new Database("kivrel-project-files", 1, (db) => db.createObjectStore(STORE));
+
+/** The record that this page wrote last, and the id of its project. */
+let written: (LastFile & { project: string }) | undefined;
+
+const read = (project: string): Promise<LastFile | undefined> =>
+  database.run<LastFile | undefined>(STORE, "readonly", (store) => store.get(project)).catch(() => undefined);
+
+/** If the record can't be stored, the next dialog only lacks its proposal. */
+const quietly = (work: Promise<unknown>): Promise<void> =>
+  work.then(
+    () => {},
+    (error) => console.warn("[Thư viện dự án]", error),
+  );
+
+function keep(): void {
+  const { current: project } = Projects;
+  const { handle: target } = ProjectFile;
+  if (!project || !target) return;
+  const seen = seenOf(target);
+  if (written?.project === project && written.target === target && written.seen === seen) return;
+  written = { project, target, seen, stamp: newStamp() };
+  const record: LastFile = { target, seen, stamp: written.stamp };
+  void quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
+}
+
+async function forget(project: string | null): Promise<void> {
+  if (written?.project === project) written = undefined;
+  if (project) await quietly(database.run(STORE, "readwrite", (store) => store.delete(project)));
+}
+
+App.on("project:saved", keep);
+// A project that was opened from a file or saved for the first time gets its id in the library only now.
+App.on("projects:saved", ({ id }) => {
+  if (id === Projects.current) keep();
+});
+App.on("projects:removed", ({ id }) => forget(id));
+
+export const lastFiles = {
+  async lastFile() {
+    const { current } = Projects;
+    return ProjectFile.handle ?? ((current && (await read(current))?.target) || null);
+  },
+
+  forgetFile: () => forget(Projects.current),
+} satisfies Partial<ProjectsApi>;
+
+/** Tells after a reload of the page which file belonged to the open project, and what the library contained then. */
+export interface FileBeforeReload {
+  file: string;
+  project: string | undefined;
+}
+
+/**
+ * Returns null if the next save after a reload must ask for a file: the project has none, or the library lacks some of
+ * the project. Its file would then be overwritten by less than it contains.
+ */
+export function fileBeforeReload(): FileBeforeReload | null {
+  const { handle } = ProjectFile;
+  if (!handle || !isStored() || written?.project !== Projects.current || written?.target !== handle)
+    return null;
+  return { file: written.stamp, project: session.known?.stamp };
+}
+
+/**
+ * Makes the next save write to the file that the project had before the page was reloaded. Does nothing if another
+ * window has changed the project or its file meanwhile, or if the library has lost a part of the project.
+ */
+export async function returnToFile(before: FileBeforeReload | null | undefined): Promise<void> {
+  const { current } = Projects;
+  const found = before && current ? await read(current) : undefined;
+  const isSame = found?.stamp === before?.file && session.known?.stamp === before?.project;
+  if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
+  ProjectFile.handle = found.target;
+  if (found.seen) remember(found.target, found.seen);
+}
