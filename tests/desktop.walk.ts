@@ -105,6 +105,15 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
     }
   });
 
+  it("proposes the file to which a project was saved before the last start", async () => {
+    app.answerDialog(null);
+    expect(await app.run("return [App.ProjectFile.handle, await App.ProjectFile.save()]")).toEqual([
+      null,
+      false,
+    ]);
+    expect(app.read("dialog-arguments").split("\n")).toContain(`--filename=${join(app.home, "Phim.kivrel")}`);
+  });
+
   it("asks before a file takes the place of work that can't be stored", async () => {
     await app.run(`const { fetch } = window;
       window.fetch = async (address, options) => {
