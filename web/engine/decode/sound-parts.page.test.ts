@@ -100,7 +100,11 @@ describe.each([
       const end = new AbortController();
       const reader = await SoundReader.open(file, end.signal);
       expect(difference(await joined(reader.parts(0)), samples, rate, 0, 2.5)).toBeLessThan(MAX_NOISE);
+      const next = reader.parts(1).next();
       end.abort();
+      // Neither the part that is asked for at the moment nor later ones come any more.
+      await expect(next).rejects.toThrow("Đã đóng");
+      await expect(reader.parts(0).next()).rejects.toThrow("Đã đóng");
     }
   });
 });

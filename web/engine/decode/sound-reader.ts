@@ -12,6 +12,8 @@ export class SoundReader {
   state: SoundState = "none";
   readonly #waiting = new Map<number, { resolve(answer: SoundAnswer): void; reject(error: unknown): void }>();
   #lastId = 0;
+  /** Why the worker doesn't answer any more; null while it does. */
+  #end: Error | null = null;
 
   private constructor(
     private readonly worker: Worker,
@@ -20,7 +22,7 @@ export class SoundReader {
     worker.onmessage = ({ data }: MessageEvent<SoundAnswer | BytesRequest>) => this.#receive(data);
     worker.onerror = (event) => {
       event.preventDefault();
-      this.#failAll(new Error(event.message));
+      this.#finish(new Error(event.message));
     };
   }
 
@@ -29,7 +31,7 @@ export class SoundReader {
     const { default: SoundWorker } = await import("./sound-worker?worker&inline");
     signal.throwIfAborted();
     const reader = new SoundReader(new SoundWorker(), file);
-    signal.addEventListener("abort", () => reader.close());
+    signal.addEventListener("abort", () => reader.close(), { once: true });
     try {
       const answer = await reader.#ask({ open: true, size: file.size });
       if ("state" in answer) reader.state = answer.state;
@@ -59,16 +61,24 @@ export class SoundReader {
     }
   }
 
+  /** Whoever waits for a part of the sound, or asks for one later, gets an error at once. */
   close(): void {
+    this.#finish(new Error("Đã đóng"));
+  }
+
+  #finish(reason: Error): void {
+    this.#end ??= reason;
     this.worker.terminate();
-    this.#failAll(new Error("Đã đóng"));
+    for (const { reject } of this.#waiting.values()) reject(this.#end);
+    this.#waiting.clear();
   }
 
   #send(order: SoundOrder, transfer: Transferable[] = []): void {
-    this.worker.postMessage(order, transfer);
+    if (!this.#end) this.worker.postMessage(order, transfer);
   }
 
   #ask(order: { open: true; size: number } | { next: number; from: number }): Promise<SoundAnswer> {
+    if (this.#end) return Promise.reject(this.#end);
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject });
@@ -91,10 +101,5 @@ export class SoundReader {
   async #giveBytes({ request, start, end }: BytesRequest): Promise<void> {
     const bytes = await readBytes(this.file, start, end).catch(() => null);
     this.#send({ request, bytes }, bytes ? [bytes.buffer] : []);
-  }
-
-  #failAll(error: Error): void {
-    for (const { reject } of this.#waiting.values()) reject(error);
-    this.#waiting.clear();
   }
 }

@@ -59,7 +59,7 @@ export const reading = {
       end = Math.max(end, endOf(part));
     };
     const read = await readParts(file, usePart, signal, from).catch(() => null);
-    if (read !== null) return read;
+    if (read !== null || signal?.aborted) return read ?? false;
     const buffer = duration < MAX_WHOLE_SECONDS ? await decodeWhole(url) : null;
     // `buffer` contains the whole sound, which was decoded again after decoding part by part had failed. `use`
     // already has the sound before `end`, so it gets only the rest.

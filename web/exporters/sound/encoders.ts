@@ -32,13 +32,18 @@ const describe = (planes: readonly Float32Array[], sampleRate: number) =>
   ({ format: "f32-planar", sampleRate, numberOfChannels: planes.length, data: planar(planes) }) as const;
 
 function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPort): SoundEncoder {
+  /** Ends the wait for a busy encoder. An encoder that has failed or was closed never tells that it has room again. */
+  let stopWaiting = () => {};
   const encoder = new AudioEncoder({
     output(chunk, meta) {
       const data = new Uint8Array(chunk.byteLength);
       chunk.copyTo(data);
       output(data, chunk, meta);
     },
-    error: fail,
+    error(error) {
+      fail(error);
+      stopWaiting();
+    },
   });
   encoder.configure(config);
   return {
@@ -49,12 +54,16 @@ function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPor
       encoder.encode(data);
       data.close();
       while (encoder.state === "configured" && encoder.encodeQueueSize > MAX_QUEUED_PIECES) {
-        await new Promise((resolve) => encoder.addEventListener("dequeue", resolve, { once: true }));
+        await new Promise<void>((resolve) => {
+          stopWaiting = resolve;
+          encoder.addEventListener("dequeue", () => resolve(), { once: true });
+        });
       }
     },
     flush: () => encoder.flush(),
     close() {
       if (encoder.state !== "closed") encoder.close();
+      stopWaiting();
     },
   };
 }
@@ -63,6 +72,8 @@ function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPor
 class AacLane {
   readonly #worker: Worker;
   readonly #waiting: { resolve(): void; reject(error: Error): void }[] = [];
+  /** What later orders get as answer; null while the worker answers them. */
+  #end: Promise<void> | null = null;
 
   constructor(worker: Worker, output: EncoderPort["output"]) {
     this.#worker = worker;
@@ -75,10 +86,14 @@ class AacLane {
   }
 
   #fail(reason: string): void {
-    for (const { reject } of this.#waiting.splice(0)) reject(new Error(reason));
+    const error = new Error(reason);
+    this.#end ??= Promise.reject(error);
+    this.#end.catch(() => {});
+    for (const { reject } of this.#waiting.splice(0)) reject(error);
   }
 
   ask(order: AacOrder, transferred: Transferable[] = []): Promise<void> {
+    if (this.#end) return this.#end;
     const answered = new Promise<void>((resolve, reject) => this.#waiting.push({ resolve, reject }));
     // Callers may await the answer later or never, and an unhandled rejection would be reported as an error.
     answered.catch(() => {});
@@ -87,6 +102,7 @@ class AacLane {
   }
 
   close(): void {
+    this.#end ??= Promise.resolve();
     this.#worker.terminate();
     for (const { resolve } of this.#waiting.splice(0)) resolve();
   }

@@ -49,16 +49,21 @@ export class SoundFiles {
   readonly #onlyWhole = new Set<string>();
   /** Ids of media that have no readable sound. */
   readonly #silent = new Set<string>();
-  readonly #closed = new AbortController();
+  readonly #closing = new AbortController();
+  /** Fires when nobody needs the sound any more, because the export was cancelled, has failed or is complete. */
+  readonly ended: AbortSignal;
 
   constructor(
     private readonly rate: number,
-    private readonly signal: AbortSignal | null,
-  ) {}
+    signal: AbortSignal | null,
+  ) {
+    const closed = this.#closing.signal;
+    this.ended = signal ? AbortSignal.any([signal, closed]) : closed;
+  }
 
   /**
    * Returns `length` samples of a layer's file, from the sample `first` on. Outside the sound, they are silent. Rejects
-   * only if the export is cancelled. The samples must not be changed.
+   * only if the export ends. The samples must not be changed.
    */
   async read(layer: Layer, first: number, length: number): Promise<Stereo> {
     const blockSamples = BLOCK_SECONDS * this.rate;
@@ -75,7 +80,7 @@ export class SoundFiles {
   }
 
   close(): void {
-    this.#closed.abort();
+    this.#closing.abort();
   }
 
   async #block(layer: Layer, i: number): Promise<Stereo | null> {
@@ -94,11 +99,13 @@ export class SoundFiles {
   async #decode(layer: Layer, item: MediaItem, i: number): Promise<Stereo | null> {
     let late = false;
     while (!this.#silent.has(item.id)) {
+      this.ended.throwIfAborted();
       try {
         const file = await this.#guard(this.#file(layer, item));
         return file && (await this.#guard(file.block(i)));
       } catch (error) {
-        if (failed(error, "aborted")) throw error;
+        // A file that was closed meanwhile fails too, and must not be decoded as a whole for nobody.
+        if (failed(error, "aborted") || this.ended.aborted) throw error;
         console.warn(`[Trộn tiếng] ${item.name}:`, error);
         late ||= failed(error, "timeout");
         this.#open.get(item.id)?.close();
@@ -111,7 +118,7 @@ export class SoundFiles {
   }
 
   #guard<T>(work: Promise<T>): Promise<T> {
-    return FrameStep.guard(work, FrameStep.TIMEOUT.decode, "giải mã tiếng", this.signal);
+    return FrameStep.guard(work, FrameStep.TIMEOUT.decode, "giải mã tiếng", this.ended);
   }
 
   async #file(layer: Layer, item: MediaItem): Promise<SoundFile | null> {
@@ -119,7 +126,7 @@ export class SoundFiles {
     if (known) return known;
     const inBlocks = this.#onlyWhole.has(item.id)
       ? null
-      : await openSoundFile(item.url!, this.rate, this.#closed.signal);
+      : await openSoundFile(item.url!, this.rate, this.ended);
     if (inBlocks === "silent") {
       this.#silent.add(item.id);
       if (isFilm(layer)) item.audioTrack = false;

@@ -256,3 +256,24 @@ it("a cancelled mix ends at once, even while a file doesn't respond", async () =
   });
   await expect(mix(stop.signal)).rejects.toMatchObject({ aborted: true });
 });
+
+it.each<[string, (close: () => void) => unknown]>([
+  ["while it waits for a part of the sound", (close) => close()],
+  ["between two parts", (close) => setTimeout(close)],
+])("a mix that is closed %s ends at once, and decodes nothing more", async (_, when) => {
+  medium("noise", await (await fetch(songUrl)).blob());
+  open([clip({ dur: 4 })]);
+  const whole = vi.spyOn(MediaSound, "decodeFile");
+  const made = FrameStep.mixAudio(RATE, 4, () => {});
+  const send = Worker.prototype.postMessage;
+  vi.spyOn(Worker.prototype, "postMessage").mockImplementation(function (this: Worker, order, transfer) {
+    send.call(this, order, transfer as StructuredSerializeOptions);
+    if ("next" in order) when(() => made.close());
+  });
+  const pieces = made.pieces()[Symbol.asyncIterator]();
+  const ended = async () => {
+    while (!(await pieces.next()).done) await new Promise((resolve) => setTimeout(resolve, 5));
+  };
+  await expect(ended()).rejects.toThrow();
+  expect(whole).not.toHaveBeenCalled();
+});

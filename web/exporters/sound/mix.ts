@@ -21,7 +21,7 @@ class Mix implements FilmMix {
     readonly rate: number,
     private readonly duration: number,
     private readonly onProgress: MixProgress,
-    private readonly signal: AbortSignal | null,
+    signal: AbortSignal | null,
   ) {
     this.length = Math.max(1, Math.round(duration * rate));
     this.#clips = FrameStep.audioSources(duration);
@@ -51,7 +51,7 @@ class Mix implements FilmMix {
       for (const clip of playing) {
         this.#report(clip, start, this.sources - waiting.length);
         await clip.addTo(piece, start);
-        this.signal?.throwIfAborted();
+        this.#files.ended.throwIfAborted();
       }
       this.#peaks[start / samples] = peakOf(piece);
       yield piece;

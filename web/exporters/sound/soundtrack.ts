@@ -29,9 +29,13 @@ async function* mixedInAdvance(mix: FilmMix): AsyncGenerator<Stereo, void> {
     return piece;
   };
   const waiting = Array.from({ length: PIECES_IN_ADVANCE }, next);
-  for (let piece = await waiting.shift()!; !piece.done; piece = await waiting.shift()!) {
-    waiting.push(next());
-    yield piece.value;
+  try {
+    for (let piece = await waiting.shift()!; !piece.done; piece = await waiting.shift()!) {
+      waiting.push(next());
+      yield piece.value;
+    }
+  } finally {
+    void pieces.return?.().catch(() => {});
   }
 }
 
@@ -82,7 +86,7 @@ class FilmSound implements Soundtrack {
     this.#fedSeconds = 0;
     void this.#feed(this.#encoder, this.#mix)
       .catch((error) => {
-        if (!signal?.aborted) fail(error);
+        if (!signal?.aborted && !this.#closed) fail(error);
       })
       .finally(() => {
         this.#fedSeconds = Number.POSITIVE_INFINITY;
