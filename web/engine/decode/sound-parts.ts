@@ -1,6 +1,7 @@
 import type { AudioSample, InputAudioTrack } from "mediabunny";
 import { noteStep } from "../../core/movement";
 import { endOf, SoundDecoder, type SoundPart } from "./sound-decoder";
+import { hasCentreOfFour } from "./sound-track";
 
 export { endOf, type SoundPart };
 
@@ -51,6 +52,14 @@ async function* decodedParts(track: InputAudioTrack, from: number, until: number
 }
 
 /**
+ * Returns a part of a sound whose four channels are left, right, centre and back, with the back on both sides. That is
+ * the usual order of five channels, so that nobody needs to know the difference.
+ */
+function withTwoBacks({ channels: [left, right, centre, back], ...part }: SoundPart): SoundPart {
+  return { ...part, channels: [left!, right!, centre!, back!, back!.slice()] };
+}
+
+/**
  * Decodes the sound of a track part by part, from the part that contains the time `from` to the one that contains the
  * time `until`. Both are in seconds from the start of the file. Where the file has a gap, such as after lost packets
  * or a pause of the recorder, the next part starts later.
@@ -61,7 +70,8 @@ export async function* soundParts(
   until = Number.POSITIVE_INFINITY,
 ): AsyncGenerator<SoundPart, void> {
   const isUncompressed = String(await track.getCodec()).startsWith("pcm");
+  const hasOneBack = await hasCentreOfFour(track);
   for await (const part of (isUncompressed ? uncompressedParts : decodedParts)(track, from, until)) {
-    if (endOf(part) > from && part.t < until) yield part;
+    if (endOf(part) > from && part.t < until) yield hasOneBack ? withTwoBacks(part) : part;
   }
 }

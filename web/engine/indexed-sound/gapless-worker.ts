@@ -14,6 +14,7 @@ import {
 import { PacketTimes } from "../decode/packet-times";
 import { endOf, type SoundPart, soundParts } from "../decode/sound-parts";
 import { playedSoundTrack } from "../decode/sound-track";
+import { forTwoLoudspeakers } from "../stereo";
 import { type Filling, fillingFor, type SoundPacket } from "./silence";
 import { startCopy } from "./sound-copy";
 import type { IndexingAnswer } from "./worker";
@@ -65,16 +66,6 @@ async function fillPackets(
   return finish();
 }
 
-/** Mixes surround sound for two loudspeakers, as browsers do. Their encoders only accept two channels. */
-function forTwoLoudspeakers(channels: SoundPart["channels"]): SoundPart["channels"] {
-  if (channels.length < 3) return channels;
-  const [left, right, centre, , leftBack, rightBack] = channels;
-  if (!rightBack) return channels.slice(0, 2);
-  const mixed = (side: Float32Array<ArrayBuffer>, back: Float32Array) =>
-    side.map((sample, i) => sample + Math.SQRT1_2 * (centre![i]! + back[i]!));
-  return [mixed(left!, leftBack!), mixed(right!, rightBack)];
-}
-
 /** Encodes a sound anew, with silence in its gaps. */
 async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
   const source = new AudioSampleSource({ codec: "opus", bitrate: BITS_PER_SECOND });
@@ -92,6 +83,7 @@ async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
   };
   for await (const part of soundParts(track)) {
     const { t, rate } = part;
+    // The encoders of browsers only accept two channels.
     const channels = forTwoLoudspeakers(part.channels);
     while (t - end > 0.5 / rate) {
       const samples = Math.round(Math.min(SILENT_PART_SECONDS, t - end) * rate);

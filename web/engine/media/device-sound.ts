@@ -3,6 +3,7 @@ import { UI } from "../../ui/api";
 import { Mp4Info } from "../mp4/api";
 import { writePcm } from "../pcm";
 import { Engine } from "../playback/api";
+import { forTwoLoudspeakers } from "../stereo";
 import { Media, type MediaApi } from "./api";
 
 const HEADER = 44;
@@ -41,10 +42,13 @@ export const deviceSound = {
     }
   },
 
-  /** Returns a WAV file with the first two channels as 16-bit samples. */
+  /** Returns a mono or stereo WAV file with 16-bit samples. */
   _wav(decoded) {
-    const channels = Math.min(2, decoded.numberOfChannels);
-    const { length, sampleRate } = decoded;
+    const { numberOfChannels, length, sampleRate } = decoded;
+    const sound = forTwoLoudspeakers(
+      Array.from({ length: numberOfChannels }, (_, i) => decoded.getChannelData(i)),
+    );
+    const channels = sound.length;
     const frame = channels * 2;
     const view = new DataView(new ArrayBuffer(HEADER + length * frame));
     const text = (at: number, letters: string) => {
@@ -62,9 +66,7 @@ export const deviceSound = {
     view.setUint16(34, 16, true);
     text(36, "data");
     view.setUint32(40, length * frame, true);
-    for (let channel = 0; channel < channels; channel++) {
-      writePcm(view, HEADER + channel * 2, frame, decoded.getChannelData(channel));
-    }
+    for (const [i, samples] of sound.entries()) writePcm(view, HEADER + i * 2, frame, samples);
     return view.buffer;
   },
 } satisfies Partial<MediaApi>;

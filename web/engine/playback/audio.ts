@@ -5,6 +5,7 @@ import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
 import { isHeard } from "./layer-gain";
 import { isSuspended, noteAudioUse, noteInput } from "./rest";
+import { stereoSource } from "./stereo-source";
 
 /**
  * Media elements for which a failed connection to the audio graph was already logged. The connection is tried again
@@ -56,7 +57,7 @@ export const audio = {
     try {
       const context = Engine.getAudioCtx();
       // An element can be connected only once. So its source node is kept, even if a later step fails.
-      layer.rt.src ??= context.createMediaElementSource(element);
+      layer.rt.src ??= stereoSource(element, context, Media.get(layer.data.mediaId)?.file);
       const gain = context.createGain();
       layer.rt.src.connect(gain);
       if (Engine.master) gain.connect(Engine.master);

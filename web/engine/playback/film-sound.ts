@@ -6,6 +6,7 @@ import { attempt, hasPendingSeek, pauseElement } from "../seeking";
 import { Engine } from "./api";
 import { isHeard } from "./layer-gain";
 import { entranceOf } from "./slow-sound";
+import { stereoSource } from "./stereo-source";
 import type { ClipOccurrence } from "./walk";
 
 /**
@@ -120,13 +121,13 @@ export function awaitsFilledGaps(video: HTMLMediaElement, mediaId: unknown): boo
 }
 
 /** Puts both elements in front of the clip's own volume. Returns false if that isn't possible. */
-function connect({ rt }: Layer, sound: FilmSound): boolean {
+function connect({ rt, data }: Layer, sound: FilmSound): boolean {
   if (sound.shares) return true;
   const { src, gain } = rt;
   if (!(src && gain)) return false;
   const context = gain.context as AudioContext;
   attempt(() => {
-    const source = context.createMediaElementSource(sound.audio);
+    const source = stereoSource(sound.audio, context, Media.get(data.mediaId)?.file);
     const [film, copy, both] = [
       new GainNode(context),
       new GainNode(context, { gain: 0 }),

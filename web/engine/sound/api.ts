@@ -43,7 +43,7 @@ export interface MediaSoundApi {
   readonly reads: number;
 }
 
-/** Mean square of the samples in each frame. There are one or two channels; further ones are left out. */
+/** Mean square of the samples in each frame. There are one or two channels; surround sound is mixed down to two. */
 export interface SoundLevels {
   fps: number;
   duration: number;

@@ -1,3 +1,4 @@
+import { forTwoLoudspeakers } from "../stereo";
 import type { SoundLevels, SoundPart } from "./api";
 
 /**
@@ -9,7 +10,7 @@ const CHANNELS = 2;
 const ROUNDING = 1e-6;
 
 /**
- * Computes the loudness of each frame in the first two channels of a sound. The length of the sound needn't be known.
+ * Computes the loudness of each frame of a sound on two loudspeakers. The length of the sound needn't be known.
  */
 export class LevelGatherer {
   /** For each channel, the energy of each frame. */
@@ -23,7 +24,8 @@ export class LevelGatherer {
   #frameStart = (frame: number): number =>
     Math.floor((frame / this.fps) * FRAME_START_RATE) / FRAME_START_RATE;
 
-  readonly add = ({ t, rate, channels }: SoundPart): void => {
+  readonly add = ({ t, rate, channels: given }: SoundPart): void => {
+    const channels = forTwoLoudspeakers(given);
     const length = channels[0]?.length ?? 0;
     this.#end = Math.max(this.#end, t + length / rate);
     this.#channels = Math.max(this.#channels, Math.min(CHANNELS, channels.length));

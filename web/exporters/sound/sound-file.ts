@@ -2,6 +2,7 @@ import { fileAt } from "../../engine/decode/input";
 import { endOf, type SoundPart } from "../../engine/decode/sound-parts";
 import { SoundReader } from "../../engine/decode/sound-reader";
 import { MediaSound } from "../../engine/sound/api";
+import { forTwoLoudspeakers } from "../../engine/stereo";
 import type { Stereo } from "./api";
 import { convertRate } from "./rate";
 
@@ -18,21 +19,9 @@ const MARGIN_SECONDS = 0.04;
 /** Maximum number of places at which a file is read at the same time, for clips that play simultaneously. */
 const MAX_READINGS = 4;
 
-/** Share of the centre and of the back channels that is heard in the front ones. */
-const CENTRE_SHARE = Math.SQRT1_2;
-
-/** Returns a sound in stereo, mixed down in the same way as browsers do it during playback. */
 function toStereo(channels: SoundPart["channels"]): Stereo {
-  const [left, right = left, centre, , backLeft, backRight] = channels;
-  const sum = (front: Float32Array<ArrayBuffer>, back: Float32Array) =>
-    front.map((sample, i) => sample + CENTRE_SHARE * (centre[i] + back[i]));
-  if (channels.length === 6) return [sum(left, backLeft), sum(right, backRight)];
-  if (channels.length !== 4) return [left, right];
-  const [, , quadLeft, quadRight] = channels;
-  return [
-    left.map((sample, i) => (sample + quadLeft[i]) / 2),
-    right.map((sample, i) => (sample + quadRight[i]) / 2),
-  ];
+  const [left, right = left] = forTwoLoudspeakers(channels);
+  return [left, right];
 }
 
 /** Reads the blocks of a sound one after the other. */

@@ -1,0 +1,60 @@
+import { openInput } from "../decode/input";
+import { hasCentreOfFour, playedSoundTrack } from "../decode/sound-track";
+import { SHARES_WITH_ONE_BACK, type Shares, sharesOf } from "../stereo";
+
+/**
+ * For each file, how much of its channels is heard on both sides; null if the browser mixes them itself. Copies of a
+ * file may have two channels instead. Their shares are the same as those of the first two channels here.
+ */
+const known = new WeakMap<Blob, Promise<Shares | null>>();
+
+async function findShares(file: Blob): Promise<Shares | null> {
+  const input = await openInput(file);
+  try {
+    const track = await playedSoundTrack(input);
+    if (!track) return null;
+    if (await hasCentreOfFour(track)) return SHARES_WITH_ONE_BACK;
+    const channels = await track.getNumberOfChannels();
+    return channels === 4 ? null : (sharesOf(channels) ?? null);
+  } finally {
+    input.dispose();
+  }
+}
+
+function sharesIn(file: Blob): Promise<Shares | null> {
+  const shares = known.get(file) ?? findShares(file).catch(() => null);
+  known.set(file, shares);
+  return shares;
+}
+
+function mix(source: AudioNode, [left, right]: Shares, output: AudioNode): void {
+  const { context } = source;
+  const splitter = new ChannelSplitterNode(context, { numberOfOutputs: left.length });
+  const merger = new ChannelMergerNode(context, { numberOfInputs: 2 });
+  source.connect(splitter);
+  for (const [side, shares] of [left, right].entries()) {
+    for (const [channel, gain] of shares.entries()) {
+      if (gain) splitter.connect(new GainNode(context, { gain }), channel).connect(merger, 0, side);
+    }
+  }
+  merger.connect(output);
+}
+
+/**
+ * Returns a node with the sound of a media element in stereo, mixed as in films.
+ *
+ * Browsers only know how to mix some kinds of surround sound, and leave out the centre of others, which contains the
+ * speech. Also, they would play a mono clip more quietly while a clip with surround sound is heard.
+ */
+export function stereoSource(element: HTMLMediaElement, context: AudioContext, file?: Blob): AudioNode {
+  const output = new GainNode(context, { channelCount: 2, channelCountMode: "explicit" });
+  const source = context.createMediaElementSource(element);
+  source.connect(output);
+  if (!file) return output;
+  void sharesIn(file).then((shares) => {
+    if (!shares) return;
+    source.disconnect();
+    mix(source, shares, output);
+  });
+  return output;
+}
