@@ -20,6 +20,40 @@ export function newBitmap(width: number, height: number): Bitmap {
 }
 
 /**
+ * Error: a new picture isn't complete, so it must not replace what it was made from. The message tells the user why, and
+ * what helps.
+ */
+export class IncompletePicture extends Error {}
+
+export const noMemory = (): IncompletePicture =>
+  new IncompletePicture(
+    "Không đủ bộ nhớ cho hình — hãy lưu dự án, đóng bớt thẻ trình duyệt và chương trình khác rồi thử lại",
+  );
+
+/**
+ * Throws an error if the browser has no memory for a canvas. It ignores whatever is painted on such a canvas, which then
+ * looks empty.
+ */
+export function requireMemory(pen: Pen | CanvasRenderingContext2D): void {
+  const pixel = pen.getImageData(0, 0, 1, 1);
+  if (pixel.data[3]) return;
+  pen.putImageData(new ImageData(Uint8ClampedArray.of(0, 0, 0, 255), 1, 1), 0, 0);
+  const isPainted = pen.getImageData(0, 0, 1, 1).data[3];
+  pen.putImageData(pixel, 0, 0);
+  if (!isPainted) throw noMemory();
+}
+
+/**
+ * Like `newBitmap`, but throws an error if there is no memory. Use this for pixels that replace others, or that will be
+ * the only copy.
+ */
+export function safeBitmap(width: number, height: number): Bitmap {
+  const bitmap = newBitmap(width, height);
+  requireMemory(penOf(bitmap));
+  return bitmap;
+}
+
+/**
  * Makes the browser finish all drawing on this bitmap now, by reading a pixel. Until then, changing a picture that
  * was drawn on this bitmap is slow, because the browser must first copy that picture.
  */
@@ -61,7 +95,10 @@ function getClosedPort(): MessagePort {
  */
 export const discard = ({ data }: ImageData): void => getClosedPort().postMessage(null, [data.buffer]);
 
-/** Returns a new bitmap with a copy of a region of another picture, at the same scale. */
+/**
+ * Returns a new bitmap with a copy of a region of another picture, at the same scale. Throws an error if there is no
+ * memory for it.
+ */
 export function cropOf(
   source: Bitmap | HTMLCanvasElement | ImageBitmap,
   x = 0,
@@ -69,7 +106,7 @@ export function cropOf(
   w = source.width,
   h = source.height,
 ): Bitmap {
-  const bitmap = newBitmap(w, h);
+  const bitmap = safeBitmap(w, h);
   penOf(bitmap).drawImage(source, -x, -y);
   return settle(bitmap);
 }

@@ -1,4 +1,4 @@
-import { type Bitmap, discard, empty, newBitmap, paintedBox, penOf } from "./bitmap";
+import { type Bitmap, discard, empty, newBitmap, noMemory, paintedBox, penOf } from "./bitmap";
 import type { Box } from "./box";
 import { packPicture, unpackPicture } from "./packed-picture";
 
@@ -46,8 +46,7 @@ export function unpackBitmap(
   penOf(bitmap).putImageData(image, box.x0, box.y0);
   discard(image);
   const x = box.x0 + (first % (box.x1 - box.x0));
-  if (!penOf(bitmap).getImageData(x, box.y0, 1, 1).data[3])
-    throw new Error("Không đủ bộ nhớ cho hình của lớp vẽ");
+  if (!penOf(bitmap).getImageData(x, box.y0, 1, 1).data[3]) throw noMemory();
   return bitmap;
 }
 

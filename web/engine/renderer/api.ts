@@ -229,9 +229,9 @@ export interface RendererApi extends DrawScope {
   looksOf(layer: Layer, t: number, after?: number): unknown[] | null;
   /**
    * Reports that a part of the picture couldn't be drawn, because media are still loading. Exports wait for the pictures
-   * of `layer` and draw the frame again.
+   * of `layer` and draw the frame again. `error`: the reason, if waiting doesn't help.
    */
-  reportMissing(what: Missing, layer?: Layer): void;
+  reportMissing(what: Missing, layer?: Layer, error?: unknown): void;
   /** Runs `draw` and returns what couldn't be drawn. Use this when the drawn picture is cached. */
   missingAfter(draw: () => void): Missing;
   /**

@@ -1,8 +1,10 @@
+import { requireMemory } from "../../core/bitmap";
 import { beginFrame, canvasBytes, memoryHolders } from "../../core/memory";
 import type { LayerSize } from "../../core/records";
 import { hasCard } from "../gpu";
 import { type CanvasOptions, Renderer, type RendererApi } from "./api";
 import { areaOnCanvas } from "./frame-box";
+import { mustCheckMemory } from "./missing";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -111,6 +113,7 @@ export const canvases = {
     entry.at = performance.now();
     lent.push(entry);
     entry.ctx.reset();
+    if (mustCheckMemory()) requireMemory(entry.ctx);
     return entry.ctx;
   },
 

@@ -11,21 +11,36 @@ const worse = (one: Missing, other: Missing): Missing =>
 /** What is missing so far in the picture being drawn. */
 let missingSoFar: Missing = "nothing";
 
-/** The layers that lack pictures in what is being drawn; null if nobody wants to know them. */
-let lackingLayers: Set<Layer> | null = null;
+/**
+ * The layers that lack pictures in what is being drawn, with the errors that are the reason, if there are any; null if
+ * nobody wants to know them.
+ */
+let lackingLayers: Map<Layer, unknown> | null = null;
 
-/** Runs `draw` and returns the layers whose pictures couldn't be drawn. */
-export function layersLackingAfter(draw: () => void): Layer[] {
-  const outer = lackingLayers;
-  const lacking = new Set<Layer>();
+/**
+ * Whether every canvas that is used for the drawing must be checked for memory. This takes some time, so it is only done
+ * for pictures that replace others.
+ */
+let checksMemory = false;
+
+export const mustCheckMemory = (): boolean => checksMemory;
+
+/** Runs `draw` and returns the layers whose pictures couldn't be drawn, with the errors that are the reason. */
+export function lossesAfter(draw: () => void, checkMemory = false): Map<Layer, unknown> {
+  const outer = { lackingLayers, checksMemory };
+  const lacking = new Map<Layer, unknown>();
   lackingLayers = lacking;
+  checksMemory = checkMemory;
   try {
     draw();
-    return [...lacking];
+    return lacking;
   } finally {
-    lackingLayers = outer;
+    ({ lackingLayers, checksMemory } = outer);
   }
 }
+
+/** Runs `draw` and returns the layers whose pictures couldn't be drawn. */
+export const layersLackingAfter = (draw: () => void): Layer[] => [...lossesAfter(draw).keys()];
 
 /**
  * Whether the picture is drawn for the viewer. Missing parts are acceptable in the viewer, since they are added in
@@ -35,9 +50,9 @@ export const isForViewer = (): boolean => Renderer.purpose === "show" || Rendere
 
 /** Keeps track of parts that couldn't be drawn yet, so that incomplete pictures aren't cached as complete ones. */
 export const completeness = {
-  reportMissing(what: Missing, layer?: Layer): void {
+  reportMissing(what: Missing, layer?: Layer, error?: unknown): void {
     missingSoFar = worse(missingSoFar, what);
-    if (layer) lackingLayers?.add(layer);
+    if (layer) lackingLayers?.set(layer, error ?? lackingLayers.get(layer));
   },
 
   missingAfter(draw: () => void): Missing {

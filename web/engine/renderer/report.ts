@@ -1,5 +1,7 @@
+import { IncompletePicture } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { Renderer } from "./api";
+import { isForViewer } from "./missing";
 
 const reported = new Set<string>();
 
@@ -8,6 +10,14 @@ export function reportOnce(key: string, what: string, error: unknown): void {
   if (reported.has(key)) return;
   reported.add(key);
   console.error(`[Renderer] ${what}`, error);
+}
+
+/**
+ * Notes that a picture lacks a layer because of an error. In the viewer, this is only done if memory is missing, which may
+ * pass. A broken layer would otherwise be drawn anew with each frame.
+ */
+export function reportFailure(layer: Layer, error: unknown): void {
+  if (!isForViewer() || error instanceof IncompletePicture) Renderer.reportMissing("part", layer, error);
 }
 
 const MARKING_COLOR = "rgba(1, 2, 3, 0)";
@@ -28,7 +38,7 @@ export function guarded(ctx: CanvasRenderingContext2D, layer: Layer, work: () =>
     Renderer.borrowing(work, ctx);
   } catch (error) {
     reportOnce(`layer:${layer.id}`, `Lỗi khi vẽ lớp "${layer.name}":`, error);
-    if (Renderer.purpose === "film") Renderer.reportMissing("part", layer);
+    reportFailure(layer, error);
   }
   for (let i = 0; i < MAX_SAVED && ctx.shadowColor !== MARKING_COLOR; i++) ctx.restore();
   ctx.shadowColor = shadow;

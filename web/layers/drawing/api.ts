@@ -107,6 +107,9 @@ export interface PaintOptions {
 /**
  * Functions that are called during every drag with a painting tool. Other parts of the program use them, for example
  * to enlarge the bitmap.
+ *
+ * `begin`, `widen` and `end` may throw an `IncompletePicture` if there is no memory for a bitmap. The edit is then
+ * refused, so they must not have changed anything before.
  */
 export interface PaintHooks extends Ordered {
   /** Called before the bitmap is copied for undo. May give the layer another bitmap until the edit ends. */

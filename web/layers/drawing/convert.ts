@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
-import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
+import { type Bitmap, penOf, safeBitmap } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
+import { onlyIfWhole } from "../../engine/whole-picture";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type DrawingData } from "./api";
@@ -55,16 +56,17 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
   Project.ensureRt(layer);
 }
 
-function convert(layer: Layer, picture: CanvasImageSource): void {
+function convert(layer: Layer, picture: CanvasImageSource): Layer {
   const size = Renderer.layerSize(layer, App.state.time);
   const [w, h] = [Math.max(1, Math.round(size.w)), Math.max(1, Math.round(size.h))];
   const frame = frameOf(layer, w, h);
-  const canvas = newBitmap(frame.w, frame.h);
+  const canvas = safeBitmap(frame.w, frame.h);
   const pen = penOf(canvas);
   pen.imageSmoothingQuality = "high";
   pen.drawImage(picture, frame.x, frame.y, w, h);
   Draw.moveFrame(layer, frameMove({ w, h }, frame, frame.x, frame.y));
   toDrawing(layer, canvas, [frame.x, frame.y, w, h]);
+  return layer;
 }
 
 export const conversion = {
@@ -75,7 +77,8 @@ export const conversion = {
       UI.toast("Ảnh chưa tải xong — thử lại sau giây lát", "warn");
       return false;
     }
-    App.edit("Chuyển ảnh thành lớp vẽ", () => convert(layer, picture));
+    const change = () => App.edit("Chuyển ảnh thành lớp vẽ", () => convert(layer, picture));
+    if (!onlyIfWhole(change)) return false;
     Draw.pixelsChanged(layer);
     if (!quiet) {
       UI.toast(`Ảnh "${layer.name}" đã thành lớp vẽ — vẽ, tẩy, khóa alpha được (Ctrl+Z để trả lại ảnh gốc)`);

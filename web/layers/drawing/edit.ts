@@ -1,10 +1,25 @@
 import { App } from "../../core/app";
-import { type Bitmap, cropOf, discard, penOf, settle } from "../../core/bitmap";
+import {
+  type Bitmap,
+  cropOf,
+  discard,
+  IncompletePicture,
+  penOf,
+  requireMemory,
+  settle,
+} from "../../core/bitmap";
 import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import { spares } from "../../core/spares";
-import { commitWorks, History, type KeptPixels, type PixelChange } from "../../model/history/api";
-import { Draw, type DrawApi, type PaintEdit, paintHooks } from "./api";
+import { tellIncomplete } from "../../engine/whole-picture";
+import {
+  commitWorks,
+  History,
+  type HistoryEntry,
+  type KeptPixels,
+  type PixelChange,
+} from "../../model/history/api";
+import { Draw, type DrawApi, type PaintEdit, type PaintHooks, paintHooks } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
 import { OldPixels } from "./under";
@@ -19,6 +34,7 @@ let currentEdit: PaintEdit | null = null;
 function copyOf(canvas: Bitmap): Bitmap {
   const copy = spares.lend(canvas.width, canvas.height);
   const pen = penOf(copy);
+  requireMemory(pen);
   pen.globalCompositeOperation = "copy";
   pen.drawImage(canvas, 0, 0);
   pen.globalCompositeOperation = "source-over";
@@ -38,6 +54,44 @@ function changeOf({ canvas, snap, under }: PaintEdit, box: Box): PixelChange | K
   return { x: 0, y: 0, before, after };
 }
 
+/**
+ * Calls a function of each feature that takes part in painting. Errors are logged, so that the others still take part.
+ * Only if a picture can't be made for lack of memory, the error is passed on: the edit must then be refused.
+ */
+function withFeatures(use: (part: PaintHooks) => void): void {
+  let refusal: IncompletePicture | null = null;
+  paintHooks.each((part) => {
+    try {
+      if (!refusal) use(part);
+    } catch (error) {
+      if (!(error instanceof IncompletePicture)) throw error;
+      refusal = error;
+    }
+  });
+  if (refusal) throw refusal;
+}
+
+/** Creates the undo step of an edit. If that fails, restores the old pixels, since they would otherwise be lost. */
+function stepOf(edit: PaintEdit, box: Box, label: string | undefined): HistoryEntry {
+  const { layer } = edit;
+  const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
+  if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
+  let pixels: HistoryEntry | null = null;
+  try {
+    pixels = History.pixelStep(layer.id, rect, [changeOf(edit, box)], label);
+    let step = pixels;
+    withFeatures((part) => {
+      step = part.end?.(edit, step) ?? step;
+    });
+    return step;
+  } catch (error) {
+    if (pixels) pixels.undo();
+    else Draw.reset(edit);
+    Draw.cancelGrow(layer);
+    throw error;
+  }
+}
+
 export const edits = {
   isOpen: ({ id }) => id === currentEdit?.layer.id,
 
@@ -52,15 +106,22 @@ export const edits = {
   begin(layer, options = {}) {
     // End the previous edit first. Its tool would otherwise continue on an outdated bitmap.
     Draw.finish();
-    paintHooks.each((part) => part.begin?.(layer, options));
+    withFeatures((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
     const room = options.late ? paintHooks.first((part) => part.room?.(layer, options)) : null;
     const { width, height } = canvas;
+    let snap: Bitmap | null = null;
+    try {
+      if (!options.late) snap = copyOf(canvas);
+    } catch (error) {
+      Draw.cancelGrow(layer);
+      throw error;
+    }
     currentEdit = {
       layer,
       canvas,
       ctx: penOf(canvas),
-      snap: options.late ? null : copyOf(canvas),
+      snap,
       under: new OldPixels(canvas),
       room: room ?? { x0: 0, y0: 0, x1: width, y1: height },
       box: null,
@@ -70,7 +131,13 @@ export const edits = {
   },
 
   paint(edit, box, pieces) {
-    paintHooks.each((part) => part.widen?.(edit, box));
+    try {
+      withFeatures((part) => part.widen?.(edit, box));
+    } catch (error) {
+      // Nothing has been painted yet. Without a changed box, `end` records nothing.
+      tellIncomplete(error);
+      return;
+    }
     const { ctx, shift: { x: left, y: top } = NOWHERE } = edit;
     const isLocked = edit.layer.alphaLock && !edit.erase;
     for (const piece of pieces) {
@@ -108,12 +175,13 @@ export const edits = {
       Draw.cancelGrow(layer);
       return null;
     }
-    const rect = { x: box.x0, y: box.y0, w: box.x1 - box.x0, h: box.y1 - box.y0 };
-    if (layer.alphaLock && !edit.erase) Draw.keepAlpha(edit, rect.x, rect.y, rect.w, rect.h);
-    let step = History.pixelStep(layer.id, rect, [changeOf(edit, box)], label);
-    paintHooks.each((part) => {
-      step = part.end?.(edit, step) ?? step;
-    });
+    let step: HistoryEntry;
+    try {
+      step = stepOf(edit, box, label);
+    } catch (error) {
+      tellIncomplete(error);
+      return null;
+    }
     History.push(step);
     // Part of the layer's bitmap that has changed; undefined if any pixel may have changed. If the edit has changed
     // the bitmap's size, the undo step has no `rect`.

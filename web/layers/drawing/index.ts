@@ -1,11 +1,12 @@
 import { App } from "../../core/app";
-import { newBitmap } from "../../core/bitmap";
+import { safeBitmap } from "../../core/bitmap";
 import { blankBitmap } from "../../core/packed-bitmap";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
 import { bitmapSize, bitmapToDraw, layToRest, packedOf, readBitmap } from "../../core/resting";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
+import { isForViewer } from "../../engine/renderer/missing";
 import { noteNeeded } from "../on-show";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { limits } from "./beyond";
@@ -49,6 +50,8 @@ function readStrokes(saved: unknown): StrokeRecord[] | undefined {
     Array.isArray(one?.p) && one.p.every(Number.isFinite) && typeof one.c === "string";
   return Array.isArray(saved) ? saved.filter(isRecord) : undefined;
 }
+
+const UNREADABLE = "không đọc được hình đã lưu, hãy lưu rồi mở lại dự án";
 
 /** Maximum side length in pixels of a canvas in browsers. */
 const MAX_SIDE = 16_384;
@@ -113,7 +116,7 @@ layerTypes.add({
       copy.rt.encoded = rt.encoded;
     } else {
       const bitmap = readBitmap(rt)!;
-      copy.rt.canvas = newBitmap(bitmap.width, bitmap.height);
+      copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
     if (strokeLog) copy.rt.strokeLog = strokeLog;
@@ -145,7 +148,8 @@ layerTypes.add({
   draw(ctx, layer, _t, { w, h }) {
     const { stroke, loading, savedPicture } = layer.rt;
     const hasFailed = !loading && savedPicture !== undefined;
-    if (loading || (hasFailed && Renderer.purpose === "film")) Renderer.reportMissing("part", layer);
+    if (loading) Renderer.reportMissing("part", layer);
+    else if (hasFailed && !isForViewer()) Renderer.reportMissing("part", layer, new Error(UNREADABLE));
     const part = shownPart(layer);
     if (part) part.draw(ctx, bitmapToDraw(layer.rt)!, -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);

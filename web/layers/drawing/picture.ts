@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { type Bitmap, penOf, settle } from "../../core/bitmap";
+import { type Bitmap, penOf, requireMemory, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import { noteStep } from "../../core/movement";
 import type { Layer, LayerRuntime } from "../../core/records";
@@ -174,6 +174,7 @@ async function paintBelow(rt: LayerRuntime, file: Blob): Promise<void> {
   const picture = await createImageBitmap(file);
   const bitmap = rt.canvas!;
   const pen = penOf(bitmap);
+  requireMemory(pen);
   pen.save();
   pen.globalCompositeOperation = "destination-over";
   pen.drawImage(picture, 0, 0);

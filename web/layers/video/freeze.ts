@@ -1,4 +1,4 @@
-import { type Bitmap, newBitmap, penOf } from "../../core/bitmap";
+import { type Bitmap, penOf, safeBitmap } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { pictureSize } from "../../engine/film";
 import { Media } from "../../engine/media/api";
@@ -28,10 +28,25 @@ interface FreezeCapture {
 /** Milliseconds before a failed capture is tried again. Each further failure doubles the time. */
 const RETRY_DELAY_MS = 2000;
 
+/** Copies a decoded picture and closes it. Returns null if there is no memory for the copy. */
+function copyOf(picture: Awaited<ReturnType<typeof singlePicture>> & {}): Bitmap | null {
+  try {
+    const [width, height] = pictureSize(picture);
+    const canvas = safeBitmap(width, height);
+    penOf(canvas).drawImage(picture, 0, 0, width, height);
+    return canvas;
+  } catch {
+    return null;
+  } finally {
+    picture.close();
+  }
+}
+
 async function capture({ rt, name, data }: Layer, state: FreezeCapture): Promise<void> {
   const { freezeReady } = rt;
   const picture = await singlePicture(rt, String(data.mediaId), Math.max(0, Number(data.freezeAt) || 0));
-  if (!picture) {
+  const canvas = picture && copyOf(picture);
+  if (!canvas) {
     console.warn("Không lấy được khung hình dừng của", name);
     const delay = RETRY_DELAY_MS * 2 ** state.failures++;
     state.retryAt = performance.now() + delay;
@@ -41,13 +56,7 @@ async function capture({ rt, name, data }: Layer, state: FreezeCapture): Promise
     return;
   }
   // The layer may have got another file while the picture was being decoded.
-  if (rt.freezeReady === freezeReady) {
-    const [width, height] = pictureSize(picture);
-    const canvas = newBitmap(width, height);
-    penOf(canvas).drawImage(picture, 0, 0, width, height);
-    rt.freezeCanvas = canvas;
-  }
-  picture.close();
+  if (rt.freezeReady === freezeReady) rt.freezeCanvas = canvas;
   redrawIfNeeded(rt);
 }
 

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { drawMesh, stillOf } from "../../../engine/mesh";
 import { drawStages, Renderer } from "../../../engine/renderer/api";
-import { reportOnce } from "../../../engine/renderer/report";
+import { reportFailure, reportOnce } from "../../../engine/renderer/report";
 import { Anim } from "../../../model/anim/api";
 import { isVisual } from "../../../model/layer";
 import type { DistortWarpApi } from "../distort-api";
@@ -79,6 +79,7 @@ export const deforming = {
           content(pen);
         } catch (error) {
           reportOnce(`distort:${layer.id}`, "[DistortWarp] raster", error);
+          reportFailure(layer, error);
         }
       },
     });

@@ -7,7 +7,8 @@ import "../../rig/puppet";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
-import { penOf } from "../../../core/bitmap";
+import { IncompletePicture, penOf } from "../../../core/bitmap";
+import { untilThereIsMemory } from "../../../core/memory-test-kit";
 import type { Layer } from "../../../core/records";
 import type { SavedPicture } from "../../../core/saved-picture";
 import { Draw } from "../../../layers/drawing/api";
@@ -248,4 +249,63 @@ test("the larger frame covers what is asked for, up to the largest side", () => 
   expect(frameAround(bitmap, points(-3000, 6100), 4096)).toMatchObject({ x: 1332, w: 4096 });
   expect(frameAround(bitmap, points(0, 101), 4096)).toBeNull();
   expect(frameAround(bitmap, points(Number.NaN, 500), 4096)).toBeNull();
+});
+
+test("a drawing that can't grow for lack of memory keeps its pixels, and gets no undo step", () => {
+  const layer = drawing();
+  const record = JSON.stringify({ ...layer, rt: undefined });
+  const steps = History.undoStack.length;
+  const paint = () => {
+    try {
+      dab(layer, 300, 100);
+    } catch (error) {
+      expect(error).toBeInstanceOf(IncompletePicture);
+    }
+    return History.undoStack.length > steps;
+  };
+  const { refused } = untilThereIsMemory(paint, () => {
+    expect([JSON.stringify({ ...layer, rt: undefined }), size(layer)]).toEqual([record, [60, 40]]);
+    expect([colourAt(200, 100), colourAt(300, 100)]).toEqual(["1001", "0000"]);
+  });
+  // The snapshot, the temporary bitmap, the changed pixels and the new bitmap all need memory.
+  expect(refused).toBeGreaterThan(2);
+  expect([colourAt(200, 100), colourAt(300, 100)]).toEqual(["1001", "0101"]);
+  expect([label(), layer.rt.frame]).toEqual(["Nét cọ (nới khung lớp vẽ)", undefined]);
+});
+
+test("a late stroke that a drawing can't grow for is refused, and the user is told why", () => {
+  const layer = drawing();
+  const steps = History.undoStack.length;
+  const paint = () => {
+    const edit = Draw.begin(layer, { grow: true, late: true });
+    const at = Draw.toLocal(layer, 300, 100);
+    const [x, y] = [Math.round(at.x), Math.round(at.y)];
+    const after = new ImageData(4, 4);
+    new Uint32Array(after.data.buffer).fill(0xff00ff00);
+    Draw.paint(edit, { x0: x, y0: y, x1: x + 4, y1: y + 4 }, [{ x, y, after }]);
+    return Draw.end(edit, "Nét cọ");
+  };
+  const { refused } = untilThereIsMemory(paint, () => {
+    expect([size(layer), History.undoStack.length]).toEqual([[60, 40], steps]);
+    expect(UI.toast).toHaveBeenLastCalledWith(expect.stringContaining("Không đủ bộ nhớ"), "warn");
+  });
+  expect([refused, label()]).toEqual([1, "Nét cọ (nới khung lớp vẽ)"]);
+});
+
+test("a photo for whose drawing there is no memory stays a photo", () => {
+  const photo = Project.makeBase("image");
+  App.project.layers.push(photo);
+  const picture = new OffscreenCanvas(80, 60);
+  picture.getContext("2d")!.fillRect(0, 0, 80, 60);
+  vi.spyOn(App.layerType(photo)!, "picture").mockReturnValue(picture);
+  const steps = History.undoStack.length;
+  const { refused } = untilThereIsMemory(
+    () => Draw.convertImage(photo),
+    () => {
+      expect([App.getLayer(photo.id)!.type, History.undoStack.length]).toEqual(["image", steps]);
+      expect(UI.toast).toHaveBeenLastCalledWith(expect.stringContaining("Không đủ bộ nhớ"), "warn");
+    },
+  );
+  vi.restoreAllMocks();
+  expect([refused, App.getLayer(photo.id)!.type]).toEqual([1, "drawing"]);
 });

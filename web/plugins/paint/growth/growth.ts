@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { type Bitmap, cropOf, penOf } from "../../../core/bitmap";
+import { type Bitmap, cropOf, penOf, requireMemory } from "../../../core/bitmap";
 import { type Box, boxAt } from "../../../core/box";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { spares } from "../../../core/spares";
@@ -145,7 +145,10 @@ export class Growth {
    */
   static begin(layer: Layer): Growth | null {
     const frame = enlargedFrame(layer);
-    return frame && new Growth(layer, spares.lend(frame.w, frame.h), frame);
+    if (!frame) return null;
+    const wide = spares.lend(frame.w, frame.h);
+    requireMemory(penOf(wide));
+    return new Growth(layer, wide, frame);
   }
 
   /**

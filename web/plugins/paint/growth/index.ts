@@ -50,7 +50,12 @@ paintHooks.add({
   end(edit, step) {
     const grown = addGrowthToStep?.(step);
     addGrowthToStep = null;
-    return grown ?? removeGrowth(edit.layer)?.end(edit, step);
+    if (grown) return grown;
+    const { rt } = edit.layer;
+    // If there is no memory for the new bitmap, this throws an error, and `cancel` still needs the data.
+    const ended = enlargedDrawings.get(rt)?.end(edit, step);
+    enlargedDrawings.delete(rt);
+    return ended;
   },
 
   cancel(layer) {

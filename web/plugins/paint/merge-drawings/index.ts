@@ -1,9 +1,10 @@
 import { App } from "../../../core/app";
-import { type Bitmap, cropOf } from "../../../core/bitmap";
+import type { Bitmap } from "../../../core/bitmap";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { bitmapSize } from "../../../core/resting";
 import { Renderer } from "../../../engine/renderer/api";
+import { onlyIfWhole, wholePicture } from "../../../engine/whole-picture";
 import { Draw } from "../../../layers/drawing/api";
 import { extendLists } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
@@ -17,11 +18,9 @@ const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type
 
 /** Draws the layers into a new bitmap, even if they aren't visible now. The first one is the lowest. */
 function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitmap {
-  return Renderer.borrowing(() => {
-    const ctx = Renderer.canvas(w, h, { read: true });
+  return wholePicture(w, h, (ctx) => {
     ctx.translate(-x, -y);
     for (const layer of layers) Renderer.drawLayer(ctx, layer, t);
-    return cropOf(ctx.canvas, 0, 0, w, h);
   });
 }
 
@@ -79,7 +78,8 @@ const members: DrawingMergeApi = {
       world: Renderer.worldMatrix(layer, t),
     }));
     const frame = frameAround(bitmaps, comp, Draw.MAX_SIDE);
-    const content = contentOf(layers, frame, t);
+    const content = onlyIfWhole(() => contentOf(layers, frame, t));
+    if (!content) return null;
     const merged = App.edit("Gộp layer vẽ", () => {
       const layer = addMerged(layers, frame, content);
       extendLists([layers.at(-1)!], [layer]);

@@ -4,8 +4,12 @@ import "../../../layers";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
+import { untilThereIsMemory } from "../../../core/memory-test-kit";
+import { packBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
+import { layToRest } from "../../../core/resting";
 import { DrawingMerge } from "../merge-drawings-api";
+import "../../effects/distort";
 import ".";
 
 const { Anim, Project, Renderer } = App;
@@ -93,4 +97,33 @@ test("one drawing, or one that is still loading, can't be merged", () => {
   for (const layers of [[a], [a, b], [a, Project.addLayer("null")]])
     expect(DrawingMerge.merge(layers)).toBeNull();
   expect(toast).toHaveBeenLastCalledWith("Chọn từ 2 lớp vẽ trở lên (cùng bố cục) để gộp", "warn");
+});
+
+test.each<[string, Partial<Layer>]>([
+  ["plain", {}],
+  ["distorted", { distort: [3, 0, 0, 0, 0, 0, 0, 0] }],
+])("without memory, %s drawings aren't merged, and the user is told why", (_, fields) => {
+  const [low, high] = [
+    drawing("#ff0000", { name: "dưới" }),
+    drawing("#0000ff", { pos: [45, 25], ...fields }),
+  ];
+  const before = picture();
+  for (const { rt } of [low, high]) layToRest(rt, packBitmap(rt.canvas!));
+  const document = Project.snapshot();
+  const steps = App.History.undoStack.length;
+  const check = (reason: string) => {
+    expect(toast.mock.lastCall).toEqual([expect.stringContaining(reason), "warn"]);
+    expect([Project.snapshot().equals(document), App.History.undoStack.length]).toEqual([true, steps]);
+  };
+  const merge = () => DrawingMerge.merge([low, high]);
+
+  low.rt.savedPicture = "data:image/png,damaged";
+  expect(merge()).toBeNull();
+  check('Không vẽ được lớp "dưới"');
+  low.rt.savedPicture = undefined;
+  for (const { rt } of [low, high]) layToRest(rt, packBitmap(rt.canvas!));
+
+  // Each drawing and the new one need a bitmap, except for those whose deformed picture is still known.
+  expect(untilThereIsMemory(merge, () => check("Không đủ bộ nhớ")).refused).toBeGreaterThan(1);
+  expect(furthest(picture(), before)).toBeLessThanOrEqual(2);
 });

@@ -6,6 +6,7 @@ import "../../../shell/keyboard";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { penOf } from "../../../core/bitmap";
+import { untilThereIsMemory } from "../../../core/memory-test-kit";
 import type { Layer } from "../../../core/records";
 import { corner } from "../../../model/path/bezier";
 import { PixelSel, type SelectionOp } from "../selection-api";
@@ -335,3 +336,39 @@ test("after a step to the row's next drawing, selected pixels are removed from w
   App.runCommand("sel.all");
   expect(PixelSel.layer()?.id).toBe(second.id);
 });
+
+test.each(["drawing", "photo"])(
+  "without memory, nothing is cut out of a %s, and the user is told why",
+  (kind) => {
+    const layer = drawing();
+    if (kind === "photo") {
+      const { canvas } = layer.rt;
+      layer.type = "image";
+      layer.rt = { _ok: true };
+      vi.spyOn(App.layerType(layer)!, "picture").mockReturnValue(canvas!);
+      vi.spyOn(App.layerType(layer)!, "getSize").mockReturnValue({ w: 40, h: 30 });
+    }
+    frame(layer, 4, 6, 24, 26);
+    const before = labels();
+    const document = Project.snapshot();
+    const { refused } = untilThereIsMemory(
+      () => PixelSel.toLayer(true, true),
+      () => {
+        expect(said()).toContain("Không đủ bộ nhớ");
+        expect([Project.snapshot().equals(document), labels(), box()]).toEqual([
+          true,
+          before,
+          [4, 6, 24, 26],
+        ]);
+      },
+    );
+    vi.restoreAllMocks();
+    expect(refused).toBeGreaterThan(1);
+    expect([labels().at(-1), App.project.layers.length]).toEqual(["Cắt vùng chọn sang lớp mới", 2]);
+    const alphaAt = ({ rt }: Layer, x: number, y: number) =>
+      penOf(rt.canvas!).getImageData(x, y, 1, 1).data[3];
+    expect([alphaAt(App.getLayer(layer.id)!, 10, 10), alphaAt(App.getSelectedLayer()!, 6, 4)]).toEqual([
+      0, 255,
+    ]);
+  },
+);

@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { type Bitmap, newBitmap, penOf } from "../../../core/bitmap";
+import { type Bitmap, penOf, safeBitmap } from "../../../core/bitmap";
 import type { Layer } from "../../../core/records";
 import { readBitmap } from "../../../core/resting";
 
@@ -30,7 +30,7 @@ export function pixelsOf(layer: Layer, { w, h }: { w: number; h: number }): Bitm
   if (layer.type === "image" && photo?.picture === picture && kept?.width === w && kept.height === h) {
     return kept;
   }
-  const pixels = newBitmap(w, h);
+  const pixels = safeBitmap(w, h);
   const pen = penOf(pixels);
   pen.imageSmoothingQuality = "high";
   pen.drawImage(picture, 0, 0, w, h);

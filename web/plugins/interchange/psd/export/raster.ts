@@ -1,4 +1,5 @@
 import type { Layer as Node } from "ag-psd";
+import { requireMemory } from "../../../../core/bitmap";
 import type { Composition, Layer, Matrix } from "../../../../core/records";
 import { stateModifiers } from "../../../../core/registry";
 import { Renderer } from "../../../../engine/renderer/api";
@@ -53,6 +54,7 @@ export class LayerCanvas {
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width, height });
     this.#ctx = canvas.getContext("2d", { willReadFrequently: true })!;
+    requireMemory(this.#ctx);
   }
 
   composite({ comp, layers, t }: Pick<Place, "comp" | "layers" | "t">): ImageData {
@@ -70,6 +72,7 @@ export class LayerCanvas {
       Renderer.borrowing(() => Renderer.drawMatted(ctx, comp, layers, layer, t), ctx);
     } catch (error) {
       console.warn("[Xuất PSD] lỗi vẽ lớp", layer.name, error);
+      Renderer.reportMissing("part", layer, error);
     } finally {
       drawnOpaque = null;
     }

@@ -1,5 +1,5 @@
 import { App } from "../../../../core/app";
-import { type Bitmap, cropOf, newBitmap, penOf } from "../../../../core/bitmap";
+import { type Bitmap, cropOf, penOf, safeBitmap } from "../../../../core/bitmap";
 import { type Box, wholePixels, wholeWithin } from "../../../../core/box";
 import { util } from "../../../../core/util";
 import { Draw, type PaintPiece } from "../../../../layers/drawing/api";
@@ -22,9 +22,9 @@ function softened(cover: Uint8Array, width: number, feather: number): Uint8Array
   const image = new ImageData(width, cover.length / width);
   const pixels = new Uint32Array(image.data.buffer);
   for (let i = 0; i < cover.length; i++) pixels[i] = cover[i]! << 24;
-  const hard = newBitmap(width, image.height);
+  const hard = safeBitmap(width, image.height);
   penOf(hard).putImageData(image, 0, 0);
-  let soft = newBitmap(width, image.height);
+  let soft = safeBitmap(width, image.height);
   if (util.canvasFilterOK) {
     const pen = penOf(soft);
     pen.filter = `blur(${sigma}px)`;
@@ -114,7 +114,7 @@ export function extract(): PixelExtraction | null {
   const pixels = part && pixelsOf(part.layer, PixelSel.get()!);
   if (!pixels) return null;
   const { bx, by, bw, bh } = part;
-  const canvas = newBitmap(bw, bh);
+  const canvas = safeBitmap(bw, bh);
   for (const { x, y, after } of dividedPieces(pixels, part, true)) {
     penOf(canvas).putImageData(after, x - bx, y - by);
   }

@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { cropOf, penOf } from "../../../../core/bitmap";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
+import { onlyIfWhole } from "../../../../engine/whole-picture";
 import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
 import { History } from "../../../../model/history/api";
@@ -98,35 +99,43 @@ export const pieces = {
       warn("Chưa có vùng chọn");
       return null;
     }
-    const extraction = extract();
-    if (!extraction) return null;
-    const copiedPixels = toClipboardPiece(extraction);
-    // Fill the clipboard before the pixels are cut out of their layer. If cutting fails, for example because the
-    // layer is locked, the user can still paste the pixels.
-    if (toClipboard) setClip(copiedPixels);
-    return step("Vùng chọn", () => {
-      const createdLayer = separate(extraction, copiedPixels, cut);
-      if (createdLayer) select(null);
-      return createdLayer;
+    return onlyIfWhole(() => {
+      const extraction = extract();
+      if (!extraction) return null;
+      const copiedPixels = toClipboardPiece(extraction);
+      // Fill the clipboard before the pixels are cut out of their layer. If cutting fails, for example because the
+      // layer is locked, the user can still paste the pixels.
+      if (toClipboard) setClip(copiedPixels);
+      return step("Vùng chọn", () => {
+        const createdLayer = separate(extraction, copiedPixels, cut);
+        if (createdLayer) select(null);
+        return createdLayer;
+      });
     });
   },
 
   clearPixels() {
-    const part = selectedPart();
-    if (!part) return false;
-    const { layer } = part;
-    if (isFilm(layer)) warn("Không xóa điểm ảnh trên lớp video được");
-    else if (!isProtected(layer, "xóa điểm ảnh")) {
-      cutOut(part, null);
-      return true;
-    }
-    return false;
+    const isCleared = onlyIfWhole(() => {
+      const part = selectedPart();
+      if (!part) return false;
+      const { layer } = part;
+      if (isFilm(layer)) warn("Không xóa điểm ảnh trên lớp video được");
+      else if (!isProtected(layer, "xóa điểm ảnh")) {
+        cutOut(part, null);
+        return true;
+      }
+      return false;
+    });
+    return isCleared ?? false;
   },
 
   copy() {
-    const extraction = extract();
+    const extraction = onlyIfWhole(() => {
+      const copied = extract();
+      if (copied) setClip(toClipboardPiece(copied));
+      return copied;
+    });
     if (!extraction) return false;
-    setClip(toClipboardPiece(extraction));
     const { bw, bh } = extraction;
     UI.toast(`Đã sao chép vùng chọn (${bw}×${bh} px) — Ctrl+V để dán thành lớp mới`);
     return true;
@@ -140,6 +149,8 @@ export const pieces = {
     const { start, dur } = held.piece;
     const { time } = App.state;
     const stays = isFromOpenComp(held) && time >= start && time < start + dur;
-    return App.edit("Dán vùng chọn thành lớp mới", () => place(held, stays ? 0 : time - start));
+    return onlyIfWhole(() =>
+      App.edit("Dán vùng chọn thành lớp mới", () => place(held, stays ? 0 : time - start)),
+    );
   },
 } satisfies Partial<PixelSelApi>;

@@ -1,5 +1,5 @@
 import { App } from "../../../../core/app";
-import { type Bitmap, newBitmap, penOf } from "../../../../core/bitmap";
+import { type Bitmap, newBitmap, penOf, safeBitmap } from "../../../../core/bitmap";
 import type { Keyframe, Layer, PropValue } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
@@ -23,7 +23,7 @@ const COPIED_PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
 function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
   if (!flipH && !flipV) return canvas;
   const { width, height } = canvas;
-  const copy = newBitmap(width, height);
+  const copy = safeBitmap(width, height);
   const pen = penOf(copy);
   pen.translate(flipH ? width : 0, flipV ? height : 0);
   pen.scale(flipH ? -1 : 1, flipV ? -1 : 1);
@@ -52,7 +52,7 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fa
 function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
   for (const side of ["flipH", "flipV"] as const) if (layer[side]) piece[side] = true;
-  const whole = newBitmap(w, h);
+  const whole = safeBitmap(w, h);
   penOf(whole).drawImage(canvas, bx, by);
   piece.data = { w, h };
   piece.rt = { canvas: whole, _ok: true };

@@ -1,0 +1,56 @@
+import { type Bitmap, cropOf, IncompletePicture, requireMemory } from "../core/bitmap";
+import { reasonOf } from "../core/reasons";
+import type { Layer } from "../core/records";
+import { History } from "../model/history/api";
+import { UI } from "../ui/api";
+import { Renderer } from "./renderer/api";
+import { lossesAfter } from "./renderer/missing";
+
+function lossOf({ name }: Layer, error: unknown): IncompletePicture {
+  if (error instanceof IncompletePicture) return error;
+  return new IncompletePicture(
+    error
+      ? `Không vẽ được lớp "${name}": ${reasonOf(error)}`
+      : `Hình của lớp "${name}" chưa tải xong — thử lại sau giây lát`,
+  );
+}
+
+/**
+ * Draws layers into a new bitmap that will replace them. Throws an `IncompletePicture` if a layer can't be drawn, or if
+ * there is no memory. Errors of single layers otherwise only leave a gap in the picture.
+ */
+export function wholePicture(
+  width: number,
+  height: number,
+  draw: (ctx: CanvasRenderingContext2D) => void,
+): Bitmap {
+  return Renderer.borrowing(() => {
+    const ctx = Renderer.canvas(width, height, { read: true });
+    requireMemory(ctx);
+    for (const [layer, error] of lossesAfter(() => draw(ctx), true)) throw lossOf(layer, error);
+    return cropOf(ctx.canvas, 0, 0, width, height);
+  });
+}
+
+/** Tells the user why a picture wasn't replaced. Errors with other reasons are passed on. */
+export function tellIncomplete(error: unknown): void {
+  if (!(error instanceof IncompletePicture)) throw error;
+  UI.toast(error.message, "warn");
+  Renderer.request();
+}
+
+/**
+ * Runs an operation that replaces pictures by new ones. If a new one can't be made completely, takes back all that the
+ * operation has changed, tells the user why, and returns null.
+ */
+export function onlyIfWhole<T>(replace: () => T): T | null {
+  const since = History.undoStack.at(-1);
+  const { redoStack } = History;
+  try {
+    return replace();
+  } catch (error) {
+    if (History.undoStack.at(-1) !== since) History.takeBack(since, redoStack);
+    tellIncomplete(error);
+    return null;
+  }
+}
