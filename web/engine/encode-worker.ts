@@ -1,3 +1,5 @@
+import { empty, newBitmap, penOf, requireMemory } from "../core/bitmap";
+
 /** A picture that can be transferred to a worker. */
 export type Picture = VideoFrame | ImageBitmap;
 
@@ -10,22 +12,32 @@ export interface EncodeOrder {
 }
 
 const QUALITY = 0.9;
-const canvas = new OffscreenCanvas(1, 1);
-const ctx = canvas.getContext("2d", { willReadFrequently: true })!;
-// "copy" replaces the previous picture, which would otherwise shine through a transparent one.
-ctx.globalCompositeOperation = "copy";
+let canvas = newBitmap(1, 1);
 
-async function encode({ picture, w, h, type }: EncodeOrder): Promise<Blob> {
+/** Draws the picture on a canvas of this size, which is used again for the next picture. */
+function draw({ picture, w, h }: EncodeOrder): void {
   if (canvas.width !== w || canvas.height !== h) {
-    canvas.width = w;
-    canvas.height = h;
-    ctx.globalCompositeOperation = "copy";
+    empty(canvas);
+    canvas = newBitmap(w, h);
   }
+  const pen = penOf(canvas);
   try {
-    ctx.drawImage(picture, 0, 0, w, h);
+    // The file may become the only copy of a drawing, which must not be an empty one.
+    requireMemory(pen);
+    // "copy" replaces the previous picture, which would otherwise shine through a transparent one.
+    pen.globalCompositeOperation = "copy";
+    pen.drawImage(picture, 0, 0, w, h);
+  } catch (error) {
+    empty(canvas);
+    throw error;
   } finally {
     picture.close();
   }
+}
+
+async function encode(order: EncodeOrder): Promise<Blob> {
+  draw(order);
+  const { type } = order;
   return canvas.convertToBlob({ type: type ?? "image/jpeg", quality: QUALITY });
 }
 

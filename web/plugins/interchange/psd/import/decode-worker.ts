@@ -1,4 +1,5 @@
 import { initializeCanvas, type Psd, type RGB } from "ag-psd";
+import { requireMemory } from "../../../../core/bitmap";
 import type { Box } from "../../../../core/box";
 import { paintedRegion } from "../../../../core/painted-region";
 import { compositeOf, pixelsOf } from "./pixels";
@@ -37,6 +38,7 @@ async function decode(request: DecodeRequest): Promise<Decoded | null> {
   const picture =
     "layer" in request ? pixelsOf(request.layer, request.palette) : compositeOf(request.document);
   if (!picture) return null;
+  requireMemory(picture.getContext("2d")!);
   const { width, height } = picture;
   const painted = paintedRegion((pen) => pen.drawImage(picture, 0, 0), width, height)?.painted ?? null;
   const scale = Math.min(1, PREVIEW_SIDE_PX / Math.max(width, height));
