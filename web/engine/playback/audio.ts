@@ -57,7 +57,7 @@ export const audio = {
     try {
       const context = Engine.getAudioCtx();
       // An element can be connected only once. So its source node is kept, even if a later step fails.
-      layer.rt.src ??= stereoSource(element, context, Media.get(layer.data.mediaId)?.file);
+      layer.rt.src ??= stereoSource(element, context, layer);
       const gain = context.createGain();
       layer.rt.src.connect(gain);
       if (Engine.master) gain.connect(Engine.master);

@@ -121,13 +121,14 @@ export function awaitsFilledGaps(video: HTMLMediaElement, mediaId: unknown): boo
 }
 
 /** Puts both elements in front of the clip's own volume. Returns false if that isn't possible. */
-function connect({ rt, data }: Layer, sound: FilmSound): boolean {
+function connect(layer: Layer, sound: FilmSound): boolean {
   if (sound.shares) return true;
+  const { rt } = layer;
   const { src, gain } = rt;
   if (!(src && gain)) return false;
   const context = gain.context as AudioContext;
   attempt(() => {
-    const source = stereoSource(sound.audio, context, Media.get(data.mediaId)?.file);
+    const source = stereoSource(sound.audio, context, layer);
     const [film, copy, both] = [
       new GainNode(context),
       new GainNode(context, { gain: 0 }),

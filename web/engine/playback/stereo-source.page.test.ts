@@ -1,6 +1,8 @@
 import "../../model";
 import "..";
 import { expect, test, vi } from "vitest";
+import { newLayer } from "../../model/layer";
+import { Media } from "../media/api";
 import { writePcm } from "../pcm";
 import { forTwoLoudspeakers } from "../stereo";
 import { stereoSource } from "./stereo-source";
@@ -62,10 +64,16 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8])("%i channels are heard as they are mixed for
   if (count > 2 && count !== 4) expect(expected.map((side) => side[2])).toEqual([0.7, 0.7]);
 
   const file = wav(channels);
+  const clip = newLayer("L1", "audio", "Phim", [0, 0]);
+  clip.data.mediaId = "m1";
+  // At first, the clip has another file.
+  Media.items.set("m1", { id: "m1", file: wav([tone(0)]) } as never);
   const context = new AudioContext({ sampleRate: RATE });
-  const player = new Audio(URL.createObjectURL(file));
+  const player = new Audio();
   const splitter = new ChannelSplitterNode(context, { numberOfOutputs: 2 });
-  stereoSource(player, context, file).connect(splitter);
+  stereoSource(player, context, clip).connect(splitter);
+  Media.items.set("m1", { id: "m1", file } as never);
+  player.src = URL.createObjectURL(file);
   const sides = [0, 1].map((side) => {
     const analyser = new AnalyserNode(context, { fftSize: EXAMINED });
     splitter.connect(analyser, side);

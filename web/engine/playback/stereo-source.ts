@@ -1,5 +1,8 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
 import { openInput } from "../decode/input";
 import { hasCentreOfFour, playedSoundTrack } from "../decode/sound-track";
+import { Media } from "../media/api";
 import { SHARES_WITH_ONE_BACK, type Shares, sharesOf } from "../stereo";
 
 /**
@@ -40,21 +43,31 @@ function mix(source: AudioNode, [left, right]: Shares, output: AudioNode): void 
   merger.connect(output);
 }
 
+/** Undo replaces layers, and a clip may get another file, so look up both. */
+const fileOf = (layer: Layer): Blob | undefined =>
+  Media.get((App.findLayer(layer.id) ?? layer).data.mediaId)?.file;
+
 /**
- * Returns a node with the sound of a media element in stereo, mixed as in films.
+ * Returns a node with the sound of a clip's media element in stereo, mixed as in films.
  *
  * Browsers only know how to mix some kinds of surround sound, and leave out the centre of others, which contains the
  * speech. Also, they would play a mono clip more quietly while a clip with surround sound is heard.
  */
-export function stereoSource(element: HTMLMediaElement, context: AudioContext, file?: Blob): AudioNode {
+export function stereoSource(element: HTMLMediaElement, context: AudioContext, layer: Layer): AudioNode {
   const output = new GainNode(context, { channelCount: 2, channelCountMode: "explicit" });
   const source = context.createMediaElementSource(element);
   source.connect(output);
-  if (!file) return output;
-  void sharesIn(file).then((shares) => {
-    if (!shares) return;
+  let current: Shares | null = null;
+  const update = async () => {
+    const file = fileOf(layer);
+    const shares = file ? await sharesIn(file) : null;
+    if (shares === current || file !== fileOf(layer)) return;
+    current = shares;
     source.disconnect();
-    mix(source, shares, output);
-  });
+    if (shares) mix(source, shares, output);
+    else source.connect(output);
+  };
+  void update();
+  element.addEventListener("loadedmetadata", update);
   return output;
 }
