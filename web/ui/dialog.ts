@@ -7,8 +7,9 @@ import {
   type ToolkitApi,
   UI,
 } from "./api";
+import { focusNow, typeNow } from "./focus-now";
 import { iconButton } from "./icons";
-import { pushModal, topModal } from "./modal";
+import { pushModal } from "./modal";
 import "./dialog.css";
 
 const DEFAULT_WIDTH_PX = 460;
@@ -59,19 +60,12 @@ export function enterAnswers({ el }: DialogHandle, name: HTMLElement): void {
 export function typeFirst(dialog: DialogHandle, input: HTMLInputElement): void {
   const { el } = dialog;
   enterAnswers(dialog, input);
-  const take = () => {
-    if (document.activeElement === input) return;
-    input.focus();
-    input.select();
-  };
   // After Escape or a press beside the field, no element has the focus. Focus the field again, or the next letters
   // would be lost.
   input.addEventListener("blur", ({ relatedTarget }) => {
-    if (!relatedTarget) setTimeout(() => el.contains(document.activeElement) || input.focus());
+    if (!relatedTarget) queueMicrotask(() => el.contains(document.activeElement) || input.focus());
   });
-  take();
-  // The press that opened the dialog may still move the focus away, so set the focus again a moment later.
-  setTimeout(take, 30);
+  typeNow(input);
 }
 
 /**
@@ -81,13 +75,7 @@ export function typeFirst(dialog: DialogHandle, input: HTMLInputElement): void {
 function takeFocus(el: HTMLElement): () => void {
   const before = document.activeElement;
   const main = el.querySelector<HTMLElement>(".dlg-foot > .btn.primary");
-  const take = () => {
-    const onTop = topModal()?.el.contains(el);
-    if (onTop && !el.contains(document.activeElement)) main?.focus({ preventScroll: true });
-  };
-  take();
-  // The press that opened the dialog may still move the focus away, so focus the text field again a moment later.
-  setTimeout(take, 30);
+  if (main) focusNow(main, { preventScroll: true });
   el.addEventListener("keydown", (event) => {
     // By default, Enter in a check box or radio button does nothing. Here it presses the dialog's main button.
     if (event.key !== "Enter" || !(event.target as Element).matches("[type=checkbox], [type=radio]")) return;

@@ -96,9 +96,10 @@ function menuRow(item: PopupMenuItem, level: number): HTMLElement {
       openSubmenu(row, submenu, level);
       return;
     }
+    // The menus close before the action starts, because the action may open a dialog or another menu. It starts at once,
+    // because it may open a text field, into which the user may already be typing.
     UI.closeMenus();
-    // The menus close before the action starts, because the action may open a dialog or another menu.
-    setTimeout(() => item.run?.());
+    item.run?.();
   });
   return row;
 }

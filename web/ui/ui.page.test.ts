@@ -196,8 +196,6 @@ test("a menu closes before its action runs, and on a press outside unless that i
   point("pointerdown", all(".mb-item")[0]);
   expect(all(".menu-popup")).toHaveLength(1);
   all(".menu-item")[0].click();
-  expect(run).not.toHaveBeenCalled();
-  vi.runAllTimers();
   expect(run).toHaveBeenCalledTimes(1);
   expect(all(".mb-item.open")).toHaveLength(0);
   UI.popupMenu([{ separator: true }], 0, 0);

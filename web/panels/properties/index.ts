@@ -5,6 +5,7 @@ import { util } from "../../core/util";
 import { History } from "../../model/history/api";
 import { isTyping } from "../../shell/keyboard/focus";
 import { UI } from "../../ui/api";
+import { typeNow } from "../../ui/focus-now";
 import type { Refreshable } from "./api";
 import { buildCompSummary } from "./comp-view";
 import { buildLayer } from "./layer-view";
@@ -89,17 +90,12 @@ function create(body: HTMLElement): void {
   });
   App.on("ui:focus-text", () => {
     if (due) rebuild();
-    const area = root.querySelector("textarea");
+    const area = root.querySelector<HTMLTextAreaElement>(".prop-ctrl textarea");
     if (!area) return;
     UI.revealPanel("properties");
     const content = area.closest<HTMLElement>(".psec-body");
     if (content?.hidden) (content.previousElementSibling as HTMLElement).click();
-    // The click that opened this editor moves the focus once more when the button is released, so focus the editor
-    // after that.
-    setTimeout(() => {
-      area.focus();
-      area.select();
-    });
+    typeNow(area);
   });
   rebuild();
 }

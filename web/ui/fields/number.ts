@@ -3,6 +3,7 @@ import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
 import type { Field } from "../api";
 import { followPointer } from "../drag";
+import { typeNow } from "../focus-now";
 import { OWN_ESCAPE } from "../modal";
 import { restorer } from "./restore";
 
@@ -119,6 +120,5 @@ function typingBox(
   // one. If several layers are selected, it would also overwrite their different values.
   input.addEventListener("blur", () => finish(input.value === text ? null : input.value, true));
   display.replaceWith(input);
-  input.focus();
-  input.select();
+  typeNow(input);
 }

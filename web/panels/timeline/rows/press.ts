@@ -19,11 +19,6 @@ declare global {
   }
 }
 
-/**
- * Milliseconds between a double press on a clip's name and the opening of its text field. By then the browser has
- * finished moving the focus for the press.
- */
-const RENAME_DELAY = 30;
 /** If the pointer moves farther than this many pixels, the press was a drag. */
 const CLICK_TOLERANCE = 4;
 
@@ -64,7 +59,7 @@ function headDoublePress(tl: Timeline, event: PointerEvent, row: Row, clip: Laye
   if (open) open();
   else {
     if (!isSelected(clip.id)) tl.select(clip.id, "plain");
-    setTimeout(() => tl.api.renameRow(row.id), RENAME_DELAY);
+    tl.api.renameRow(row.id);
   }
   return true;
 }
@@ -107,8 +102,7 @@ function secondPress(tl: Timeline, event: PointerEvent, clip: Layer): (() => voi
   const open = openAction(clip);
   if (open) return twice("bar") ? open : undefined;
   if (target.matches(".tl-bar-label") && !event.ctrlKey) {
-    const rename = () => void setTimeout(() => tl.api.renameClip(clip.id), RENAME_DELAY);
-    return twice("barname") ? rename : undefined;
+    return twice("barname") ? () => tl.api.renameClip(clip.id) : undefined;
   }
   return target.matches(".tl-bar") && twice("bar") ? () => Engine.seek(clip.start) : undefined;
 }

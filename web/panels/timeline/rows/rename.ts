@@ -3,6 +3,7 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
+import { typeNow } from "../../../ui/focus-now";
 import { refreshView } from "../playhead";
 import type { Timeline } from "../timeline";
 
@@ -53,8 +54,7 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
   }
   box.addEventListener("blur", () => finish(true));
   shown.replaceWith(box);
-  box.focus();
-  box.select();
+  typeNow(box);
 }
 
 /** Renames clips as one undo step. Clips that were deleted in the meantime are skipped. */

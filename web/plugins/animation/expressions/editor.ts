@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { UI } from "../../../ui/api";
+import { focusNow } from "../../../ui/focus-now";
 import { change, close, expressionOf, rebuild, remove } from "./edits";
 import { errorOf } from "./errors";
 import { keyOf } from "./running";
@@ -16,13 +17,10 @@ const INDENT = "  ";
 const editorsOf = (key: string): HTMLElement[] =>
   [...document.querySelectorAll<HTMLElement>(".expr-editor")].filter((one) => one.dataset.key === key);
 
-/**
- * Puts the cursor into an expression's text field. The delay is necessary because the panels create the text field
- * only after the user's click.
- */
+/** Puts the cursor into an expression's text field. */
 export function focusEditor(layerId: string, prop: string): void {
-  const focus = () => editorsOf(keyOf(layerId, prop))[0]?.querySelector("textarea")?.focus();
-  setTimeout(focus, 30);
+  const area = editorsOf(keyOf(layerId, prop))[0]?.querySelector("textarea");
+  if (area) focusNow(area);
 }
 
 function errorText(layerId: string, prop: string): string {
