@@ -112,3 +112,29 @@ test("after a long sitting the browser holds no more than before", { timeout: 60
     await makeFilm(i % 2 ? "counter-sound.mp4" : "song.mp3", EDITS_PER_FILM);
   await expect.poll(browserObjects, { timeout: 60_000 }).toEqual(before);
 });
+
+test("a closed project leaves no layer in memory, even if one was copied from it", async () => {
+  await app.load();
+  await app.eval(async () => {
+    const { App } = window;
+    App.edit("Vẽ", () => {
+      for (const type of ["solid", "text", "drawing"]) App.Project.addLayer(type);
+    });
+    const [drawing, text] = App.project.layers;
+    App.Matte?.set([text!], drawing!, { mode: "alpha" });
+    App.LayerClip?.copy([text!]);
+    const left = App.project.layers.flatMap((layer) => [new WeakRef(layer), new WeakRef(layer.rt)]);
+    Object.assign(window, { left });
+    // The timeline shows the layers once before the project is closed.
+    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+    App.Project.newProject();
+  });
+  const countLeft = async () => {
+    await app.cdp.send("HeapProfiler.collectGarbage");
+    return app.eval(() => {
+      const { left } = window as unknown as { left: WeakRef<object>[] };
+      return left.filter((one) => one.deref()).length;
+    });
+  };
+  await expect.poll(countLeft, { timeout: 8000 }).toBe(0);
+});

@@ -56,6 +56,24 @@ export function attachInPlace(other: Readonly<Layer>, layer: Layer, t = App.stat
 const MAX_COPIED_FRAMES = 2000;
 
 /**
+ * Returns the function that moves a copy of the layer to where the layer was visible. This is a function of its own
+ * because the clipboard keeps the result: it must not refer to the other copied layers, which may belong to a project
+ * that is closed.
+ */
+function rememberPlace(layer: Layer, moments: number): (copy: Layer) => void {
+  const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
+  const settle = keepInPlace(layer, exactTimeFor(layer, null), { moments, whole: true });
+  return (copy) => {
+    const lost = sources.filter((source) => !source.holds(copy));
+    if (!lost.length && (copy.parent || !layer.parent)) return;
+    for (const source of lost) source.release(copy);
+    withoutAutoKey(() => settle(copy));
+  };
+}
+
+const stayAsCopied = () => {};
+
+/**
  * Call this before layers are copied to another composition, which may not contain their parents, bones or paths.
  * Call each returned function with the copy of the layer. The function moves the copy to where the original was
  * visible.
@@ -67,18 +85,8 @@ export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void
     frameSources.sorted().some((source) => isNotCopied(source.carrier(layer))) ||
     placeSources.sorted().some((source) => source.holds(layer));
   const losing = new Set(layers.filter(mayLoseCarrier));
-  const options = { moments: Math.ceil(MAX_COPIED_FRAMES / losing.size), whole: true };
-  return layers.map((layer) => {
-    if (!losing.has(layer)) return () => {};
-    const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
-    const settle = keepInPlace(layer, exactTimeFor(layer, null), options);
-    return (copy) => {
-      const lost = sources.filter((source) => !source.holds(copy));
-      if (!lost.length && (copy.parent || !layer.parent)) return;
-      for (const source of lost) source.release(copy);
-      withoutAutoKey(() => settle(copy));
-    };
-  });
+  const moments = Math.ceil(MAX_COPIED_FRAMES / losing.size);
+  return layers.map((layer) => (losing.has(layer) ? rememberPlace(layer, moments) : stayAsCopied));
 }
 
 /**

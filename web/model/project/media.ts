@@ -74,18 +74,22 @@ export function freePlayer(rt: LayerRuntime): void {
 
 /**
  * Finds the layers that were removed from the document in any way, and frees their media players. Undo steps still
- * refer to the players, so the browser would never free them by itself.
+ * refer to the players, so the browser would never free them by itself. Nothing is kept of a document that was closed.
  */
-function freeLeftPlayers(): void {
+function freeLeftPlayers(closed = false): void {
   const before = presentRuntimes;
   presentRuntimes = new Set(Project.allLayers().map(({ rt }) => rt));
   const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
   if (!gone.length) return;
+  if (closed) {
+    gone.forEach(freePlayer);
+    return;
+  }
   gone.forEach(silence);
   setTimeout(() => gone.filter((rt) => !presentRuntimes.has(rt)).forEach(freePlayer), KEEP_PLAYER_MS);
 }
 App.on("project:changed", ({ structure, reset }) => {
-  if (structure || reset) freeLeftPlayers();
+  if (structure || reset) freeLeftPlayers(reset);
 });
 
 /**

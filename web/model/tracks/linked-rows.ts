@@ -48,16 +48,16 @@ export function newRowLike(
  * Called after clips were copied whose timeline row has a parent or matte: the row `row`. Returns the row that
  * becomes the parent or matte of the copies; undefined if there is none.
  *
- * `before`: the clips that `row` contained. `copies`: the copies of these clips. If all of them were copied, the row
+ * `before`: the ids of the clips that `row` contained. `copies`: the copies of these clips. If all of them were copied, the row
  * of the copies is returned.
  */
 function linkedRowForCopies(
   row: string,
-  before: readonly Layer[],
+  before: readonly string[],
   copies: readonly Layer[],
   isHome: boolean,
 ): string | undefined {
-  const isIntact = isHome && before.every(({ id }) => App.getLayer(id)?.row === row);
+  const isIntact = isHome && before.every((id) => App.getLayer(id)?.row === row);
   if (!copies.length || (isIntact && copies.length < before.length))
     return isHome && Tracks.rowById(row) ? row : undefined;
   for (const copy of copies) copy.row = copies[0]!.row;
@@ -98,18 +98,26 @@ export interface CopiedRowsOptions {
  */
 export type RowLinker = (copies: readonly (Layer | undefined)[], options: CopiedRowsOptions) => void;
 
-/**
- * Call this before `layers` are copied, and the returned function afterwards. The returned function gives the
- * timeline rows of the copies the same parents and mattes as the rows of the original layers.
- */
-export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
+/** Returns the links of the given rows, and the ids of the clips in each row to which they are linked. */
+function linksNow(from: readonly (string | undefined)[]) {
   const { comp, layers: all } = App.project;
-  const from = layers.map(({ row }) => row);
   const links = from.map((row) => linksOf(row, comp, all));
   const linked = links
     .flatMap(({ parent, matte }) => [parent, matte?.row])
     .filter((row) => row !== undefined);
-  const clipsBefore = new Map(linked.map((row) => [row, Tracks.clipsOf(row, all)]));
+  const clipsBefore = new Map(linked.map((row) => [row, Tracks.clipsOf(row, all).map(({ id }) => id)]));
+  return { links, clipsBefore };
+}
+
+/**
+ * Call this before `layers` are copied, and the returned function afterwards. The returned function gives the
+ * timeline rows of the copies the same parents and mattes as the rows of the original layers.
+ *
+ * The clipboard keeps the returned function, also after the project is closed, so it refers to no layers.
+ */
+export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
+  const from = layers.map(({ row }) => row);
+  const { links, clipsBefore } = linksNow(from);
   return (copies, { isHome, isShifted }) => {
     const copiesFrom = (row: string) =>
       copies.filter((copy, i): copy is Layer => from[i] === row && copy !== undefined);

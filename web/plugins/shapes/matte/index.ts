@@ -29,9 +29,15 @@ documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps
 // step, because they may choose another clip as a layer's matte.
 commitWorks.add({ id: "matte", order: 95, run: removeDeletedMattes });
 
-let cachedUses: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: Map<string, number> } = {
-  uses: new Map(),
-};
+interface Uses {
+  tl: TimelineView;
+  renders: number;
+  /** The number of clips that use a clip as their matte, by this clip's id. */
+  counts: ReadonlyMap<string, number>;
+}
+
+/** The layers of a closed project are the keys here and not stored elsewhere, so that the browser can free them. */
+const cachedUses = new WeakMap<readonly Layer[], Uses>();
 
 /**
  * Counts how many clips use each clip as their matte. Returns the counts by clip id. All rows of the timeline need
@@ -40,12 +46,12 @@ let cachedUses: { tl?: TimelineView; renders?: number; layers?: Layer[]; uses: M
 function usesIn(tl: TimelineView): ReadonlyMap<string, number> {
   const { renders } = tl;
   const { layers } = App.project;
-  if (cachedUses.tl === tl && cachedUses.renders === renders && cachedUses.layers === layers)
-    return cachedUses.uses;
-  const uses = new Map<string, number>();
-  for (const { matte } of layers) if (matte) uses.set(matte.src, (uses.get(matte.src) ?? 0) + 1);
-  cachedUses = { tl, renders, layers, uses };
-  return uses;
+  const cached = cachedUses.get(layers);
+  if (cached?.tl === tl && cached.renders === renders) return cached.counts;
+  const counts = new Map<string, number>();
+  for (const { matte } of layers) if (matte) counts.set(matte.src, (counts.get(matte.src) ?? 0) + 1);
+  cachedUses.set(layers, { tl, renders, counts });
+  return counts;
 }
 
 headCells.add({
