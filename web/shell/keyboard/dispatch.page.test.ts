@@ -2,6 +2,8 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { CommandDef } from "../../core/defs";
 import { util } from "../../core/util";
+import { typeNow } from "../../ui/focus-now";
+import { finishFirst, inOrder } from "../../ui/input-order";
 import { Keyboard } from "./api";
 import "./index";
 
@@ -275,6 +277,20 @@ test.each([
   fire("keyup", "w");
   fire("keyup", "w");
   expect(ran).toEqual(["turn"]);
+});
+
+test("keys that wait for earlier input go into the text field that this input has opened", async () => {
+  let done = () => {};
+  finishFirst(new Promise<void>((finished) => (done = finished)));
+  const area = util.h("textarea", { value: "Chữ" });
+  inOrder(() => {
+    document.body.append(area);
+    typeNow(area);
+  });
+  for (const key of ["k", "b", "k", "Backspace", "Enter", "á"]) press(key);
+  done();
+  await vi.waitFor(() => expect(area.value).toBe("kb\ná"));
+  expect(ran).toEqual([]);
 });
 
 test("W alone may come as another letter, and acts once", () => {

@@ -7,6 +7,7 @@ import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
+import { pressLate } from "./late-keys";
 import { isModifier } from "./names";
 import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
 
@@ -164,7 +165,7 @@ export const dispatch = {
     // afterwards. Commands that act as long as their key is held (`isHold`) don't wait.
     if (isBusy() && !isHold(Keyboard.resolve(combo) ?? "")) {
       event.preventDefault();
-      inOrder(() => Keyboard.onKey(event));
+      inOrder(() => pressLate(event));
       return;
     }
     if (isReplacement(event)) return event.preventDefault();
