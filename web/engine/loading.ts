@@ -3,6 +3,7 @@ import { dragNumber } from "../ui/drag";
 import { openSound } from "./indexed-sound";
 import { soundPlayers } from "./indexed-sound/players";
 import { Media } from "./media/api";
+import { isImporting } from "./media/import";
 import { playheadMotion } from "./seeking";
 
 /**
@@ -93,7 +94,12 @@ function nextInTurn(): HTMLMediaElement | null {
 }
 
 const isBusy = () =>
-  areFilesLocked || opening.size || !playheadMotion.isStill || App.state.playing || dragNumber();
+  areFilesLocked ||
+  opening.size ||
+  !playheadMotion.isStill ||
+  App.state.playing ||
+  dragNumber() ||
+  isImporting();
 
 async function openAll(): Promise<void> {
   for (;;) {

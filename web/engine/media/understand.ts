@@ -4,6 +4,7 @@ import { UI } from "../../ui/api";
 import { trueLength } from "../indexed-sound/length";
 import { limited } from "../time-limit";
 import { whyRefused } from "./advice";
+import { mayBeAnimated } from "./animated";
 import { Media } from "./api";
 import { tellDamaged } from "./damage";
 import { filmFacts } from "./film-facts";
@@ -26,6 +27,7 @@ const ANIMATED_FORMATS = ["gif", "webp", "png", "avif"];
 async function isAnimated({ name, file }: MediaItem): Promise<boolean> {
   const extension = extensionOf(name).toLowerCase();
   if (!file || !ANIMATED_FORMATS.includes(extension) || !("ImageDecoder" in globalThis)) return false;
+  if (!(await mayBeAnimated(file))) return false;
   const decoder = new ImageDecoder({ type: file.type || Media.mimeOf(name), data: file.stream() });
   try {
     // Until the file is read completely, some still pictures seem to be animated.

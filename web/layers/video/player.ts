@@ -200,7 +200,20 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
 const syncVideos = () => {
   if (Engine._started) Engine.syncMedia(Engine.playing);
 };
-let syncTimer: ReturnType<typeof setTimeout> | undefined;
+let isSyncDue = false;
+
+/**
+ * Lets the engine bring all clips to their times, once for all events that come together. In large projects, this takes
+ * a while.
+ */
+function syncVideosSoon(): void {
+  if (isSyncDue) return;
+  isSyncDue = true;
+  setTimeout(() => {
+    isSyncDue = false;
+    syncVideos();
+  });
+}
 
 /** Creates the video element of a clip. The engine keeps it at the clip's current time. */
 export function initPlayer({ id, rt, data }: Layer, url: string): void {
@@ -216,9 +229,9 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   video.addEventListener("emptied", () => {
     rt.pictured = false;
   });
-  video.addEventListener("loadedmetadata", syncVideos);
+  video.addEventListener("loadedmetadata", syncVideosSoon);
   // For some films the browser only knows the duration after it has reached their end.
-  video.addEventListener("durationchange", syncVideos);
+  video.addEventListener("durationchange", syncVideosSoon);
   rt.video = video;
   rt.showRightPicture = () => correct(rt, video).catch(() => {});
   reopenWhenBroken(rt, video, data.mediaId);
@@ -228,8 +241,7 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
   loadInTurn(video, url);
   // When a project is opened, many clips are created at once. After the last one, let the engine load the video files
   // near the playhead.
-  clearTimeout(syncTimer);
-  syncTimer = setTimeout(syncVideos);
+  syncVideosSoon();
   // Undo replaces the layer object but keeps its runtime data (`rt`). So find the present layer by its id.
   rt.revReady = () => {
     const layer = App.findLayer(id);

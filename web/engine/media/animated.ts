@@ -1,0 +1,23 @@
+/** Enough bytes for everything that a picture file tells about itself before its pixels, unless it is very long. */
+const HEAD_BYTES = 65_536;
+
+/** Set in the first bytes of an animated WebP file that has such a list of its features. */
+const WEBP_ANIMATION_FLAG = 2;
+
+/**
+ * Whether a picture file may contain several pictures, by its first bytes. Decoding every imported file for this would
+ * take long. GIF files tell it nowhere, so they always may.
+ */
+export async function mayBeAnimated(file: Blob): Promise<boolean> {
+  const head = new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer());
+  const text = new TextDecoder("latin1").decode(head);
+  if (text.startsWith("PNG", 1)) {
+    // The number of pictures comes before the pixels.
+    const beforePixels = text.split("IDAT", 1)[0]!;
+    return beforePixels.length === text.length || beforePixels.includes("acTL");
+  }
+  if (text.startsWith("WEBP", 8)) return text.startsWith("VP8X", 12) && !!(head[20]! & WEBP_ANIMATION_FLAG);
+  if (text.startsWith("ftyp", 4))
+    return text.slice(8, new DataView(head.buffer).getUint32(0)).includes("avis");
+  return true;
+}
