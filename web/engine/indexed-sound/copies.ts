@@ -3,7 +3,7 @@ import { notSaved } from "../../model/media-item";
 import { currentFile } from "../media/moved";
 import { Engine } from "../playback/api";
 import { copyPart, fillGaps, indexSound, MAX_SONG_BYTES } from "./orders";
-import { soundPlayers } from "./players";
+import { neededAddresses } from "./players";
 import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
 
 declare module "../../core/records" {
@@ -32,8 +32,8 @@ type Copies = Map<Blob, KnownCopy>;
 const indexedCopies: Copies = new Map();
 /** Copies of sounds that have gaps. There, the gaps are filled with silence. */
 const filledCopies: Copies = new Map();
-/** Copies of parts of recordings, each with its own content as the key. */
-const excerpts: Copies = new Map();
+/** Copies that belong to no file: parts of recordings, and copies that some player couldn't play. */
+const otherCopies: Copies = new Map();
 
 /** Milliseconds after which a copy that nobody needs is deleted. */
 const KEEP_MS = 30_000;
@@ -66,10 +66,10 @@ function knownCopy(copies: Copies, file: Blob): KnownCopy | undefined {
   return undefined;
 }
 
-function freeUnused(copies: Copies, played: ReadonlySet<string>): void {
+function freeUnused(copies: Copies, addresses: ReadonlySet<string>): void {
   for (const [file, copy] of copies) {
     const { ready } = copy;
-    if (ready === undefined || (ready && played.has(ready.url))) copy.needed = performance.now();
+    if (ready === undefined || (ready && addresses.has(ready.url))) copy.needed = performance.now();
     if (performance.now() - copy.needed < KEEP_MS) continue;
     copies.delete(file);
     if (ready) URL.revokeObjectURL(ready.url);
@@ -79,9 +79,9 @@ function freeUnused(copies: Copies, played: ReadonlySet<string>): void {
 /** Deletes the copies that nobody has needed for a while. A running recording may still come to their clips. */
 function freeCopies(): void {
   if (Engine.exporting) return;
-  const played = new Set(soundPlayers().map(({ src }) => src));
-  const all = [indexedCopies, filledCopies, excerpts];
-  for (const copies of all) freeUnused(copies, played);
+  const addresses = neededAddresses();
+  const all = [indexedCopies, filledCopies, otherCopies];
+  for (const copies of all) freeUnused(copies, addresses);
   if (all.some(({ size }) => size)) return;
   clearInterval(checkTimer);
   checkTimer = undefined;
@@ -89,6 +89,25 @@ function freeCopies(): void {
 
 function startChecks(): void {
   checkTimer ??= setInterval(freeCopies, CHECK_INTERVAL_MS);
+}
+
+/** If so many copies of a file have failed, the browser probably can't play any, and gets no further one. */
+const MAX_FAILURES = 3;
+const failures = new WeakMap<Blob, number>();
+
+/**
+ * Call this when a player can't play a copy, for example because the place where the copy is kept can't be read any more.
+ * Whoever needs a copy of the same file then gets a new one.
+ */
+export function discardCopy(url: string): void {
+  for (const copies of [indexedCopies, filledCopies])
+    for (const [file, copy] of copies) {
+      if (copy.ready?.url !== url) continue;
+      failures.set(file, (failures.get(file) ?? 0) + 1);
+      copies.delete(file);
+      // Others may still play it.
+      otherCopies.set(new Blob(), copy);
+    }
 }
 
 /** Returns the copy of a file. If there is none yet, `make` makes it. */
@@ -99,6 +118,7 @@ function keptCopy(
 ): Promise<IndexedCopy | null> {
   const known = knownCopy(copies, file);
   if (known) return known.done;
+  if ((failures.get(file) ?? 0) >= MAX_FAILURES) return Promise.resolve(null);
   const copy: KnownCopy = { done: Promise.resolve(null), needed: performance.now() };
   copies.set(file, copy);
   copy.done = make().then(
@@ -168,7 +188,7 @@ export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt 
   const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});
   if (!(sound?.copy && copy)) return null;
-  excerpts.set(sound.copy, { done: Promise.resolve(copy), ready: copy, needed: performance.now() });
+  otherCopies.set(sound.copy, { done: Promise.resolve(copy), ready: copy, needed: performance.now() });
   startChecks();
   return { ...copy, begin: mark.time };
 }

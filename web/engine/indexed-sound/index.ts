@@ -2,11 +2,11 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { Media } from "../media/api";
 import "../sound/api";
-import { filledCopy, type IndexedCopy, indexedCopy, readyCopy } from "./copies";
+import { discardCopy, filledCopy, type IndexedCopy, indexedCopy, readyCopy } from "./copies";
 import { giveUpExcerpts, playExcerpt, playedExcerpt } from "./excerpts";
 import { corrected } from "./length";
 import { hurry, MAX_SONG_BYTES } from "./orders";
-import { addPlayer, soundPlayers } from "./players";
+import { addPlayer, nextAddresses, soundPlayers } from "./players";
 
 /** Lets clips be pulled to the true end of a medium whose length was guessed when it was imported. */
 function correctLength(item: MediaItem, copy: IndexedCopy): void {
@@ -16,43 +16,89 @@ function correctLength(item: MediaItem, copy: IndexedCopy): void {
   App.emit("media:changed");
 }
 
+/** Whether the element plays its file itself, or an excerpt of it, rather than a whole copy. */
+const playsOriginal = (element: HTMLMediaElement, url: string): boolean =>
+  element.src === url || playedExcerpt(element) !== null;
+
+/** Makes the element go on at the same moment in another file with the same sound. */
+function changeTo(element: HTMLMediaElement, url: string): void {
+  const { currentTime } = element;
+  element.src = url;
+  // Without this, the element would first open the sound's beginning, and then start to play late.
+  element.currentTime = currentTime;
+}
+
 /** Makes the element play the copy of its file as soon as nobody notices the change: when it rests or jumps. */
 function changeOver(element: HTMLMediaElement, url: string, { url: copy }: IndexedCopy): void {
   const listening = new AbortController();
   const { signal } = listening;
   const change = () => {
     listening.abort();
-    if (element.src !== url) return;
-    const { currentTime } = element;
-    element.src = copy;
-    // Without this, the element would first open the sound's beginning, and then start to play late.
-    element.currentTime = currentTime;
+    if (nextAddresses.get(element) === copy) nextAddresses.delete(element);
+    if (playsOriginal(element, url)) changeTo(element, copy);
   };
-  if (element.paused) change();
-  else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
+  if (element.paused) {
+    change();
+    return;
+  }
+  // Somebody may listen for long before that. Until then, the copy must not be deleted.
+  nextAddresses.set(element, copy);
+  for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
 }
 
-/** Elements that may still get an indexed copy of their file, with the medium that they play until then. */
-const awaiting = new WeakMap<HTMLMediaElement, { item: MediaItem; file: Blob; src: string }>();
+/** What an element plays until it gets an indexed copy of its file. */
+interface Original {
+  item: MediaItem;
+  file: Blob;
+  src: string;
+  /** Whether the element has jumped within the file, perhaps to a wrong place, since it played from the beginning. */
+  hasJumped: boolean;
+}
 
-/** If an element is off by less than this many seconds, browsers find the right place also without an index. */
+/** Elements that may still get an indexed copy. */
+const awaiting = new WeakMap<HTMLMediaElement, Original>();
+
+/** This close to the beginning of a file, browsers find the right place also without an index. Seconds. */
 const MAX_GUESSED_SECONDS = 0.25;
+/**
+ * On a busy computer, a sound may start late, although it is at the right place in its file. If it is late by less than
+ * this many seconds, it catches up rather than fall silent.
+ */
+const MAX_LATE_SECONDS = 1;
+
+/** Returns the file without an index that an element plays, or null if the element can jump well enough. */
+function unindexed(element: HTMLMediaElement): Original | null {
+  const original = awaiting.get(element);
+  if (!original || !playsOriginal(element, original.src)) return null;
+  // Players of MP4 files are off by less than a tenth of a second, which is better than silence.
+  return /\/(mp4|quicktime)$/.test(original.file.type) ? null : original;
+}
+
+/**
+ * Whether an element plays a file without an index from its beginning. It is at its right place then, which a jump would
+ * make it lose.
+ */
+export function mustNotJump(element: HTMLMediaElement): boolean {
+  const original = unindexed(element);
+  return original !== null && !original.hasJumped && !element.paused && !playedExcerpt(element);
+}
+
+function isExactAt(element: HTMLMediaElement, target: number): boolean {
+  const excerpt = playedExcerpt(element);
+  if (excerpt) return excerpt.begin <= target && target < excerpt.end;
+  const late = target - (element.paused ? 0 : element.currentTime);
+  return (
+    Math.abs(late) < MAX_GUESSED_SECONDS || (mustNotJump(element) && late > 0 && late < MAX_LATE_SECONDS)
+  );
+}
 
 /**
  * Whether an element must stay silent until there is an indexed copy of its file, because it would be heard at a wrong
  * place otherwise. `target`: the wanted time in the file. An element that plays from the beginning needn't wait.
  */
 export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolean {
-  const original = awaiting.get(element);
-  const excerpt = playedExcerpt(element);
-  if (!original || (original.src !== element.src && !excerpt)) return false;
-  // Players of MP4 files are off by less than a tenth of a second, which is better than silence.
-  if (/\/(mp4|quicktime)$/.test(original.file.type)) return false;
-  const reached = element.paused ? 0 : element.currentTime;
-  const isExact = excerpt
-    ? excerpt.begin <= target && target < excerpt.end
-    : Math.abs(target - reached) < MAX_GUESSED_SECONDS;
-  if (isExact) return false;
+  const original = unindexed(element);
+  if (!original || isExactAt(element, target)) return false;
   hurry(original.file);
   // The whole copy of a song is ready just as soon.
   if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
@@ -69,15 +115,21 @@ export async function soundsReady(): Promise<void> {
 
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
   const { src } = element;
-  const original = { item, file, src };
+  const original: Original = { item, file, src, hasJumped: false };
   awaiting.set(element, original);
+  const listening = new AbortController();
+  const noteJump = () => {
+    original.hasJumped = element.currentTime > MAX_GUESSED_SECONDS;
+  };
+  element.addEventListener("seeking", noteJump, { signal: listening.signal });
   const copy = await indexedCopy(item, file);
+  listening.abort();
   // Meanwhile, the element may have been closed, or opened anew.
-  if (awaiting.get(element) !== original || !(element.src === src || playedExcerpt(element))) return;
+  if (awaiting.get(element) !== original || !playsOriginal(element, src)) return;
   awaiting.delete(element);
   if (!copy) return;
   correctLength(item, copy);
-  changeOver(element, element.src, copy);
+  changeOver(element, src, copy);
 }
 
 /**
@@ -90,6 +142,29 @@ async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: 
   if (copy && element.src === src) changeOver(element, src, copy);
 }
 
+/** Makes the element play a copy of its file as soon as there is one, if it needs one. */
+function awaitCopies(element: HTMLMediaElement, item: MediaItem): void {
+  if (!item.file) return;
+  const changing = followCopy(element, item, item.file).finally(() => changes.delete(changing));
+  changes.add(changing);
+  void fillKnownGaps(element, item);
+}
+
+/** Makes an element whose copy has failed play the file itself until there is a new copy. */
+function replaceFailedCopy(element: HTMLMediaElement, url: string): void {
+  const { src } = element;
+  if (!element.hasAttribute("src") || src === url) return;
+  const isExcerpt = playedExcerpt(element) !== null;
+  changeTo(element, url);
+  if (isExcerpt) {
+    giveUpExcerpts(element);
+    return;
+  }
+  discardCopy(src);
+  const item = Media.list().find((one) => one.url === url);
+  if (item) awaitCopies(element, item);
+}
+
 /**
  * Opens a sound file for playback. If browsers can't jump exactly in this kind of file, the element plays an indexed
  * copy of it, as soon as there is one.
@@ -99,17 +174,9 @@ export function openSound(element: HTMLMediaElement, url: string): void {
   const copy = item?.file && readyCopy(item.file);
   element.src = copy?.url ?? url;
   addPlayer(element);
-  element.addEventListener("error", () => {
-    // The browser can't play the copy, so the original must do.
-    giveUpExcerpts(element);
-    if (element.hasAttribute("src") && element.src !== url) element.src = url;
-  });
+  element.addEventListener("error", () => replaceFailedCopy(element, url));
   if (copy) correctLength(item, copy);
-  else if (item?.file) {
-    const changing = followCopy(element, item, item.file).finally(() => changes.delete(changing));
-    changes.add(changing);
-  }
-  if (item && !copy) void fillKnownGaps(element, item);
+  else if (item) awaitCopies(element, item);
 }
 
 // Gaps are found when the sound is read for its waveform.

@@ -52,6 +52,7 @@ async function contentOf(file: Blob) {
 }
 
 beforeEach(() => {
+  vi.restoreAllMocks();
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }], "C1");
   Media.reset();
   toast.mockClear();
@@ -122,6 +123,18 @@ test("a player that sounds changes to the copy only when it jumps or stops", asy
   expect(jumping.src).toBe(item.url);
   jumping.dispatchEvent(new Event("seeking"));
   expect(jumping.src).toBe(resting.src);
+});
+
+test("a sound that plays from its beginning goes on without a copy, also if it started late", async () => {
+  const item = await storedOne(uneven());
+  const player = new Audio();
+  openSound(player, item.url!);
+  Object.defineProperty(player, "paused", { value: false });
+  expect([0.6, 5].map((time) => mustAwaitCopy(player, time))).toEqual([false, true]);
+  // Behind a jump, nobody knows where it is.
+  Object.defineProperty(player, "currentTime", { value: 4 });
+  player.dispatchEvent(new Event("seeking"));
+  expect(mustAwaitCopy(player, 4.6)).toBe(true);
 });
 
 App.registerLayerType({ id: "sound", hasAudio: true, mediaEl: (layer) => layer.rt.audio ?? null });
@@ -200,27 +213,63 @@ test("a sound behind a long padding gets its true length and a copy", async () =
   }
 });
 
+const isKept = async (url: string) => (await fetch(url).catch(() => null))?.ok ?? false;
+
+/** Lets so much time pass that unused copies are deleted. */
+function passTime(ms: number): void {
+  const time = performance.now() + ms;
+  vi.spyOn(performance, "now").mockReturnValue(time);
+  vi.advanceTimersByTime(10_000);
+}
+
 test("a copy that nobody plays any more is deleted", async () => {
-  const now = vi.spyOn(performance, "now");
   const item = await importOne(uneven());
   const player = new Audio();
   openSound(player, item.url!);
   await vi.waitFor(() => expect(player.src).not.toBe(item.url));
   const { src } = player;
-  const isKept = async () => (await fetch(src).catch(() => null))?.ok ?? false;
-  const laterBy = (ms: number) => {
-    const time = performance.now() + ms;
-    now.mockReturnValue(time);
-    vi.advanceTimersByTime(10_000);
-  };
-  laterBy(60_000);
-  expect(await isKept()).toBe(true);
+  passTime(60_000);
+  expect(await isKept(src)).toBe(true);
   player.removeAttribute("src");
-  laterBy(10_000);
-  expect(await isKept()).toBe(true);
-  laterBy(60_000);
-  expect(await isKept()).toBe(false);
-  now.mockRestore();
+  passTime(10_000);
+  expect(await isKept(src)).toBe(true);
+  passTime(60_000);
+  expect(await isKept(src)).toBe(false);
+});
+
+test("a copy is kept for a player that still sounds, however long that takes", async () => {
+  const item = await storedOne(uneven());
+  const [sounding, resting] = [new Audio(), new Audio()];
+  Object.defineProperty(sounding, "paused", { value: false });
+  for (const player of [sounding, resting]) openSound(player, item.url!);
+  await vi.waitFor(() => expect(resting.src).not.toBe(item.url));
+  resting.removeAttribute("src");
+  for (let minute = 0; minute < 3; minute++) passTime(60_000);
+  expect(sounding.src).toBe(item.url);
+  sounding.dispatchEvent(new Event("pause"));
+  expect(sounding.src).not.toBe(item.url);
+  expect(await isKept(sounding.src)).toBe(true);
+});
+
+test("a copy that can't be read any more is made anew, but not for ever", async () => {
+  const item = await storedOne(uneven());
+  const [player, other] = [new Audio(), new Audio()];
+  const copies = new Set<string>();
+  for (const one of [player, other]) openSound(one, item.url!);
+  for (let time = 0; time < 3; time++) {
+    for (const one of [player, other]) await vi.waitFor(() => expect(one.src).not.toBe(item.url));
+    expect(player.src).toBe(other.src);
+    copies.add(player.src);
+    for (const one of [player, other]) {
+      one.dispatchEvent(new Event("error"));
+      expect(one.src).toBe(item.url);
+    }
+    // Meanwhile, the file itself would be heard at a wrong place.
+    if (time < 2) expect(mustAwaitCopy(player, 5)).toBe(true);
+  }
+  expect(copies.size).toBe(3);
+  await vi.waitFor(() => expect(mustAwaitCopy(player, 5)).toBe(false));
+  expect(player.src).toBe(item.url);
 });
 
 test("an incomplete download is reported, but not a sound that was merely estimated wrong", async () => {

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
-import { mustAwaitCopy } from "../indexed-sound";
+import { mustAwaitCopy, mustNotJump } from "../indexed-sound";
 import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
 import { cancelPreview, canPreview, previewTime, requestPreview } from "../previews";
 import { Renderer } from "../renderer/api";
@@ -122,15 +122,19 @@ function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): 
   const sound = filmSoundOf(layer, occurrence);
   if (sound) showPaused(sound, target);
   if (mustAwaitCopy(element, target)) return false;
-  return Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
+  return isLoaded(element);
 }
 
 const isImperceptible = (layer: Layer, { context }: ClipOccurrence): boolean =>
   !layer.visible && !heardGain(layer, context);
 
+/** Whether the element can play at once from where it was told to be, or never will. */
+const isLoaded = (element: HTMLMediaElement): boolean =>
+  Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
+
 /** Whether a clip at the playhead can be heard at its right place as soon as it plays. */
 const isAudible = (layer: Layer, { element, context }: ClipOccurrence): boolean =>
-  layer.reverse || !mustAwaitCopy(element, App.mediaTimeAt(layer, context.t));
+  layer.reverse || (!mustAwaitCopy(element, App.mediaTimeAt(layer, context.t)) && isLoaded(element));
 
 /**
  * Whether all clips at the playhead are ready to be heard, and all that start right after it have loaded their first
@@ -191,6 +195,10 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     return;
   }
   const speed = App.clipSpeed(layer);
+  if (mustNotJump(element)) {
+    setSpeed(element, Engine.rate * speed, target - element.currentTime);
+    return;
+  }
   const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), mustSeek);
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may be a few frames longer than its file. Starting the element at the file's end would play the file from
