@@ -236,4 +236,4 @@ export const readyFilledCopy = (file: Blob): string | null =>
 
 /** Whether this is the address of a copy without gaps. */
 export const isFilledCopy = (url: string): boolean =>
-  [...filledCopies.values()].some(({ ready }) => ready?.url === url);
+  [...filledCopies.values(), ...otherCopies.values()].some(({ ready }) => ready?.url === url);

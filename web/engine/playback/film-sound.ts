@@ -1,5 +1,5 @@
 import type { Layer, MediaItem } from "../../core/records";
-import { filledCopy, isFilledCopy, readyFilledCopy } from "../indexed-sound/copies";
+import { discardCopy, filledCopy, isFilledCopy, readyFilledCopy } from "../indexed-sound/copies";
 import { addPlayer } from "../indexed-sound/players";
 import { Media } from "../media/api";
 import { attempt, hasPendingSeek, pauseElement } from "../seeking";
@@ -36,12 +36,17 @@ const CHANGE_SECONDS = 0.03;
 const MAX_ERROR_SECONDS = 0.045;
 
 /**
- * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it.
+ * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it for
+ * this video element.
  *
  * Gaps are found when the sound is read for its waveform for the first time. That takes minutes for long films, and
  * doesn't happen to films that are only in nested compositions. There, gaps are looked for.
  */
-function copyFor({ file, hasSoundGaps, duration = 0 }: Partial<MediaItem>, isNested: boolean): string | null {
+function copyFor(
+  video: HTMLVideoElement,
+  { file, hasSoundGaps, duration = 0 }: Partial<MediaItem>,
+  isNested: boolean,
+): string | null {
   const areKnown = Boolean(hasSoundGaps);
   const mustLook = hasSoundGaps === undefined && (isNested || duration > LONG_SECONDS);
   if (!file || !(areKnown || mustLook)) return null;
@@ -53,6 +58,8 @@ function copyFor({ file, hasSoundGaps, duration = 0 }: Partial<MediaItem>, isNes
     coming.delete(file);
     if (!copy) return;
     asked.delete(file);
+    // The playhead may have left the film meanwhile. The copy is kept for its return, because it is open.
+    if (video.hasAttribute("src")) openCopy(video, copy.url);
     if (Engine._started) Engine.syncMedia(Engine.playing);
   });
   return null;
@@ -87,9 +94,22 @@ function newSound(video: HTMLMediaElement): FilmSound {
   // Whatever stops or closes the film does the same with its sound.
   video.addEventListener("pause", () => pauseElement(audio));
   video.addEventListener("emptied", () => close(sound));
-  audio.addEventListener("error", () => hear(sound, false));
+  audio.addEventListener("error", () => {
+    const { src } = audio;
+    close(sound);
+    // The film then asks for another copy, if there may be one.
+    discardCopy(src);
+  });
   sounds.set(video, sound);
   return sound;
+}
+
+function openCopy(video: HTMLMediaElement, url: string): HTMLAudioElement {
+  const { audio } = sounds.get(video) ?? newSound(video);
+  if (audio.hasAttribute("src")) return audio;
+  audio.src = url;
+  addPlayer(audio);
+  return audio;
 }
 
 /** Returns the audio element that plays the sound of a clip's film, or null if the video element does it. */
@@ -100,14 +120,9 @@ export function filmSoundOf(
   if (!(video instanceof HTMLVideoElement) || layer.reverse || !isHeard(layer) || !video.hasAttribute("src"))
     return null;
   const known = sounds.get(video);
-  if (known?.audio.error) return null;
   if (known?.audio.hasAttribute("src")) return known.audio;
-  const url = copyFor(Media.get(layer.data.mediaId) ?? {}, above !== null);
-  if (!url) return null;
-  const { audio } = known ?? newSound(video);
-  audio.src = url;
-  addPlayer(audio);
-  return audio;
+  const url = copyFor(video, Media.get(layer.data.mediaId) ?? {}, above !== null);
+  return url ? openCopy(video, url) : null;
 }
 
 /** Whether what is heard of an element's file has its gaps in full length. */
@@ -115,9 +130,9 @@ export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
   Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
 
 /** Whether a copy in which the gaps are filled will soon be heard instead of a film. */
-export function awaitsFilledGaps(video: HTMLMediaElement, mediaId: unknown): boolean {
+export function awaitsFilledGaps(mediaId: unknown): boolean {
   const { file } = Media.get(mediaId as string) ?? {};
-  return Boolean(file && !sounds.get(video)?.audio.error && (coming.has(file) || readyFilledCopy(file)));
+  return Boolean(file && (coming.has(file) || readyFilledCopy(file)));
 }
 
 /** Puts both elements in front of the clip's own volume. Returns false if that isn't possible. */

@@ -239,7 +239,7 @@ function previewInstead(layer: Layer, element: HTMLMediaElement, target: number)
 
 function gapStateOf({ data: { mediaId } }: Layer, element: HTMLMediaElement, target: number): GapState {
   if (hasFilledGaps(element)) return "none";
-  return followGaps(element, mediaId, target, awaitsFilledGaps(element, mediaId));
+  return followGaps(element, mediaId, target, awaitsFilledGaps(mediaId));
 }
 
 function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): void {
