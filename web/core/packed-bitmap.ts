@@ -22,31 +22,32 @@ export const blankBitmap = (width: number, height: number): PackedBitmap => ({
 });
 
 /** Returns the pixels inside the painted box. */
-export function contentOf(box: Box, bytes: Uint8Array): ImageData {
+function contentOf(box: Box, bytes: Uint8Array): ImageData {
   const image = new ImageData(box.x1 - box.x0, box.y1 - box.y0);
   unpackPicture(bytes, wordsOf(image));
   return image;
 }
 
 /**
- * Puts the compressed pixels into an empty bitmap of their size, and returns it. `content`: the pixels inside the box,
- * if they are known.
+ * Returns a new bitmap with the compressed pixels. With `part`, the bitmap only covers this box, which must contain all
+ * painted pixels.
  *
  * Throws an error if there is no memory for the bitmap. Browsers then ignore everything that is painted on it, and the
  * drawing would look empty.
  */
 export function unpackBitmap(
   { width, height, box, bytes }: PackedBitmap,
-  content?: ImageData,
-  bitmap = newBitmap(width, height),
+  part: Box = { x0: 0, y0: 0, x1: width, y1: height },
 ): Bitmap {
+  const bitmap = newBitmap(part.x1 - part.x0, part.y1 - part.y0);
   if (!box) return bitmap;
-  const image = content ?? contentOf(box, bytes);
+  const image = contentOf(box, bytes);
   const first = wordsOf(image).findIndex(Boolean);
-  penOf(bitmap).putImageData(image, box.x0, box.y0);
+  const [x, y] = [box.x0 - part.x0, box.y0 - part.y0];
+  penOf(bitmap).putImageData(image, x, y);
   discard(image);
-  const x = box.x0 + (first % (box.x1 - box.x0));
-  if (!penOf(bitmap).getImageData(x, box.y0, 1, 1).data[3]) throw noMemory();
+  if (!penOf(bitmap).getImageData(x + (first % (box.x1 - box.x0)), y, 1, 1).data[3])
+    throw noMemory();
   return bitmap;
 }
 

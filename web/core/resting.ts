@@ -1,8 +1,7 @@
 import { App } from "./app";
-import { type Bitmap, discard, empty, newBitmap } from "./bitmap";
+import type { Bitmap } from "./bitmap";
 import { canvasBytes } from "./memory";
 import { type PackedBitmap, unpackBitmap } from "./packed-bitmap";
-import { Spares } from "./spares";
 
 /** An object with a bitmap that belongs to the user's work: the runtime data (`rt`) of a drawing layer. */
 export interface BitmapOwner {
@@ -30,29 +29,15 @@ interface Rest {
    * had it and painted on it, the paint would not be lost.
    */
   last?: WeakRef<Bitmap>;
-  /** Whether other code may have kept the bitmap. It is then left to the garbage collection. */
-  isShared: boolean;
   /** Time of the last use of the bitmap, in milliseconds. */
   readAt: number;
 }
 
-/**
- * Freed bitmaps for the next drawings. During playback, allocating a new one for each drawing would take longer than
- * decompressing its pixels.
- */
-const freed = new Spares("freed-drawings", newBitmap);
-const MAX_FREED_BYTES = 32 * 1_048_576;
-
 const rests = new WeakMap<BitmapOwner, Rest>();
 
-function bitmapOf(rest: Rest, content?: ImageData): Bitmap {
+function bitmapOf(rest: Rest): Bitmap {
   if (rest.bitmap) return rest.bitmap;
-  rest.bitmap = rest.last?.deref();
-  if (!rest.bitmap) {
-    const { width, height } = rest.packed!;
-    rest.bitmap = unpackBitmap(rest.packed!, content, freed.lend(width, height));
-    rest.isShared = false;
-  }
+  rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
   App.emit("bitmap:unpacked");
   return rest.bitmap;
 }
@@ -90,7 +75,7 @@ export function keepPainted(owner: BitmapOwner): void {
 
 /** Replaces the owner's bitmap by compressed pixels. The bitmap comes back by itself as soon as it is needed. */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
-  startRest(owner, { packed, isShared: false, readAt: Number.NEGATIVE_INFINITY });
+  startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
 
 /**
  * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If anybody asks
@@ -103,7 +88,7 @@ export async function packAndRest(
   pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
 ): Promise<boolean> {
   const bitmap = owner.canvas!;
-  const rest: Rest = { packed: null, bitmap, isShared: true, readAt: Number.NEGATIVE_INFINITY };
+  const rest: Rest = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
   startRest(owner, rest);
   const packed = await pack(bitmap).catch(() => null);
   if (rests.get(owner) !== rest) return true;
@@ -117,40 +102,17 @@ export async function packAndRest(
  * drawing gets its bitmap only for a while, and needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
-  const bitmap = bitmapToDraw(owner);
-  const rest = rests.get(owner);
-  if (rest) rest.isShared = true;
-  return bitmap;
-}
-
-/**
- * Like `readBitmap`, but only for drawing the bitmap at once: it may be emptied as soon as the running script ends. This
- * frees the memory earlier, which matters during playback.
- */
-export function bitmapToDraw(owner: BitmapOwner): Bitmap | undefined {
   const rest = rests.get(owner);
   if (!rest) return owner.canvas;
   rest.readAt = performance.now();
   return bitmapOf(rest);
 }
 
-/**
- * Gives a resting drawing its bitmap before it is needed. `content`: the unpacked pixels inside the box of `packed`.
- */
-export function prepareBitmap(owner: BitmapOwner, packed: PackedBitmap, content: ImageData): void {
-  const rest = rests.get(owner);
-  const isNeeded = rest?.packed === packed && !rest.bitmap;
-  if (!isNeeded || rest.last?.deref()) discard(content);
-  if (isNeeded) bitmapOf(rest, content);
-}
-
-/** Frees the bitmap that a resting drawing got for reading. */
+/** Frees the bitmap that a resting drawing got for reading, as soon as nobody uses it any more. */
 export function releaseBitmap(owner: BitmapOwner): void {
   const rest = rests.get(owner);
   if (!rest?.packed || !rest.bitmap) return;
-  if (rest.isShared) rest.last = new WeakRef(rest.bitmap);
-  else if (freed.bytes < MAX_FREED_BYTES) freed.giveBack(rest.bitmap);
-  else empty(rest.bitmap);
+  rest.last = new WeakRef(rest.bitmap);
   rest.bitmap = undefined;
 }
 

@@ -3,7 +3,7 @@ import { safeBitmap } from "../../core/bitmap";
 import { blankBitmap } from "../../core/packed-bitmap";
 import type { Layer, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
-import { bitmapSize, bitmapToDraw, layToRest, packedOf, readBitmap } from "../../core/resting";
+import { bitmapSize, layToRest, packedOf, readBitmap } from "../../core/resting";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { isForViewer } from "../../engine/renderer/missing";
@@ -20,6 +20,7 @@ import { target } from "./target";
 import { tools } from "./tools";
 import "./clear";
 import "./rest/keeper";
+import { pictureNow } from "./rest/pictures";
 
 const members: DrawApi = {
   MAX_SIDE: 4096,
@@ -133,7 +134,7 @@ layerTypes.add({
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
   },
-  picture: (layer) => readBitmap(layer.rt) ?? null,
+  picture: ({ rt }) => (packedOf(rt) ? pictureNow(rt, true) : (readBitmap(rt) ?? null)),
   isStill: (layer) => !Draw.isOpen(layer),
   pictureVersion: ({ rt }) => rt,
 
@@ -151,8 +152,9 @@ layerTypes.add({
     if (loading) Renderer.reportMissing("part", layer);
     else if (hasFailed && !isForViewer()) Renderer.reportMissing("part", layer, new Error(UNREADABLE));
     const part = shownPart(layer);
-    if (part) part.draw(ctx, bitmapToDraw(layer.rt)!, -w / 2, -h / 2);
+    const picture = () => (packedOf(layer.rt) ? pictureNow(layer.rt) : readBitmap(layer.rt)!);
+    if (part) part.draw(ctx, picture(), -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);
-    else if (part === undefined) ctx.drawImage(bitmapToDraw(layer.rt)!, -w / 2, -h / 2);
+    else if (part === undefined) ctx.drawImage(readBitmap(layer.rt)!, -w / 2, -h / 2);
   },
 });

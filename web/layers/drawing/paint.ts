@@ -2,12 +2,13 @@ import { App } from "../../core/app";
 import { type Bitmap, discard, paintedBox, penOf, settle } from "../../core/bitmap";
 import { type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Layer, LayerRuntime } from "../../core/records";
-import { bitmapInMemory, bitmapSize, bitmapToDraw, packedOf, readBitmap } from "../../core/resting";
+import { bitmapInMemory, bitmapSize, packedOf, readBitmap } from "../../core/resting";
 import { Engine } from "../../engine/playback/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { Draw, type DrawApi } from "./api";
 import { Part } from "./part";
+import { partOf } from "./rest/pictures";
 
 /** Cached bounding box of the painted pixels in a bitmap. */
 interface Paint {
@@ -81,17 +82,6 @@ function paintOn(bitmap: Bitmap, close: boolean): Paint {
   return found;
 }
 
-/**
- * Returns the drawing's bitmap, to be drawn at once. If the drawing was resting, its painted box is known without a
- * search.
- */
-function bitmapWithPaint(rt: LayerRuntime): Bitmap {
-  const packed = packedOf(rt);
-  const bitmap = bitmapToDraw(rt)!;
-  if (packed && !paintByBitmap.has(bitmap)) paintByBitmap.set(bitmap, { box: packed.box, close: true });
-  return bitmap;
-}
-
 const isChanging = (layer: Layer): boolean =>
   Draw.isOpen(layer) || Boolean(layer.rt.stroke && !layer.rt.stroke.done);
 
@@ -102,8 +92,9 @@ const isChanging = (layer: Layer): boolean =>
 export function shownPart(layer: Layer): Part | null | undefined {
   const size = bitmapSize(layer.rt);
   if (!size?.width || !size.height || isChanging(layer)) return undefined;
-  if (packedOf(layer.rt)?.box === null) return null;
-  const bitmap = bitmapWithPaint(layer.rt);
+  const packed = packedOf(layer.rt);
+  if (packed) return partOf(packed);
+  const bitmap = readBitmap(layer.rt)!;
   // For playback and export, find the exact bounding box of the painted pixels. An unnecessarily large box would make
   // every frame slower.
   const paint = paintOn(bitmap, Engine.playing || Engine.exporting);
@@ -112,10 +103,8 @@ export function shownPart(layer: Layer): Part | null | undefined {
   return paint.part;
 }
 
-/** Like `shownPart`, but returns only its box. A resting drawing needs no bitmap for this. */
+/** Like `shownPart`, but returns only its box. */
 export function shownBox(layer: Layer): Box | null | undefined {
-  const packed = isChanging(layer) ? null : packedOf(layer.rt);
-  if (packed) return packed.box && new Part(packed, packed.box).box;
   const part = shownPart(layer);
   return part ? part.box : part;
 }

@@ -3,9 +3,12 @@ import type { Box } from "../../core/box";
 import { canvasBytes, MemoryCache, untilReset } from "../../core/memory";
 import { MAX_REDUCTION, partAround } from "../part-around";
 
-const sizeOf = ({ x0, y0, x1, y1 }: Box) => ({ width: x1 - x0, height: y1 - y0 });
+/** A drawing's pixels, to be drawn but not changed. */
+export type Picture = Bitmap | ImageBitmap;
 
-function halved(picture: Bitmap): Bitmap {
+export const sizeOf = ({ x0, y0, x1, y1 }: Box) => ({ width: x1 - x0, height: y1 - y0 });
+
+function halved(picture: Picture): Bitmap {
   const [w, h] = [Math.ceil(picture.width / 2), Math.ceil(picture.height / 2)];
   const half = newBitmap(w, h);
   const pen = penOf(half);
@@ -15,56 +18,55 @@ function halved(picture: Bitmap): Bitmap {
   return settle(half);
 }
 
-/** Downscaled copies of painted parts. Each copy has half the size of the one before. */
-const copies = new MemoryCache<Part, Bitmap[]>({
+/** Copies of painted parts, by how often their size was halved. Those that weren't needed yet are missing. */
+const copies = new MemoryCache<Part, Map<number, Bitmap>>({
   id: "drawn-parts",
   kind: "drawing",
-  bytes: (sizes) => sizes.reduce((sum, one) => sum + canvasBytes(one), 0),
+  bytes: (sizes) => [...sizes.values()].reduce((sum, one) => sum + canvasBytes(one), 0),
   free: (sizes) => sizes.forEach(empty),
   until: untilReset,
 });
 
-/** The painted part of a bitmap, with smaller copies for drawing it at a reduced size. */
+/** The painted part of a drawing, with smaller copies for drawing it at a reduced size. */
 export class Part {
   readonly box: Box;
-  readonly #isWhole: boolean;
 
   constructor({ width, height }: { width: number; height: number }, painted: Box) {
-    const box = partAround(painted, width, height);
-    this.#isWhole = !box;
-    this.box = box ?? { x0: 0, y0: 0, x1: width, y1: height };
+    this.box = partAround(painted, width, height) ?? { x0: 0, y0: 0, x1: width, y1: height };
   }
 
-  /** Draws the painted part. The bitmap's top left corner is at (x, y). */
-  draw(ctx: CanvasRenderingContext2D, bitmap: Bitmap, x: number, y: number): void {
+  /**
+   * Draws the painted part. `picture` is the whole drawing or only this part. The top left corner of the whole drawing
+   * is at (x, y).
+   */
+  draw(ctx: CanvasRenderingContext2D, picture: Picture, x: number, y: number): void {
     const { a, b, c, d } = ctx.getTransform();
     const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d));
     // Choose a copy that is not smaller than needed: enlarging it would blur the picture.
     const halvings = Math.max(0, Math.min(Math.log2(MAX_REDUCTION), Math.floor(Math.log2(1 / scale))));
-    const picture = halvings || !this.#isWhole ? this.#sized(bitmap, halvings) : bitmap;
-    const { width, height } = picture;
+    const sized = this.#sized(picture, halvings);
     const pixel = 2 ** halvings;
-    ctx.drawImage(picture, x + this.box.x0, y + this.box.y0, width * pixel, height * pixel);
+    ctx.drawImage(sized, x + this.box.x0, y + this.box.y0, sized.width * pixel, sized.height * pixel);
   }
 
-  /** Frees the smaller copies. Call this when the bitmap has changed. */
+  /** Frees the copies. Call this when the drawing has changed. */
   free(): void {
     copies.forget(this);
   }
 
-  /**
-   * Returns a copy of the painted part whose size was halved `halvings` times. If the part is the whole bitmap, the
-   * cached copies begin with the half size, because the bitmap itself serves as the full size.
-   */
-  #sized(bitmap: Bitmap, halvings: number): Bitmap {
-    const index = halvings - (this.#isWhole ? 1 : 0);
-    const sizes = copies.get(this) ?? [];
-    if (sizes[index]) return sizes[index];
-    const { x0, y0 } = this.box;
+  /** Returns the painted part, with its size halved `halvings` times. */
+  #sized(picture: Picture, halvings: number): Picture {
     const { width, height } = sizeOf(this.box);
-    sizes[0] ??= this.#isWhole ? halved(bitmap) : cropOf(bitmap, x0, y0, width, height);
-    while (sizes.length <= index) sizes.push(halved(sizes.at(-1)!));
-    copies.keep(this, sizes, "nothing");
-    return sizes[index]!;
+    const isPart = picture.width === width && picture.height === height;
+    if (isPart && !halvings) return picture;
+    const sizes = copies.get(this) ?? new Map<number, Bitmap>();
+    const known = sizes.get(halvings);
+    if (known) return known;
+    const made = halvings
+      ? halved(this.#sized(picture, halvings - 1))
+      : cropOf(picture, this.box.x0, this.box.y0, width, height);
+    // Smaller copies that were just made are in the cache.
+    copies.keep(this, (copies.get(this) ?? sizes).set(halvings, made), "nothing");
+    return made;
   }
 }

@@ -62,7 +62,7 @@ let orderedAt = Number.NEGATIVE_INFINITY;
  */
 function nextPictureLoad(): PictureLoad | undefined {
   if (waiting.length && performance.now() - orderedAt > REORDER_MS) {
-    const places = new Map(expectedDrawings().map(([rt], i) => [rt, i]));
+    const places = new Map(expectedDrawings().map(({ rt }, i) => [rt, i]));
     const placeOf = ({ rt }: PictureLoad) => places.get(rt) ?? places.size;
     waiting.sort((a, b) => placeOf(a) - placeOf(b));
     orderedAt = performance.now();

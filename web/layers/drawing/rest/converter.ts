@@ -1,13 +1,14 @@
 import type { Bitmap } from "../../../core/bitmap";
 import { isLossless, type PackedBitmap, unpackBitmap } from "../../../core/packed-bitmap";
 import { encodePicture } from "../encode";
+import { boxOf, type Wish } from "./pictures";
 import type { Answer, Order } from "./worker";
 import DrawingWorker from "./worker?worker&inline";
 
 /** Milliseconds without orders after which the workers are stopped, to free their memory. */
 const IDLE_MS = 5000;
 /** Opening a project converts all its drawings. Leave processor cores to the page and the browser. */
-const MAX_WORKERS = Math.max(1, Math.min(3, (globalThis.navigator?.hardwareConcurrency ?? 2) - 2));
+export const MAX_WORKERS = Math.max(1, Math.min(3, (globalThis.navigator?.hardwareConcurrency ?? 2) - 2));
 
 interface OpenOrder {
   resolve(result: Answer): void;
@@ -77,12 +78,17 @@ async function ask(order: Order): Promise<Answer> {
   }
 }
 
-/** Compresses a copy of the bitmap as it is now. Returns null if that isn't possible without loss. */
+/**
+ * Compresses a copy of the bitmap as it is now. Returns null if that isn't possible without loss. Throws an error if
+ * there is too little memory.
+ */
 export async function packCopy(bitmap: Bitmap): Promise<PackedBitmap | null> {
   const { width, height } = bitmap;
   const packed = (await ask({ pack: await createImageBitmap(bitmap), width, height })) as PackedBitmap | null;
   // If there is too little memory, the browser may give the worker an empty copy. The worker can't notice this.
-  return packed?.box === null && !isLossless(packed, bitmap) ? null : packed;
+  if (packed?.box === null && !isLossless(packed, bitmap))
+    throw new Error("Không đủ bộ nhớ để nén hình của lớp vẽ");
+  return packed;
 }
 
 /**
@@ -92,13 +98,9 @@ export async function packCopy(bitmap: Bitmap): Promise<PackedBitmap | null> {
 export const packFile = (file: Blob, width: number, height: number): Promise<PackedBitmap | null> =>
   ask({ pack: file, width, height }) as Promise<PackedBitmap | null>;
 
-/** Returns the pixels inside the painted box; null if nothing is painted. */
-export async function unpackContent(packed: PackedBitmap): Promise<ImageData | null> {
-  const { box } = packed;
-  if (!box) return null;
-  const bytes = (await ask({ unpack: packed })) as ArrayBuffer;
-  return new ImageData(new Uint8ClampedArray(bytes), box.x1 - box.x0, box.y1 - box.y0);
-}
+/** Unpacks the picture of a resting drawing. */
+export const unpackPicture = (wish: Wish): Promise<ImageBitmap> =>
+  ask({ unpack: wish.packed, part: boxOf(wish) }) as Promise<ImageBitmap>;
 
 /** Converts the compressed pixels to a PNG file. If the worker fails, the drawing must be saved all the same. */
 export const encodePacked = (packed: PackedBitmap): Promise<Blob> =>

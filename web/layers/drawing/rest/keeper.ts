@@ -8,34 +8,33 @@ import {
   msSinceRead,
   packAndRest,
   packedOf,
-  prepareBitmap,
   releaseBitmap,
 } from "../../../core/resting";
 import { Engine } from "../../../engine/playback/api";
+import { Renderer } from "../../../engine/renderer/api";
 import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { paintChanged } from "../paint";
-import { packCopy, unpackContent } from "./converter";
+import { packCopy } from "./converter";
 import { type ExpectedDrawing, expectedDrawings } from "./order";
-import { bitmapLimit, bytesOf, hasRoomForAll } from "./room";
+import { forget, IN_USE_MS, isInUse, isThere, picturesInMemory, type Wish } from "./pictures";
+import { bitmapLimit, bytesOf, hasRoomForAll, usedBytes } from "./room";
+import { expectPictures } from "./waking";
 
 /**
- * Milliseconds after its last use in which a bitmap isn't freed. An export or a thumbnail may show drawings that aren't
- * visible in the viewer, and needs them again for its next frame.
+ * Drawings that become visible together with the next one, or at most this many seconds later, belong to the next
+ * scene. They are prepared even if there is hardly any room, because the picture would otherwise stand still at the
+ * cut.
  */
-const IN_USE_MS = 1000;
-/** Drawings that are needed within this time get their bitmaps even if there is hardly any room. */
-const SOON_SECONDS = 0.5;
-/** Number of drawings that are prepared before the program checks again which ones are needed next. */
-const PREPARED_AT_ONCE = 6;
+const SCENE_SECONDS = 0.5;
 /** Milliseconds between an event and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 
-/** Milliseconds until a bitmap that couldn't be compressed is tried again. It may have changed since. */
+/** Milliseconds until a bitmap is tried again if there was no memory for compressing it. */
 const RETRY_MS = 60_000;
 
-/** Times of the last failed attempts to compress a bitmap, in milliseconds. */
-const failures = new WeakMap<Bitmap, number>();
+/** Bitmaps that can't be compressed, such as photos. They are tried again after they have changed. */
+const incompressible = new WeakSet<Bitmap>();
 
 /** Whether the user is painting or dragging. Converting drawings could make the stroke stutter. */
 const isHandBusy = (): boolean =>
@@ -46,106 +45,124 @@ function canRest(rt: LayerRuntime): boolean {
   const bitmap = packedOf(rt) ? undefined : bitmapInMemory(rt);
   if (!bitmap?.width || !bitmap.height || rt.loading || rt.settled || (rt.stroke && !rt.stroke.done))
     return false;
-  return performance.now() - (failures.get(bitmap) ?? Number.NEGATIVE_INFINITY) > RETRY_MS;
-}
-
-function release(rt: LayerRuntime): void {
-  // Also free the smaller copies for drawing.
-  paintChanged(bitmapInMemory(rt));
-  releaseBitmap(rt);
+  return !incompressible.has(bitmap);
 }
 
 interface Plan {
-  /** Resting drawings that should get their bitmaps before they are needed, in this order. */
-  toPrepare: ExpectedDrawing[];
-  /** Whether bitmaps are kept only because they were used a moment ago. */
-  isAnyInUse: boolean;
-  /** Drawings whose bitmaps aren't needed soon, beginning with the last. */
+  /** Drawings that are visible now or in the next scene. */
+  due: ExpectedDrawing[];
+  /** Drawings that are needed later, as many as there is room for. */
+  later: ExpectedDrawing[];
+  /** Drawings that aren't needed soon, beginning with the last. */
   dispensable: LayerRuntime[];
+  /** Whether some drawings stay in memory only because they were used a moment ago. */
+  isAnyInUse: boolean;
 }
 
-/** Chooses the drawings that should have a bitmap: those that are needed next, as many as fit into `limit` bytes. */
+const wasJustUsed = (rt: LayerRuntime): boolean => {
+  const packed = packedOf(rt);
+  return msSinceRead(rt) <= IN_USE_MS || (packed !== null && isInUse(packed));
+};
+
+/** Chooses the drawings that should be in memory: those that are needed next, as many as fit into `limit` bytes. */
 function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
   // An empty drawing is drawn without a bitmap.
-  const isEmpty = ([rt]: ExpectedDrawing) => packedOf(rt)?.box === null;
+  const isEmpty = ({ rt }: ExpectedDrawing) => packedOf(rt)?.box === null;
   const painted = drawings.filter((drawing) => !isEmpty(drawing));
-  const inUse = new Set(painted.filter(([rt, seconds]) => !seconds || msSinceRead(rt) <= IN_USE_MS));
-  let bytes = [...inUse].reduce((sum, [rt]) => sum + bytesOf(rt), 0);
+  const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
+  const dueSeconds = limit && Number.isFinite(nextCut) ? nextCut + SCENE_SECONDS : 0;
+  const inUse = new Set(painted.filter(({ rt, seconds }) => seconds > dueSeconds && wasJustUsed(rt)));
+  const due = painted.filter((drawing) => drawing.seconds <= dueSeconds || inUse.has(drawing));
   const plan: Plan = {
-    toPrepare: [],
-    isAnyInUse: [...inUse].some(([, seconds]) => seconds > 0),
-    dispensable: drawings.filter(isEmpty).map(([rt]) => rt),
+    due,
+    later: [],
+    dispensable: drawings.filter(isEmpty).map(({ rt }) => rt),
+    isAnyInUse: inUse.size > 0,
   };
+  let bytes = due.reduce((sum, { rt }) => sum + bytesOf(rt), 0);
   for (const drawing of painted) {
-    const [rt] = drawing;
-    if (inUse.has(drawing)) continue;
-    bytes += bytesOf(rt);
-    if (bytes > limit) plan.dispensable.unshift(rt);
-    else if (!bitmapInMemory(rt)) plan.toPrepare.push(drawing);
+    if (drawing.seconds <= dueSeconds || inUse.has(drawing)) continue;
+    bytes += bytesOf(drawing.rt);
+    if (bytes > limit) plan.dispensable.unshift(drawing.rt);
+    else plan.later.push(drawing);
   }
   return plan;
 }
 
+/** Frees the pictures of drawings that no longer exist, or that were painted on since. */
+function forgetOutdated(drawings: readonly ExpectedDrawing[]): void {
+  const resting = new Set(drawings.map(({ rt }) => packedOf(rt)));
+  for (const packed of picturesInMemory()) if (!resting.has(packed) && !isInUse(packed)) forget(packed);
+}
+
 /**
- * Frees dispensable bitmaps until all bitmaps together need at most `limit` bytes. Returns whether they still need
+ * Frees dispensable drawings until all of them together need at most `limit` bytes. Returns whether they still need
  * more.
  */
-function makeRoom(drawings: readonly ExpectedDrawing[], { dispensable }: Plan, limit: number): boolean {
-  let bytes = drawings.reduce((sum, [rt]) => sum + (bitmapInMemory(rt) ? bytesOf(rt) : 0), 0);
-  for (const rt of dispensable) {
+function makeRoom(drawings: readonly ExpectedDrawing[], plan: Plan, limit: number): boolean {
+  // Copies of a drawing share its picture.
+  const needed = new Set([...plan.due, ...plan.later].map(({ rt }) => packedOf(rt)));
+  let bytes = drawings.reduce((sum, { rt }) => sum + usedBytes(rt), 0);
+  for (const rt of plan.dispensable) {
     if (bytes <= limit) break;
-    if (!packedOf(rt) || !bitmapInMemory(rt)) continue;
-    bytes -= bytesOf(rt);
-    release(rt);
+    const packed = packedOf(rt);
+    if (!packed || !usedBytes(rt)) continue;
+    const before = usedBytes(rt);
+    // Also free the smaller copies for drawing.
+    paintChanged(bitmapInMemory(rt));
+    releaseBitmap(rt);
+    if (!needed.has(packed)) forget(packed);
+    bytes -= before - usedBytes(rt);
   }
   return bytes > limit;
 }
 
-async function compress(rt: LayerRuntime): Promise<void> {
-  const bitmap = bitmapInMemory(rt)!;
-  if (!(await packAndRest(rt, packCopy))) failures.set(bitmap, performance.now());
+function wishFor({ rt, layer }: ExpectedDrawing): Wish | null {
+  const packed = packedOf(rt);
+  const wish = packed && { packed, isWhole: Boolean(layer && Renderer.isHooked(layer)) };
+  return wish && !isThere(wish) ? wish : null;
 }
 
-async function prepare(drawings: readonly ExpectedDrawing[]): Promise<void> {
-  for (const [rt] of drawings) {
-    const packed = packedOf(rt);
-    const content = packed && !bitmapInMemory(rt) && (await unpackContent(packed));
-    if (content) prepareBitmap(rt, packed, content);
+async function pack(bitmap: Bitmap): ReturnType<typeof packCopy> {
+  try {
+    return await packCopy(bitmap);
+  } catch (error) {
+    console.warn("Không chuyển đổi được hình của lớp vẽ", error);
+    setTimeout(() => incompressible.delete(bitmap), RETRY_MS);
+    return null;
   }
 }
 
-let isConverting = false;
+let isPacking = false;
+
+/** Compresses one drawing after the other, as long as there is too little room. */
+async function compress(rt: LayerRuntime, limit: number): Promise<void> {
+  const bitmap = bitmapInMemory(rt)!;
+  isPacking = true;
+  if (!(await packAndRest(rt, pack))) incompressible.add(bitmap);
+  isPacking = false;
+  tidy(limit);
+}
+
 let isPlanned = false;
 
-/**
- * Frees memory, and prepares drawings that will be visible soon. Converts only one drawing at a time, so that the
- * program stays fluid.
- */
-async function tidy(limit = bitmapLimit()): Promise<void> {
+/** Frees memory, and prepares drawings that will be visible soon. */
+function tidy(limit = bitmapLimit()): void {
   // While paused, also look at deleted drawings, which undo can restore.
   if (Engine.playing && hasRoomForAll(limit)) return;
   const drawings = expectedDrawings();
   const plan = planFor(drawings, limit);
+  forgetOutdated(drawings);
   const isFull = makeRoom(drawings, plan, limit);
-  // Some bitmaps can be freed a little later, when they are no longer in use.
-  if ((isFull && plan.isAnyInUse) || isHandBusy()) tidySoon();
-  if (isConverting || isHandBusy()) return;
-  const toCompress = isFull ? plan.dispensable.find(canRest) : undefined;
-  const isUrgent = ([, seconds]: ExpectedDrawing) => seconds < SOON_SECONDS;
-  const toPrepare = (isFull ? plan.toPrepare.filter(isUrgent) : plan.toPrepare).slice(0, PREPARED_AT_ONCE);
-  if (!toCompress && !toPrepare.length) return;
-  isConverting = true;
-  try {
-    await prepare(toPrepare);
-    // Meanwhile, the user may have begun to paint on this drawing.
-    if (toCompress && canRest(toCompress) && !isHandBusy()) await compress(toCompress);
-  } catch (error) {
-    console.warn("Không chuyển đổi được hình của lớp vẽ", error);
-    return;
-  } finally {
-    isConverting = false;
-  }
-  void tidy(limit);
+  const isWaiting = isHandBusy() && !Engine.playing;
+  // Some drawings can be freed a little later, when they are no longer in use.
+  if ((isFull && plan.isAnyInUse) || isWaiting) tidySoon();
+  const wanted = isFull ? plan.due : [...plan.due, ...plan.later];
+  expectPictures(isWaiting ? [] : wanted.flatMap((drawing) => wishFor(drawing) ?? []));
+  // Compressing would compete with playback, which adds no bitmaps that aren't compressed.
+  if (!isFull || isPacking || isWaiting || Engine.playing) return;
+  const next = plan.dispensable.find(canRest);
+  if (next) void compress(next, limit);
 }
 
 function tidySoon(): void {
@@ -153,14 +170,21 @@ function tidySoon(): void {
   isPlanned = true;
   const work = () => {
     isPlanned = false;
-    void tidy();
+    tidy();
   };
   setTimeout(work, Engine.playing ? DELAY_MS.playing : DELAY_MS.paused);
 }
 
-App.on("layer:pixels", ({ id }) => {
-  for (const { id: other, rt } of Project.allLayers()) if (other === id) keepPainted(rt);
-});
+function changed(layerId: string): void {
+  for (const { id, rt } of Project.allLayers()) {
+    if (id !== layerId) continue;
+    keepPainted(rt);
+    const bitmap = bitmapInMemory(rt);
+    if (bitmap) incompressible.delete(bitmap);
+  }
+}
+
+App.on("layer:pixels", ({ id }) => changed(id));
 
 for (const event of ["bitmap:unpacked", "layer:pixels", "project:changed", "time:changed"] as const) {
   App.on(event, tidySoon);
@@ -171,5 +195,5 @@ memoryHolders.add({
   kind: "drawing",
   // The memory overview counts the drawing of each layer.
   bytes: () => 0,
-  free: () => void tidy(0),
+  free: () => tidy(0),
 });

@@ -1,12 +1,21 @@
+import { App } from "../../../core/app";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { Engine } from "../../../engine/playback/api";
 import { History } from "../../../model/history/api";
 import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
-import { walkWithin } from "../../../model/project/within";
+import { type Place, walkWithin } from "../../../model/project/within";
 
-/** A drawing, and the time in seconds until it is visible; 0 if it is visible now. */
-export type ExpectedDrawing = [rt: LayerRuntime, seconds: number];
+export interface ExpectedDrawing {
+  rt: LayerRuntime;
+  /** Time in seconds until the drawing is visible; 0 if it is visible now. */
+  seconds: number;
+  /** Missing for a deleted drawing, which undo or redo can bring back. */
+  layer?: Layer;
+}
+
+/** Smallest time for a drawing that isn't visible now, in seconds. */
+const SOON = 0.001;
 
 /**
  * Returns the time in seconds until the playhead reaches the layer. `duration`: length of the displayed composition.
@@ -15,8 +24,27 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   if (t < start) return start - t;
   const past = t - start - dur;
   if (past < 0) return 0;
-  // While paused, the user may step in both directions. Playback reaches earlier clips only after the end.
-  return Engine.playing || Engine.exporting ? Math.max(past, duration - past) : past;
+  // Playback reaches earlier clips only after the end. While paused, the user may also step back.
+  const afterEnd = duration + start - t;
+  return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
+}
+
+/** For how many seconds a layer that shows one of several pictures is examined in advance, and in which steps. */
+const SWITCHED = { seconds: 2, step: 1 / 12 };
+
+/**
+ * Returns when a layer that shows one picture at a time, such as mouth shapes, will show each of them. Returns null if
+ * the layer isn't of this kind.
+ */
+function switchedPictures({ layer, t }: NonNullable<Place["above"]>): Map<Layer, number> | null {
+  const only = App.layerType(layer)?.shownInside;
+  if (!only) return null;
+  const waits = new Map<Layer, number>();
+  for (let wait = 0; wait < SWITCHED.seconds; wait += SWITCHED.step) {
+    const shown = only(layer, Math.max(t, layer.start) + wait);
+    if (shown && !waits.has(shown)) waits.set(shown, wait);
+  }
+  return waits;
 }
 
 /** Yields the drawings of deleted layers, which undo or redo can bring back. */
@@ -30,18 +58,24 @@ function* removedDrawings(): Generator<LayerRuntime> {
  * come last.
  */
 export function expectedDrawings(): ExpectedDrawing[] {
-  const waits = new Map<LayerRuntime, number>();
+  const found = new Map<LayerRuntime, ExpectedDrawing>();
+  const add = (rt: LayerRuntime, seconds: number, layer?: Layer) => {
+    const known = found.get(rt);
+    if (!known || seconds < known.seconds) found.set(rt, { rt, seconds, layer });
+  };
   const { layers, comp } = Inplace.hostData();
-  walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t }, outer: number) => {
-    const own = layer.visible ? secondsUntil(layer, t, comp.duration) : comp.duration;
-    const seconds = Math.max(outer, own);
-    if (layer.type === "drawing") {
-      waits.set(layer.rt, Math.min(seconds, waits.get(layer.rt) ?? Number.POSITIVE_INFINITY));
-    }
+  const switched = new Map<Place["above"], Map<Layer, number> | null>();
+  walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above }, outer: number) => {
+    if (above && !switched.has(above)) switched.set(above, switchedPictures(above));
+    const pictures = above && switched.get(above);
+    const own = pictures ? (pictures.get(layer) ?? SWITCHED.seconds) : secondsUntil(layer, t, comp.duration);
+    const seconds = Math.max(outer, layer.visible ? own : comp.duration);
+    if (layer.type === "drawing") add(layer.rt, seconds, layer);
     return seconds;
   });
-  const addLast = (rt: LayerRuntime) => void (waits.has(rt) || waits.set(rt, Number.POSITIVE_INFINITY));
-  for (const { type, rt } of Project.allLayers()) if (type === "drawing") addLast(rt);
-  if (!Engine.playing) for (const rt of removedDrawings()) if ("canvas" in rt) addLast(rt);
-  return [...waits].sort(([, a], [, b]) => a - b);
+  for (const layer of Project.allLayers())
+    if (layer.type === "drawing") add(layer.rt, Number.POSITIVE_INFINITY, layer);
+  if (!Engine.playing)
+    for (const rt of removedDrawings()) if ("canvas" in rt) add(rt, Number.POSITIVE_INFINITY);
+  return [...found.values()].sort((a, b) => a.seconds - b.seconds);
 }

@@ -1,22 +1,17 @@
 import { type Bitmap, empty, newBitmap, penOf } from "../../../core/bitmap";
-import {
-  contentOf,
-  isLossless,
-  type PackedBitmap,
-  packBitmap,
-  unpackBitmap,
-} from "../../../core/packed-bitmap";
+import type { Box } from "../../../core/box";
+import { isLossless, type PackedBitmap, packBitmap, unpackBitmap } from "../../../core/packed-bitmap";
 
 /** A drawing to be converted. */
 export type Order =
   /** A picture file or a copy of the drawing's bitmap, to be compressed. The bitmap has `width` × `height` pixels. */
   | { pack: Blob | ImageBitmap; width: number; height: number }
-  /** Compressed pixels of which the content is needed. */
-  | { unpack: PackedBitmap }
+  /** Compressed pixels to be drawn. `part`: the box that the picture covers. */
+  | { unpack: PackedBitmap; part: Box }
   /** Compressed pixels to be converted to a PNG file. */
   | { encode: PackedBitmap };
 
-export type Answer = PackedBitmap | ArrayBuffer | Blob | null;
+export type Answer = PackedBitmap | ImageBitmap | Blob | null;
 
 /** If the compressed pixels would need more than this share of the bitmap's memory, compressing isn't worth it. */
 const MAX_SHARE = 0.7;
@@ -64,25 +59,25 @@ async function pack(source: Blob | ImageBitmap, width: number, height: number): 
   // A bitmap is about to be thrown away, so compare all of it. A picture file can still be read again, and opening a
   // project with hundreds of drawings must not take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
-  const isReal = packed.box !== null || isUsable(bitmap);
-  // Try again with new memory next time.
-  if (!isReal) empty(bitmap);
-  return isSmall && isExact && isReal ? packed : null;
+  if (packed.box === null && !isUsable(bitmap)) {
+    // Try again with new memory next time.
+    empty(bitmap);
+    throw new Error("Không đủ bộ nhớ để nén hình của lớp vẽ");
+  }
+  return isSmall && isExact ? packed : null;
 }
 
 function answer(order: Order): Promise<Answer> | Answer {
   if ("pack" in order) return pack(order.pack, order.width, order.height);
   if ("encode" in order) return unpackBitmap(order.encode).convertToBlob({ type: "image/png" });
-  const { box, bytes } = order.unpack;
-  // Return only the bytes: browsers copy an `ImageData` when it is sent to another thread.
-  return box && contentOf(box, bytes).data.buffer;
+  return unpackBitmap(order.unpack, order.part).transferToImageBitmap();
 }
 
 // Answer in any case: the page waits for it.
 addEventListener("message", async ({ data: { id, order } }: MessageEvent<{ id: number; order: Order }>) => {
   try {
     const result = await answer(order);
-    postMessage({ id, result }, { transfer: result instanceof ArrayBuffer ? [result] : [] });
+    postMessage({ id, result }, { transfer: result instanceof ImageBitmap ? [result] : [] });
   } catch (error) {
     postMessage({ id, error: String(error) });
   }
