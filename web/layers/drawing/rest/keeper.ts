@@ -190,6 +190,9 @@ for (const event of ["bitmap:unpacked", "layer:pixels", "project:changed", "time
   App.on(event, tidySoon);
 }
 
+// The next cut may follow at once.
+App.on("play:state", ({ playing }) => playing && tidy());
+
 memoryHolders.add({
   id: "resting-drawings",
   kind: "drawing",

@@ -98,3 +98,15 @@ test("the next scene is prepared although there is hardly any room", async () =>
   const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
   await vi.waitFor(() => expect(layers.filter(isReady).length).toBe(COUNT), 5000);
 });
+
+test("while the last scene is playing, the first one is prepared for the next round", async () => {
+  const [first, second, ...last] = layers;
+  Object.assign(first!, { start: 0 });
+  for (const layer of last) layer.start = 4;
+  Engine.playing = true;
+  App.state.time = 5;
+  App.emit("time:changed", { t: 5, playing: true });
+  const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
+  await vi.waitFor(() => expect(isReady(first!)).toBe(true), 5000);
+  expect(isReady(second!)).toBe(false);
+});

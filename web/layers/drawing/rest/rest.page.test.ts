@@ -129,3 +129,23 @@ test.each(["works", "fails"])("a resting drawing is saved as it is if the worker
   expect([41, 49].map((x) => pen.getImageData(x, 1, 1, 1).data[3])).toEqual([255, 0]);
   expect(resting(layers)).toContain(App.getLayer(layers[5]!.id));
 });
+
+test("a drawing that can't be compressed, such as a photo, is tried again only after it has changed", async () => {
+  const photo = Project.addLayer("drawing", { start: 3, dur: 1, select: false });
+  const noise = penOf(photo.rt.canvas!).createImageData(W, H);
+  for (let i = 0; i < noise.data.length; i++) noise.data[i] = i % 4 === 3 ? 255 : Math.random() * 255;
+  penOf(photo.rt.canvas!).putImageData(noise, 0, 0);
+  setRoom(0);
+  const copies = vi.spyOn(globalThis, "createImageBitmap");
+  Draw.pixelsChanged(photo);
+  await vi.waitFor(() => expect(copies).toHaveBeenCalledTimes(1), 5000);
+  await vi.waitFor(() => expect(Object.getOwnPropertyDescriptor(photo.rt, "canvas")!.get).toBeUndefined());
+  const { now } = performance;
+  vi.spyOn(performance, "now").mockImplementation(() => now.call(performance) + 600_000);
+  App.emit("time:changed", { t: 0, playing: false });
+  await new Promise((done) => setTimeout(done, 600));
+  expect(copies).toHaveBeenCalledTimes(1);
+  stroke(photo, 0);
+  await vi.waitFor(() => expect(copies).toHaveBeenCalledTimes(2), 5000);
+  vi.restoreAllMocks();
+});
