@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import { safeBitmap } from "../../core/bitmap";
 import { blankBitmap } from "../../core/packed-bitmap";
-import type { Layer, LayerSize } from "../../core/records";
+import type { Layer, LayerRuntime, LayerSize } from "../../core/records";
 import { layerTypes } from "../../core/registry";
-import { bitmapSize, layToRest, packedOf, readBitmap } from "../../core/resting";
+import { bitmapInMemory, bitmapSize, layToRest, packedOf, readBitmap } from "../../core/resting";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { isForViewer } from "../../engine/renderer/missing";
@@ -64,6 +64,9 @@ function sizeOf(layer: Layer): LayerSize {
   const { w, h } = layer.data as DrawingData;
   return { w, h };
 }
+
+/** Whether the drawing has its whole bitmap in memory. Otherwise, only what must be drawn is unpacked. */
+const isUnpacked = (rt: LayerRuntime): boolean => !packedOf(rt) || bitmapInMemory(rt) !== undefined;
 
 layerTypes.add({
   id: "drawing",
@@ -134,7 +137,7 @@ layerTypes.add({
     const bleed = stroke && !stroke.done && stroke.bleed;
     return bleed ? { ...sizeOf(layer), bleed } : sizeOf(layer);
   },
-  picture: ({ rt }) => (packedOf(rt) ? pictureNow(rt, true) : (readBitmap(rt) ?? null)),
+  picture: ({ rt }) => (isUnpacked(rt) ? (readBitmap(rt) ?? null) : pictureNow(rt, true)),
   isStill: (layer) => !Draw.isOpen(layer),
   pictureVersion: ({ rt }) => rt,
 
@@ -152,7 +155,7 @@ layerTypes.add({
     if (loading) Renderer.reportMissing("part", layer);
     else if (hasFailed && !isForViewer()) Renderer.reportMissing("part", layer, new Error(UNREADABLE));
     const part = shownPart(layer);
-    const picture = () => (packedOf(layer.rt) ? pictureNow(layer.rt) : readBitmap(layer.rt)!);
+    const picture = () => (isUnpacked(layer.rt) ? readBitmap(layer.rt)! : pictureNow(layer.rt));
     if (part) part.draw(ctx, picture(), -w / 2, -h / 2);
     else if (stroke && !stroke.done) stroke.preview(ctx, -w / 2, -h / 2);
     else if (part === undefined) ctx.drawImage(readBitmap(layer.rt)!, -w / 2, -h / 2);

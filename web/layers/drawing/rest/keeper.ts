@@ -118,7 +118,7 @@ function makeRoom(drawings: readonly ExpectedDrawing[], plan: Plan, limit: numbe
 }
 
 function wishFor({ rt, layer }: ExpectedDrawing): Wish | null {
-  const packed = packedOf(rt);
+  const packed = bitmapInMemory(rt) ? null : packedOf(rt);
   const wish = packed && { packed, isWhole: Boolean(layer && Renderer.isHooked(layer)) };
   return wish && !isThere(wish) ? wish : null;
 }

@@ -1,10 +1,10 @@
 import { App } from "../../../core/app";
-import { type Bitmap, cropOf, empty } from "../../../core/bitmap";
+import { empty } from "../../../core/bitmap";
 import type { Box } from "../../../core/box";
 import { canvasBytes, frameNumber, memoryHolders } from "../../../core/memory";
 import { type PackedBitmap, unpackBitmap } from "../../../core/packed-bitmap";
 import type { LayerRuntime } from "../../../core/records";
-import { bitmapInMemory, packedOf } from "../../../core/resting";
+import { packedOf } from "../../../core/resting";
 import { isForViewer } from "../../../engine/renderer/missing";
 import { Part, type Picture, sizeOf } from "../part";
 
@@ -96,17 +96,10 @@ export function hold({ packed, isWhole }: Wish, picture: Picture): ShownPicture 
   return shown;
 }
 
-function make(wish: Wish, bitmap: Bitmap | undefined): ShownPicture {
-  const box = boxOf(wish);
-  const { width, height } = sizeOf(box);
-  const picture = bitmap ? cropOf(bitmap, box.x0, box.y0, width, height) : unpackBitmap(wish.packed, box);
-  return hold(wish, picture);
-}
-
 /** Returns the picture of a resting drawing, to be drawn at once. If it isn't there, it is unpacked now. */
 export function pictureNow(rt: LayerRuntime, isWhole = false): Picture {
   const wish = { packed: packedOf(rt)!, isWhole };
-  const shown = known(wish) ?? make(wish, bitmapInMemory(rt));
+  const shown = known(wish) ?? hold(wish, unpackBitmap(wish.packed, boxOf(wish)));
   shown.frame = frameNumber();
   if (!isForViewer()) shown.usedAt = performance.now();
   return shown.picture;

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { frameNumber } from "../../../core/memory";
 import type { PackedBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
-import { packedOf } from "../../../core/resting";
+import { bitmapInMemory, packedOf } from "../../../core/resting";
 import { Engine } from "../../../engine/playback/api";
 import { drawStages, Renderer } from "../../../engine/renderer/api";
 import { isForViewer } from "../../../engine/renderer/missing";
@@ -95,7 +95,7 @@ function isUnpackedNow(layer: Layer, wish: Wish): boolean {
 /** Returns the picture that must be unpacked before the viewer can draw the layer. */
 function lackedBy(layer: Layer): Wish | null {
   const packed = layer.type === "drawing" && isForViewer() ? packedOf(layer.rt) : null;
-  if (!packed || failed.has(packed)) return null;
+  if (!packed || failed.has(packed) || bitmapInMemory(layer.rt)) return null;
   const wish = { packed, isWhole: Renderer.isHooked(layer) };
   return isThere(wish) ? null : wish;
 }
