@@ -46,8 +46,7 @@ export function unpackBitmap(
   const [x, y] = [box.x0 - part.x0, box.y0 - part.y0];
   penOf(bitmap).putImageData(image, x, y);
   discard(image);
-  if (!penOf(bitmap).getImageData(x + (first % (box.x1 - box.x0)), y, 1, 1).data[3])
-    throw noMemory();
+  if (!penOf(bitmap).getImageData(x + (first % (box.x1 - box.x0)), y, 1, 1).data[3]) throw noMemory();
   return bitmap;
 }
 
