@@ -34,16 +34,14 @@ function changeOver(element: HTMLMediaElement, url: string, { url: copy }: Index
   const { signal } = listening;
   const change = () => {
     listening.abort();
-    if (nextAddresses.get(element) === copy) nextAddresses.delete(element);
+    if (nextAddresses.get(element) !== copy) return;
+    nextAddresses.delete(element);
     if (playsOriginal(element, url)) changeTo(element, copy);
   };
-  if (element.paused) {
-    change();
-    return;
-  }
-  // Somebody may listen for long before that. Until then, the copy must not be deleted.
+  // Somebody may listen for long before the change. Until then, the copy must not be deleted.
   nextAddresses.set(element, copy);
-  for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
+  if (element.paused) change();
+  else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
 }
 
 /** What an element plays until it gets an indexed copy of its file. */

@@ -58,7 +58,13 @@ function start(): void {
   Engine.scheduleGains();
 }
 
-const isReady = (): boolean => areClipsReady() && !isResuming();
+/** Whether all clips are at their place and can start together with the clock. */
+function isReady(): boolean {
+  // Players that were just opened, for example after a save, are still at the beginning of their file. If they jumped
+  // only when the clock runs, they would be heard too late or too early.
+  Engine.syncMedia(false);
+  return areClipsReady() && !isResuming();
+}
 
 /** Moves the playhead with the clock. Returns false if playback has just ended. */
 function advance(): boolean {

@@ -16,6 +16,7 @@ import { encodedSound, soundWithGap } from "../../../tests/gapped-sound";
 import counterUrl from "../../../tests/media/counter.mp4?url";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import { soundPlayers } from "../../engine/indexed-sound/players";
 import { Media } from "../../engine/media/api";
 import { Engine } from "../../engine/playback/api";
 import { MediaSound } from "../../engine/sound/api";
@@ -94,5 +95,11 @@ test("after a jump behind a gap in a film's sound, each moment is heard with its
   await expect.poll(() => heardFrom(2.5), { interval: 300 }).toBe(1);
   expect(await heardFrom(1.9)).toBe(null);
   expect(await heardFrom(0.1)).toBe(0);
+  // When the prepared sound can't be read any more, it is prepared again.
+  const addresses = soundPlayers().map(({ src }) => src);
+  expect(addresses).toHaveLength(1);
+  for (const player of soundPlayers()) player.dispatchEvent(new Event("error"));
+  await expect.poll(() => heardFrom(2.5), { interval: 300 }).toBe(1);
+  expect(soundPlayers().map(({ src }) => src)).not.toEqual(addresses);
   Engine.pause();
 });
