@@ -352,6 +352,27 @@ describe("a clip that is next has its first picture ready", () => {
   });
 });
 
+test("playback starts as soon as a player that was just opened has arrived at its place", () => {
+  const layer = clip("a");
+  const opened = layer.player;
+  let place = 0;
+  Object.defineProperty(opened, "currentTime", {
+    get: () => place,
+    set(time: number) {
+      place = time;
+      opened.seeking = true;
+    },
+  });
+  open([layer]);
+  App.state.time = 5;
+  Engine.play();
+  pass(0.1);
+  expect([App.state.time, opened.paused, place]).toEqual([5, true, expect.closeTo(5, 2)]);
+  opened.seeking = false;
+  pass(0.1);
+  expect([App.state.time, opened.paused, place]).toEqual([5, false, expect.closeTo(5, 2)]);
+});
+
 test("every frame of the composition shows its own picture of the film", async () => {
   const film = document.createElement("video");
   film.src = clipUrl;
