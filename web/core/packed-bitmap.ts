@@ -21,11 +21,22 @@ export const blankBitmap = (width: number, height: number): PackedBitmap => ({
   bytes: new Uint8Array(),
 });
 
-/** Returns the pixels inside the painted box. */
+/**
+ * Memory for the pixels that are being compressed or unpacked. It is kept, because allocating it takes longer than the
+ * work itself.
+ */
+let buffer = new Uint32Array();
+
+function reserve(pixels: number): void {
+  if (buffer.length < pixels) buffer = new Uint32Array(pixels);
+}
+
+/** Returns the pixels inside the painted box. They are only valid until the next drawing is converted. */
 function contentOf(box: Box, bytes: Uint8Array): ImageData {
-  const image = new ImageData(box.x1 - box.x0, box.y1 - box.y0);
-  unpackPicture(bytes, wordsOf(image));
-  return image;
+  const [width, height] = [box.x1 - box.x0, box.y1 - box.y0];
+  reserve(width * height);
+  unpackPicture(bytes, buffer.subarray(0, width * height));
+  return new ImageData(new Uint8ClampedArray(buffer.buffer, 0, 4 * width * height), width, height);
 }
 
 /**
@@ -45,7 +56,6 @@ export function unpackBitmap(
   const first = wordsOf(image).findIndex(Boolean);
   const [x, y] = [box.x0 - part.x0, box.y0 - part.y0];
   penOf(bitmap).putImageData(image, x, y);
-  discard(image);
   if (!penOf(bitmap).getImageData(x + (first % (box.x1 - box.x0)), y, 1, 1).data[3]) throw noMemory();
   return bitmap;
 }
@@ -63,9 +73,6 @@ function* stripsOf(bitmap: Bitmap): Generator<Uint32Array, undefined> {
   }
 }
 
-/** Memory for the pixels that are being compressed. It is kept, because allocating it takes longer than compressing. */
-let buffer = new Uint32Array();
-
 /** Moves the pixels inside a box to the beginning of the buffer, row by row, and returns them. */
 function gather({ x0, y0, x1, y1 }: Box, width: number): Uint32Array {
   if (x1 - x0 === width) return buffer.subarray(y0 * width, y1 * width);
@@ -79,7 +86,7 @@ function gather({ x0, y0, x1, y1 }: Box, width: number): Uint32Array {
 /** Compresses a bitmap. Before the bitmap is thrown away, check the result with `isLossless`. */
 export function packBitmap(bitmap: Bitmap): PackedBitmap {
   const { width, height } = bitmap;
-  if (buffer.length < width * height) buffer = new Uint32Array(width * height);
+  reserve(width * height);
   let length = 0;
   for (const pixels of stripsOf(bitmap)) {
     buffer.set(pixels, length);

@@ -14,8 +14,11 @@ import { bytesOfWish, hold, isThere, pictureNow, type Wish } from "./pictures";
  * frame is then complete. If a frame needs more, the other drawings follow as soon as workers have unpacked them.
  */
 const MAX_BYTES_AT_ONCE = 16 * 1_048_576;
-/** While drawings are missing, the viewer waits this many milliseconds before it shows only a part of them. */
-const REDRAW_MS = 100;
+/**
+ * While drawings are missing, the viewer waits this many milliseconds before it shows a part of them. On slow computers,
+ * more frames would delay the last drawings.
+ */
+const REDRAW_MS = 400;
 
 /** Pictures that the viewer's last frame lacked. */
 const awaited = new Map<PackedBitmap, Wish>();
