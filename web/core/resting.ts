@@ -10,7 +10,7 @@ export interface BitmapOwner {
 
 declare module "./events" {
   interface Events {
-    /** The bitmap of a resting drawing was needed, and takes up memory again. */
+    /** The pixels of a resting drawing were needed, and take up memory again. */
     "bitmap:unpacked": undefined;
   }
 }

@@ -17,7 +17,7 @@ import { Project } from "../../../model/project/api";
 import { paintChanged } from "../paint";
 import { packCopy } from "./converter";
 import { type ExpectedDrawing, expectedDrawings } from "./order";
-import { forget, IN_USE_MS, isInUse, isThere, picturesInMemory, type Wish } from "./pictures";
+import { forget, isInLastFrame, isThere, msSinceUse, picturesInMemory, type Wish } from "./pictures";
 import { bitmapLimit, bytesOf, hasRoomForAll, usedBytes } from "./room";
 import { expectPictures } from "./waking";
 
@@ -27,6 +27,11 @@ import { expectPictures } from "./waking";
  * cut.
  */
 const SCENE_SECONDS = 0.5;
+/**
+ * Milliseconds after its last use in which a drawing isn't freed. An export or a thumbnail may show drawings that aren't
+ * visible in the viewer, and needs them again for its next frame.
+ */
+const IN_USE_MS = 1000;
 /** Milliseconds between an event and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 
@@ -59,10 +64,16 @@ interface Plan {
   isAnyInUse: boolean;
 }
 
-const wasJustUsed = (rt: LayerRuntime): boolean => {
+/** Whether something has used the drawing a moment ago, and probably needs it again for its next frame. */
+function wasJustUsed(rt: LayerRuntime): boolean {
   const packed = packedOf(rt);
-  return msSinceRead(rt) <= IN_USE_MS || (packed !== null && isInUse(packed));
-};
+  return Math.min(msSinceRead(rt), packed ? msSinceUse(packed) : Number.POSITIVE_INFINITY) <= IN_USE_MS;
+}
+
+function isInUse(rt: LayerRuntime): boolean {
+  const packed = packedOf(rt);
+  return wasJustUsed(rt) || (packed !== null && isInLastFrame(packed));
+}
 
 /** Chooses the drawings that should be in memory: those that are needed next, as many as fit into `limit` bytes. */
 function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
@@ -71,17 +82,17 @@ function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
   const painted = drawings.filter((drawing) => !isEmpty(drawing));
   const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
   const dueSeconds = limit && Number.isFinite(nextCut) ? nextCut + SCENE_SECONDS : 0;
-  const inUse = new Set(painted.filter(({ rt, seconds }) => seconds > dueSeconds && wasJustUsed(rt)));
-  const due = painted.filter((drawing) => drawing.seconds <= dueSeconds || inUse.has(drawing));
+  const due = painted.filter(({ rt, seconds }) => seconds <= dueSeconds || isInUse(rt));
   const plan: Plan = {
     due,
     later: [],
     dispensable: drawings.filter(isEmpty).map(({ rt }) => rt),
-    isAnyInUse: inUse.size > 0,
+    isAnyInUse: due.some(({ rt, seconds }) => seconds > dueSeconds && wasJustUsed(rt)),
   };
+  const isDue = new Set(due);
   let bytes = due.reduce((sum, { rt }) => sum + bytesOf(rt), 0);
   for (const drawing of painted) {
-    if (drawing.seconds <= dueSeconds || inUse.has(drawing)) continue;
+    if (isDue.has(drawing)) continue;
     bytes += bytesOf(drawing.rt);
     if (bytes > limit) plan.dispensable.unshift(drawing.rt);
     else plan.later.push(drawing);
@@ -92,7 +103,9 @@ function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
 /** Frees the pictures of drawings that no longer exist, or that were painted on since. */
 function forgetOutdated(drawings: readonly ExpectedDrawing[]): void {
   const resting = new Set(drawings.map(({ rt }) => packedOf(rt)));
-  for (const packed of picturesInMemory()) if (!resting.has(packed) && !isInUse(packed)) forget(packed);
+  for (const packed of picturesInMemory()) {
+    if (!resting.has(packed) && msSinceUse(packed) > IN_USE_MS) forget(packed);
+  }
 }
 
 /**

@@ -68,7 +68,7 @@ export function expectedDrawings(): ExpectedDrawing[] {
   walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above }, outer: number) => {
     if (above && !switched.has(above)) switched.set(above, switchedPictures(above));
     const pictures = above && switched.get(above);
-    const own = pictures ? (pictures.get(layer) ?? SWITCHED.seconds) : secondsUntil(layer, t, comp.duration);
+    const own = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
     const seconds = Math.max(outer, layer.visible ? own : comp.duration);
     if (layer.type === "drawing") add(layer.rt, seconds, layer);
     return seconds;

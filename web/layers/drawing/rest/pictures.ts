@@ -58,17 +58,12 @@ function known({ packed, isWhole }: Wish): ShownPicture | undefined {
 /** Whether the drawing can be drawn at once. */
 export const isThere = (wish: Wish): boolean => !wish.packed.box || known(wish) !== undefined;
 
-/**
- * Milliseconds after its last use in which a picture isn't freed. An export or a thumbnail may show drawings that aren't
- * visible in the viewer, and needs them again for its next frame.
- */
-export const IN_USE_MS = 1000;
+/** Whether the last frame has drawn the picture. */
+export const isInLastFrame = (packed: PackedBitmap): boolean => pictures.get(packed)?.frame === frameNumber();
 
-/** Whether the picture is probably needed again for the next frame. */
-export function isInUse(packed: PackedBitmap): boolean {
-  const { frame, usedAt } = pictures.get(packed) ?? NEVER_USED;
-  return frame === frameNumber() || performance.now() - usedAt < IN_USE_MS;
-}
+/** Returns how many milliseconds ago an export or a thumbnail has drawn the picture. */
+export const msSinceUse = (packed: PackedBitmap): number =>
+  performance.now() - (pictures.get(packed) ?? NEVER_USED).usedAt;
 
 function free({ picture, isWhole }: ShownPicture): void {
   // Effects may keep the whole picture for a while. It is left to the garbage collection.
