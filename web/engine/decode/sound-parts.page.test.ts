@@ -2,8 +2,10 @@ import "../../model";
 import "..";
 import type { InputAudioTrack, OutputFormat } from "mediabunny";
 import { describe, expect, it } from "vitest";
+import centreUrl from "../../../tests/media/centre-of-four.m4a?url";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import songUrl from "../../../tests/media/song.mp3?url";
+import { forTwoLoudspeakers } from "../stereo";
 import { openInput } from "./input";
 import { type SoundPart, soundParts } from "./sound-parts";
 import { SoundReader } from "./sound-reader";
@@ -123,4 +125,13 @@ it.each([
   await output.finalize();
   const input = await openInput(new Blob([output.target.buffer!]));
   expect(await playedSoundTrack(input)).toBe((await input.getAudioTracks())[played]);
+});
+
+it("plays speech in the centre of four channels on both sides", async () => {
+  expect.hasAssertions();
+  for await (const { channels } of soundParts(await trackOf(await fileOf(centreUrl)), 0.2, 0.3)) {
+    const [left, right] = forTwoLoudspeakers(channels).map((side) => Math.max(...side));
+    expect(left).toBeCloseTo(0.2 * Math.SQRT1_2, 1);
+    expect(right).toBe(left);
+  }
 });
