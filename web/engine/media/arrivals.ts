@@ -24,7 +24,8 @@ async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<bo
   return new Uint8Array(x).every((byte, i) => byte === other[i]);
 }
 
-async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
+/** Whether two files are the same. Large files are compared only in places. */
+export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
   const { size } = a;
   if (size !== b.size) return false;
   try {

@@ -1,4 +1,6 @@
+import { answerOf } from "../../../core/database";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
+import { roomLeft } from "../shortage";
 import { writeBeside } from "../text/beside";
 import type { ProjectStorage, StoredProjectChange } from "./api";
 import { deleteDropped, deleteStrays, heldKeys, keepFromDeletion, setHeldAside } from "./unused";
@@ -39,6 +41,18 @@ const files: ProjectStorage["files"] = async (_id, keys) => {
 
 const readFiles = (keys: readonly string[]) => files("", keys);
 
+/**
+ * Deletes small files that were stored in `pkg` under the keys of these new files, because they would hide the new ones.
+ * Returns the new files, without those that the user has already replaced by others.
+ */
+const makeWay = (id: string, added: ReadonlyMap<string, LibraryMediaRecord>) =>
+  database.transact(["meta", "pkg"], "readwrite", async (transaction) => {
+    const meta: LibraryProjectMeta | undefined = await answerOf(transaction.objectStore("meta").get(id));
+    const wanted = [...added].filter(([key, { size }]) => (meta?.msize?.[key] ?? size) === size);
+    for (const [key] of wanted) transaction.objectStore("pkg").delete(key);
+    return wanted;
+  });
+
 /** Stores the library in the browser's own database. */
 export const databaseStorage: ProjectStorage = {
   list: () => database.run<LibraryProjectMeta[]>("meta", "readonly", (store) => store.getAll()),
@@ -63,16 +77,13 @@ export const databaseStorage: ProjectStorage = {
 
   async add(id, added) {
     const keys = [...added.keys()];
-    await setHeldAside(keys, readFiles);
-    keepFromDeletion(keys);
-    // Small files may have been stored in `pkg`. They would hide the new ones.
-    await database.transact(["pkg"], "readwrite", (transaction) => {
-      for (const key of keys) transaction.objectStore("pkg").delete(key);
-    });
     runningFilmWrites++;
     try {
+      await setHeldAside(added, readFiles, roomLeft(await databaseStorage.storage()));
+      keepFromDeletion(keys);
+      const wanted = await makeWay(id, added);
       await database.transact(["media"], "readwrite", (transaction) => {
-        for (const [key, record] of added) transaction.objectStore("media").put(record, key);
+        for (const [key, record] of wanted) transaction.objectStore("media").put(record, key);
       });
     } finally {
       runningFilmWrites--;

@@ -147,6 +147,36 @@ test("a film that a backup needs stays beside the newer one that replaces it", a
   expect(await storedFiles()).toEqual({ ...drawing, "p1|m1": "phim mới nhất", "p1|m1|4": "phim" });
 });
 
+test.each([
+  ["it is put back unchanged", 1e9, "phim"],
+  ["there is only room for the new film", 10, "phim mới"],
+])("a film that a backup needs isn't copied aside if %s", async (_, quota, text) => {
+  hold("p1|m1", "p1|m1|4");
+  await databaseStorage.change("p1", () => stored("p1"));
+  vi.spyOn(databaseStorage, "storage").mockResolvedValueOnce({ usage: 0, quota, persisted: true });
+  await databaseStorage.add("p1", new Map([["p1|m1", record(text, "media/m1.mp4", "video/mp4")]]));
+  expect(await storedFiles()).toEqual({ "p1|drawings/L1.png": "hình", "p1|m1": text });
+});
+
+test("a film that the user replaces just before it is written doesn't take the place of the newer one", async () => {
+  const film = "p1|m1";
+  await databaseStorage.change("p1", () => stored("p1"));
+  const answers: ((held: string[]) => void)[] = [];
+  const held = () => new Promise<string[]>((resolve) => answers.push(resolve));
+  const remove = mediaHolders.add({ id: "slow", held });
+  const adding = databaseStorage.add(
+    "p1",
+    new Map([[film, record("phim dài", "media/m1.mp4", "video/mp4")]]),
+  );
+  await vi.waitFor(() => expect(answers.length).toBe(1));
+  const files = new Map([[film, record("ngắn", "media/m1.mp4", "video/mp4")]]);
+  await databaseStorage.change("p1", (found) => ({ meta: { ...found!, msize: { [film]: 4 } }, files }));
+  remove();
+  answers[0]!([]);
+  await adding;
+  expect((await storedFiles())[film]).toBe("ngắn");
+});
+
 test("a large file replaces a small one that was stored while a film was being written", async () => {
   await databaseStorage.change("p1", () => ({ ...stored("p1"), files: new Map() }));
   const small = record("nhỏ", "media/m1.mp4", "video/mp4");

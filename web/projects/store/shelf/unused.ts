@@ -1,4 +1,5 @@
 /** Deletes files in the browser's database that no project contains any more, unless somebody else holds them. */
+import { sameBytes } from "../../../engine/media/arrivals";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaHolders, replacedKey } from "./api";
 import { database } from "./writing";
@@ -76,14 +77,23 @@ export async function deleteStrays(isSpaceShort = false): Promise<void> {
 type ReadFiles = (keys: readonly string[]) => Promise<Map<string, LibraryMediaRecord>>;
 
 /**
- * Copies stored films that somebody holds under another key, because newer files are about to replace them. If there is
- * no room for a copy, the newer file is more important.
+ * Copies stored films that somebody holds under another key, because the files in `added` are about to replace them. If
+ * the free space (`room`, in bytes) isn't enough for such a copy and the new files, the new files are more important.
  */
-export async function setHeldAside(keys: readonly string[], read: ReadFiles): Promise<void> {
+export async function setHeldAside(
+  added: ReadonlyMap<string, LibraryMediaRecord>,
+  read: ReadFiles,
+  room: number,
+): Promise<void> {
+  let left = room;
+  for (const { size } of added.values()) left -= size;
   try {
-    for (const [key, record] of await read(await heldKeys(keys))) {
+    for (const [key, record] of await read(await heldKeys([...added.keys()]))) {
       const copy = replacedKey(key, record.size);
       if (!(await heldKeys([copy])).length || (await read([copy])).size) continue;
+      // After an undo, the library gets a film that it still has.
+      if (record.size > left || (await sameBytes(record.blob, added.get(key)!.blob))) continue;
+      left -= record.size;
       await database.run("media", "readwrite", (store) => store.put(record, copy));
     }
   } catch (error) {
