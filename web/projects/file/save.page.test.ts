@@ -222,6 +222,21 @@ test("permission to write is asked for before anything else; who refuses is told
   ]);
 });
 
+test("a file that the program gives up while the browser asks for permission isn't written, but the save goes on", async () => {
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  const old = await textOf("phim.kivrel");
+  const requestPermission = async () => {
+    ProjectFile.handle = null;
+    return "granted";
+  };
+  Object.assign(ProjectFile.handle!, { requestPermission });
+  App.edit("Thêm", () => Project.addLayer("solid"));
+  choose("mới.kivrel");
+  expect([await ProjectFile.save(), ProjectFile.handle?.name]).toEqual([true, "mới.kivrel"]);
+  expect(await textOf("phim.kivrel")).toBe(old);
+});
+
 describe("a file that another program has changed since", () => {
   const press = async (label: string) => {
     const buttons = () => [...document.querySelectorAll<HTMLElement>(".dlg-foot .btn")];

@@ -171,10 +171,13 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
  */
 async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
+  const { mark } = App.project;
   if (asNew || !handle) return { asNew };
   const isAllowed = await allowWriting(handle);
   // The user may have opened another project while the browser was asking.
-  if (ProjectFile.handle !== handle) return null;
+  if (App.project.mark !== mark) return null;
+  // The program may have given up the project's file meanwhile, for example because a film in it is damaged.
+  if (ProjectFile.handle !== handle) return { asNew: true };
   if (!isAllowed) {
     giveUpOldFile(new DOMException("", "NotAllowedError"));
     return { asNew: true };
