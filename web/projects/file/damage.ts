@@ -162,7 +162,11 @@ class ContentCheck {
   async run(): Promise<void> {
     while (this.left.length) {
       await untilIdle();
-      if (App.project.mark !== this.mark) return;
+      if (App.project.mark !== this.mark) {
+        // The files of a closed project may be in memory, so don't keep them.
+        this.left.length = 0;
+        return;
+      }
       const next = this.left.shift();
       if (!next) break;
       const checked = this.check(next);

@@ -159,6 +159,17 @@ test("changes made while the file is being written stay unsaved; another save do
   expect([ProjectFile.turn(), document.getElementById("svl-progress")]).toEqual(["yes", null]);
 });
 
+test("a project can be saved over its own file, although the browser empties the chosen file at once", async () => {
+  await addMedium(await onDisk("clip.mp4", await clipFile()));
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  picker.mockImplementation(async () => {
+    await onDisk("phim.kivrel", "");
+    return folder.getFileHandle("phim.kivrel");
+  });
+  expect([await ProjectFile.save(true), await readable("m1")]).toEqual([true, "ftyp"]);
+});
+
 test("cancelling writes nothing, says nothing and asks again; a new project forgets the file", async () => {
   picker.mockRejectedValueOnce(new DOMException("", "AbortError"));
   expect([await ProjectFile.save(), said()]).toEqual([false, []]);

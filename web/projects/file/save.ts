@@ -142,9 +142,11 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
     await requireMedia();
     old = await lastTarget(asNew, box);
     const last = old ?? (await App.Projects?.lastFile?.()) ?? null;
-    const suggested = suggestedName(last);
+    const suggested = suggestedName(last, App.Projects?.hasAllMedia?.());
     target = old ?? (await askTarget(suggested, last));
     if (target === "cancel") return false;
+    // The browser has emptied the chosen file. If media were read from it, look for other copies of them.
+    if (!old) await requireMedia();
     // Writing a large file takes long, so the library stores the newest changes first: nothing is lost if the program
     // ends meanwhile.
     await storeFirst();

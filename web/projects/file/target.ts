@@ -20,11 +20,12 @@ export const PACKAGES: PickerType["accept"] = {
 /**
  * Returns the name that the dialog for saving proposes.
  *
- * `last`: the file to which the project was saved last, if any.
+ * `last`: the file to which the project was saved last, if any. `hasAllMedia`: whether the library has all media of the
+ * project. Otherwise this file may be the only place where they are, so the dialog proposes another name.
  */
-export function suggestedName(last: ProjectTarget | null): string {
+export function suggestedName(last: ProjectTarget | null, hasAllMedia = false): string {
   const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
-  return `${name}.${App.Formats.projectExt}`;
+  return `${name}${last && !hasAllMedia ? " (bản sao)" : ""}.${App.Formats.projectExt}`;
 }
 
 /**

@@ -96,6 +96,8 @@ declare module "../../core/ports" {
      * Null if there is none.
      */
     lastFile(): Promise<ProjectTarget | null>;
+    /** Whether the library has every medium of the open project, so that its project file isn't the only copy. */
+    hasAllMedia(): boolean;
     /** Makes `lastFile` return null until the open project is saved to a file again. */
     forgetFile(): Promise<void>;
     rename(id: string, name: string): Promise<boolean>;

@@ -52,6 +52,23 @@ test("a project opened from the library proposes its own file; a copy of it and 
   expect(await Projects.lastFile()).toBeNull();
 });
 
+test("a project that has lost a film proposes another name, because its file may still contain the film", async () => {
+  await addMedium(await onDisk("clip.mp4", await clipFile()));
+  choose("a.kivrel");
+  await ProjectFile.save();
+  await Projects.save();
+  const id = Projects.current!;
+  await Projects.create();
+  await Projects.open(id);
+  expect(await proposal()).toEqual(["a.kivrel", "a.kivrel"]);
+  await Projects.create();
+  const files = vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
+  await Projects.open(id);
+  files.mockRestore();
+  document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
+  expect(await proposal()).toEqual(["a (bản sao).kivrel", "a.kivrel"]);
+});
+
 test("after the program has reloaded the page, a save goes on in the same file, and asks if that has changed", async () => {
   const id = await savedProject("a.kivrel");
   const before = fileBeforeReload();

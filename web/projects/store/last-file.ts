@@ -8,11 +8,12 @@
 import { App } from "../../core/app";
 import { Database } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
+import { Media } from "../../engine/media/api";
 import { ProjectFile, type ProjectTarget } from "../file/api";
 import { type FileFacts, remember, seenOf } from "../file/on-disk";
 import { isWhole } from "../file/open";
 import { Projects } from "./api";
-import { isStored } from "./copying";
+import { isStored, pendingFiles } from "./copying";
 import { session } from "./session";
 import { newStamp } from "./store";
 
@@ -67,6 +68,14 @@ export const lastFiles = {
   async lastFile() {
     const { current } = Projects;
     return ProjectFile.handle ?? ((current && (await read(current))?.target) || null);
+  },
+
+  hasAllMedia() {
+    const media = Media.list();
+    if (!media.length) return true;
+    // `known` is missing until the project was stored for the first time, for example right after its file was opened.
+    const isCopied = session.known !== undefined && !pendingFiles(Projects.current).length;
+    return isCopied && !media.some(({ missing }) => missing);
   },
 
   forgetFile: () => forget(Projects.current),
