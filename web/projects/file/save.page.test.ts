@@ -248,6 +248,21 @@ test("a file that the program gives up while the browser asks for permission isn
   expect(await textOf("phim.kivrel")).toBe(old);
 });
 
+test("a question for permission that the user leaves open doesn't keep another project from being saved", async () => {
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  let answer = (_: string) => {};
+  const requestPermission = () => new Promise<string>((resolve) => (answer = resolve));
+  Object.assign(ProjectFile.handle!, { requestPermission });
+  const old = ProjectFile.save();
+  expect(await ProjectFile.save()).toBe(false);
+  Project.newProject();
+  choose("khác.kivrel");
+  expect([await ProjectFile.save(), ProjectFile.handle?.name]).toEqual([true, "khác.kivrel"]);
+  answer("granted");
+  expect([await old, ProjectFile.handle?.name]).toEqual([false, "khác.kivrel"]);
+});
+
 describe("a file that another program has changed since", () => {
   const press = async (label: string) => {
     const buttons = () => [...document.querySelectorAll<HTMLElement>(".dlg-foot .btn")];

@@ -189,14 +189,19 @@ async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
   return answer === "cancel" ? null : { asNew: answer === "elsewhere" };
 }
 
-let deciding = false;
+/**
+ * The project about whose file the browser or the program is asking the user. The browser's question doesn't cover the
+ * page, so the user may leave it open, open another project and save that one.
+ */
+let asking: symbol | null = null;
 
 export const saving = {
   async save(asNew = false, retry = false) {
-    if (ProjectFile.busy() || deciding) return false;
-    deciding = true;
+    const { mark } = App.project;
+    if (ProjectFile.busy() || asking === mark) return false;
+    asking = mark;
     const decided = await decide(asNew).finally(() => {
-      deciding = false;
+      if (asking === mark) asking = null;
     });
     if (!decided || ProjectFile.busy()) return false;
     const run = (box: ProgressBox) => attempt(decided.asNew, retry, box);
