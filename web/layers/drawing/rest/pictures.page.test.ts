@@ -93,7 +93,10 @@ test("a stroke on a drawing that is still coming stays, on the right picture", a
   expect(bitmapInMemory(layers[late]!.rt)).toBeDefined();
 });
 
-test("the next scene is prepared although there is hardly any room", async () => {
+test("the next scene is prepared with its mattes, although there is hardly any room", async () => {
+  const [matte, matted] = layers;
+  matte!.visible = false;
+  matted!.matte = { src: matte!.id, mode: "alpha" };
   App.emit("time:changed", { t: 0, playing: false });
   const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
   await vi.waitFor(() => expect(layers.filter(isReady).length).toBe(COUNT), 5000);
