@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import { canvasBytes, memoryHolders } from "../../core/memory";
+import { beginFrame, canvasBytes, memoryHolders } from "../../core/memory";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
 import { Project } from "../../model/project/api";
@@ -240,6 +240,8 @@ export const transport = {
       Engine._scale = scale;
       Engine.syncSize();
     }
+    // Also count frames without layers, or the pictures of the last frame before them would stay in memory.
+    beginFrame();
     const change = Engine._dirty;
     Engine._dirty = false;
     const t = App.state.time;

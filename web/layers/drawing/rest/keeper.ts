@@ -100,12 +100,16 @@ function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
   return plan;
 }
 
-/** Frees the pictures of drawings that no longer exist, or that were painted on since. */
-function forgetOutdated(drawings: readonly ExpectedDrawing[]): void {
+/**
+ * Frees the pictures of drawings that no longer exist, or that were painted on since. Returns whether some of them stay
+ * for now, because they were used a moment ago.
+ */
+function forgetOutdated(drawings: readonly ExpectedDrawing[]): boolean {
   const resting = new Set(drawings.map(({ rt }) => packedOf(rt)));
-  for (const packed of picturesInMemory()) {
-    if (!resting.has(packed) && msSinceUse(packed) > IN_USE_MS) forget(packed);
-  }
+  const outdated = picturesInMemory().filter((packed) => !resting.has(packed));
+  const unused = outdated.filter((packed) => msSinceUse(packed) > IN_USE_MS);
+  for (const packed of unused) forget(packed);
+  return unused.length < outdated.length;
 }
 
 /**
@@ -165,11 +169,11 @@ function tidy(limit = bitmapLimit()): void {
   if (Engine.playing && hasRoomForAll(limit)) return;
   const drawings = expectedDrawings();
   const plan = planFor(drawings, limit);
-  forgetOutdated(drawings);
+  const isAnyOutdated = forgetOutdated(drawings);
   const isFull = makeRoom(drawings, plan, limit);
   const isWaiting = isHandBusy() && !Engine.playing;
   // Some drawings can be freed a little later, when they are no longer in use.
-  if ((isFull && plan.isAnyInUse) || isWaiting) tidySoon();
+  if (isAnyOutdated || (isFull && plan.isAnyInUse) || isWaiting) tidySoon();
   const wanted = isFull ? plan.due : [...plan.due, ...plan.later];
   expectPictures(isWaiting ? [] : wanted.flatMap((drawing) => wishFor(drawing) ?? []));
   // Compressing would compete with playback, which adds no bitmaps that aren't compressed.

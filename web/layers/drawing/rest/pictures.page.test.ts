@@ -8,9 +8,9 @@ import { packBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
 import { bitmapInMemory, layToRest, packedOf } from "../../../core/resting";
 import { defaultComp } from "../../../model/comp";
-import { isThere } from "./pictures";
+import { isThere, picturesInMemory } from "./pictures";
 
-const { Draw, Engine, Project, Renderer } = App;
+const { Draw, Engine, History, Project, Renderer } = App;
 // Two drawings of this size are unpacked for a frame at once, the others later.
 const [W, H] = [2000, 1000];
 const COUNT = 5;
@@ -112,4 +112,16 @@ test("while the last scene is playing, the first one is prepared for the next ro
   const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
   await vi.waitFor(() => expect(isReady(first!)).toBe(true), 5000);
   expect(isReady(second!)).toBe(false);
+});
+
+test("a closed project leaves no pictures in memory, not even those that were drawn last", async () => {
+  Renderer.within({ purpose: "film" }, () => Renderer.render(Engine.ctx, 2));
+  expect(picturesInMemory().length).toBeGreaterThanOrEqual(COUNT);
+  History.clear();
+  App.project.replace([{ comp: { ...defaultComp(), id: "C2" }, layers: [] }], "C2");
+  App.emit("project:changed", { reset: true, structure: true });
+  await vi.waitFor(() => {
+    Engine.render();
+    expect(picturesInMemory().length).toBe(0);
+  }, 5000);
 });
