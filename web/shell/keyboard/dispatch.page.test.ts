@@ -293,6 +293,16 @@ test("keys that wait for earlier input go into the text field that this input ha
   expect(ran).toEqual([]);
 });
 
+test("keys that wait for earlier input don't go into a text field that the user enters after them", async () => {
+  let done = () => {};
+  finishFirst(new Promise<void>((finished) => (done = finished)));
+  press("k");
+  const area = focused(util.h("textarea"));
+  done();
+  await vi.waitFor(() => expect(ran).toEqual(["split"]));
+  expect(area.value).toBe("");
+});
+
 test("W alone may come as another letter, and acts once", () => {
   add("turn", "W");
   send("ư");

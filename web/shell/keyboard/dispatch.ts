@@ -7,7 +7,7 @@ import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
-import { pressLate } from "./late-keys";
+import { pressLate, trackFocus } from "./late-keys";
 import { isModifier } from "./names";
 import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
 
@@ -129,6 +129,7 @@ function listen(): void {
   document.addEventListener("keydown", (event) => Keyboard.onKey(event));
   document.addEventListener("keyup", (event) => Keyboard.onKeyUp(event));
   document.addEventListener("pointerdown", pressPointer, capture);
+  document.addEventListener("focusin", trackFocus, capture);
   document.addEventListener("change", leaveChosen);
   window.addEventListener("blur", () => Keyboard.endHold({ cancel: true }));
 }

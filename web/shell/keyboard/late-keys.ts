@@ -1,3 +1,4 @@
+import { isBusy } from "../../ui/input-order";
 import { Keyboard } from "./api";
 import { isTyping } from "./focus";
 
@@ -22,11 +23,23 @@ function typeIn(field: Element, { key, code, ctrlKey, metaKey, shiftKey, altKey 
 }
 
 /**
+ * The element that the user has focused while earlier input was still being worked on. Key presses that wait since then
+ * weren't meant for it.
+ */
+let enteredLater: EventTarget | null = null;
+
+/** Call this when an element gets the focus. */
+export function trackFocus({ target }: FocusEvent): void {
+  enteredLater = isBusy() ? target : null;
+}
+
+/**
  * Handles a key press that had to wait until earlier input was finished. If this input has opened a text field, such as
  * that of a new title, the key belongs to the field.
  */
 export function pressLate(event: KeyboardEvent): void {
   const field = document.activeElement;
-  if (field && field !== event.target && isTyping(field)) typeIn(field, event);
+  const isOpenedByInput = field !== event.target && field !== enteredLater;
+  if (field && isOpenedByInput && isTyping(field)) typeIn(field, event);
   else Keyboard.onKey(event);
 }
