@@ -32,6 +32,13 @@ const SCENE_SECONDS = 0.5;
  * visible in the viewer, and needs them again for its next frame.
  */
 const IN_USE_MS = 1000;
+/**
+ * The drawings that follow the next one within `SCENE_SECONDS` may exceed the memory limit this many times. In a cartoon
+ * with a new drawing in each frame, they could otherwise need gigabytes.
+ */
+const MAX_EXCESS = 2;
+/** Drawings that become visible within this many seconds do so together. Their times may have rounding errors. */
+const TOGETHER_SECONDS = 0.001;
 /** Milliseconds between an event and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 
@@ -75,13 +82,30 @@ function isInUse(rt: LayerRuntime): boolean {
   return wasJustUsed(rt) || (packed !== null && isInLastFrame(packed));
 }
 
+/**
+ * Returns how many seconds from now the last drawings of the next scene become visible. `painted` begins with the
+ * drawings that are visible first.
+ */
+function secondsOfScene(painted: readonly ExpectedDrawing[], limit: number): number {
+  const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
+  if (!limit || !Number.isFinite(nextCut)) return 0;
+  let last = nextCut + TOGETHER_SECONDS;
+  let bytes = 0;
+  for (const { rt, seconds } of painted) {
+    bytes += bytesOf(rt);
+    if (seconds <= last) continue;
+    if (seconds > nextCut + SCENE_SECONDS || bytes > MAX_EXCESS * limit) break;
+    last = seconds;
+  }
+  return last;
+}
+
 /** Chooses the drawings that should be in memory: those that are needed next, as many as fit into `limit` bytes. */
 function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
   // An empty drawing is drawn without a bitmap.
   const isEmpty = ({ rt }: ExpectedDrawing) => packedOf(rt)?.box === null;
   const painted = drawings.filter((drawing) => !isEmpty(drawing));
-  const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
-  const dueSeconds = limit && Number.isFinite(nextCut) ? nextCut + SCENE_SECONDS : 0;
+  const dueSeconds = secondsOfScene(painted, limit);
   const due = painted.filter(({ rt, seconds }) => seconds <= dueSeconds || isInUse(rt));
   const plan: Plan = {
     due,

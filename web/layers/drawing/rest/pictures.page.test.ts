@@ -102,6 +102,15 @@ test("the next scene is prepared with its mattes, although there is hardly any r
   await vi.waitFor(() => expect(layers.filter(isReady).length).toBe(COUNT), 5000);
 });
 
+test("of a cartoon with a new drawing in each frame, only a few are prepared if there is hardly any room", async () => {
+  for (const [i, layer] of layers.entries()) Object.assign(layer, { start: 2 + i / 10, dur: 0.1 });
+  App.emit("time:changed", { t: 0, playing: false });
+  const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
+  await vi.waitFor(() => expect(isReady(layers[0]!)).toBe(true), 5000);
+  await new Promise((done) => setTimeout(done, 1000));
+  expect(layers.filter(isReady)).toEqual([layers[0]]);
+});
+
 test("while the last scene is playing, the first one is prepared for the next round", async () => {
   const [first, second, ...last] = layers;
   Object.assign(first!, { start: 0 });
