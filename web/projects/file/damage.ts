@@ -128,10 +128,10 @@ const PART_BYTES = 16 * 1_048_576;
 async function addToChecksum(before: number, medium: Blob, at: number): Promise<number> {
   await mayRead();
   const file = currentFile(medium);
-  const part = file.slice(at, at + PART_BYTES);
+  const to = Math.min(at + PART_BYTES, file.size);
   try {
-    const crc = await checksumInWorker({ source: part, from: 0, to: part.size, before });
-    return crc ?? Zip.crcUpdate(before, new Uint8Array(await part.arrayBuffer()));
+    const crc = await checksumInWorker({ source: file, from: at, to, before });
+    return crc ?? Zip.crcUpdate(before, new Uint8Array(await file.slice(at, to).arrayBuffer()));
   } catch (error) {
     await mayRead();
     if (currentFile(medium) === file) throw error;
