@@ -1,9 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { findPathDialogs } from "../main/window/dialogs";
 import { HostDriver, startScreen, until } from "./host-driver";
 
-describe.runIf(process.platform === "linux")(
+// Where the system has file dialogs, the window uses these.
+describe.runIf(process.platform === "linux" && !findPathDialogs())(
   "the window's own file dialog, where the system has none",
   () => {
     let screen: Awaited<ReturnType<typeof startScreen>>;
