@@ -248,7 +248,7 @@ describe("media follow the playhead", () => {
       currentTime: 4.98,
       playbackRate: expect.closeTo(1.05, 9),
     });
-    expect(steer(layer, 5, true, { currentTime: 4.995 }).playbackRate).toBe(1);
+    expect(steer(layer, 5, true, { currentTime: 5.001 }).playbackRate).toBe(1);
   });
 
   test("a clip that outlasts its file rests at the end instead of starting over", () => {

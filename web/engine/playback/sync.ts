@@ -42,7 +42,6 @@ const MAX_SPEED = 16;
  * until it has caught up.
  */
 const LATE_SECONDS = 0.04;
-const CAUGHT_UP_SECONDS = 0.01;
 const CATCH_UP_SPEED = 0.05;
 /** An element that is off by more than this many seconds catches up three times as fast: people notice it. */
 const NOTICEABLE_SECONDS = 0.05;
@@ -172,8 +171,10 @@ function setClipGain(layer: Layer, element: HTMLMediaElement, gain: number): voi
 function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): void {
   const differs = (speed: number) => Math.abs(element.playbackRate - speed) > 0.000001;
   const plain = util.clamp(wanted, MIN_SPEED, MAX_SPEED);
-  const tolerance = differs(plain) ? CAUGHT_UP_SECONDS : LATE_SECONDS;
-  const mustCorrect = !element.paused && !element.seeking && Math.abs(behind) > tolerance * wanted;
+  const isOff = differs(plain)
+    ? behind * (element.playbackRate - plain) > 0
+    : Math.abs(behind) > LATE_SECONDS * wanted;
+  const mustCorrect = isOff && !element.paused && !element.seeking;
   const effort = Math.abs(behind) > NOTICEABLE_SECONDS * wanted ? 3 * CATCH_UP_SPEED : CATCH_UP_SPEED;
   const speed = mustCorrect ? plain * (1 + Math.sign(behind) * effort) : plain;
   if (!differs(speed)) return;
