@@ -88,9 +88,10 @@ test("a sound without an index plays from a copy that has one, with the same pac
 });
 
 test.each([
-  ["Ogg Vorbis", "tone.ogg", 2],
-  ["M4A with a noted lead-in", "lead-in.m4a", 1.15],
-])("a sound in which browsers jump inexactly plays from a copy as well: %s", async (_, name, seconds) => {
+  // Browsers play a Vorbis packet at the time of the one before it.
+  ["Ogg Vorbis", "tone.ogg", 2, 1],
+  ["M4A with a noted lead-in", "lead-in.m4a", 1.15, 0],
+])("a sound in which browsers jump inexactly plays from a copy: %s", async (_, name, seconds, later) => {
   const sound = await (await fetch(new URL(`../../../tests/media/${name}`, import.meta.url))).blob();
   const item = await storedOne(new File([sound], name));
   const player = new Audio();
@@ -100,7 +101,8 @@ test.each([
   const copy = await contentOf(await (await fetch(player.src)).blob());
   const original = await contentOf(item.file!);
   expect(copy.map(({ data }) => data)).toEqual(original.map(({ data }) => data));
-  for (const [i, { time }] of copy.entries()) expect(Math.abs(time - original[i]!.time)).toBeLessThan(0.001);
+  for (const [i, { time }] of original.slice(later).entries())
+    expect(Math.abs(time - copy[i]!.time)).toBeLessThan(0.001);
 });
 
 test("a song that was just imported has its copy already", async () => {

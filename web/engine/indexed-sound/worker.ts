@@ -42,13 +42,17 @@ async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Pro
 }
 
 async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<Blob> {
-  const source = new EncodedAudioPacketSource((await track.getCodec())!);
+  const codec = (await track.getCodec())!;
+  const source = new EncodedAudioPacketSource(codec);
   const finish = await startCopy(source, () => answer({ step: true }));
   const decoderConfig = (await track.getDecoderConfig())!;
   // This is faster than `packets.packets()`, which prepares for readers that take packets slowly.
   let packet = await packets.getFirstPacket();
   while (packet) {
-    await source.add(packet, { decoderConfig });
+    // After a jump, the first packet of a Vorbis sound only prepares the decoder. Browsers play the sound of the next one
+    // at the time of the first, so each packet gets the time of the next one.
+    const timestamp = packet.timestamp + (codec === "vorbis" ? packet.duration : 0);
+    await source.add(packet.clone({ timestamp }), { decoderConfig });
     packet = await packets.getNextPacket(packet);
   }
   return finish();
