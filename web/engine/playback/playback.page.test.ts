@@ -36,6 +36,12 @@ App.registerLayerType({
   mediaEl: (layer) => layer.rt.audio ?? null,
   mediaDuration: () => 10,
 });
+App.registerLayerType({
+  id: "sound",
+  hasAudio: true,
+  paints: "nothing",
+  mediaEl: (layer) => layer.rt.audio ?? null,
+});
 App.registerLayerType({ id: "comp", hostsComp: true, hasAudio: true });
 
 function clip(id: string, fields: Partial<Layer> = {}): Layer & { player: Player } {
@@ -371,6 +377,15 @@ test("playback starts as soon as a player that was just opened has arrived at it
   opened.seeking = false;
   pass(0.1);
   expect([App.state.time, opened.paused, place]).toEqual([5, false, expect.closeTo(5, 2)]);
+});
+
+test("playback doesn't wait for a muted sound that can't be loaded", () => {
+  const layer = clip("a", { type: "sound", muted: true });
+  layer.player.readyState = 0;
+  open([layer]);
+  Engine.play();
+  pass(0.1);
+  expect(App.state.time).toBeCloseTo(0.1, 9);
 });
 
 test("every frame of the composition shows its own picture of the film", async () => {

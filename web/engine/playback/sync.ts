@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { isVisual } from "../../model/layer";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { mustAwaitCopy, mustNotJump } from "../indexed-sound";
 import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
@@ -24,7 +25,7 @@ import { followJump } from "./course";
 import { awaitsFilledGaps, filmSoundOf, hasFilledGaps, joinFilmSound } from "./film-sound";
 import { followGaps, type GapState } from "./gaps";
 import { isHeld } from "./held";
-import { heardGain } from "./layer-gain";
+import { heardGain, isSilent } from "./layer-gain";
 import { delaySlowSound, isDelayed } from "./slow-sound";
 import { type ClipOccurrence, clipOccurrences, untilStart } from "./walk";
 
@@ -125,7 +126,7 @@ function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): 
 }
 
 const isImperceptible = (layer: Layer, { context }: ClipOccurrence): boolean =>
-  !layer.visible && !heardGain(layer, context);
+  isVisual(layer) ? !layer.visible && !heardGain(layer, context) : isSilent(layer, context);
 
 /** Whether the element can play at once from where it was told to be, or never will. */
 const isLoaded = (element: HTMLMediaElement): boolean =>
