@@ -230,6 +230,14 @@ describe("media follow the playhead", () => {
     ],
     ["long before its start", { start: 7 }, true, { currentTime: 3, paused: false }, 3, true],
     ["about to start: on its first picture", { start: 5.5, srcOffset: 20 }, true, {}, 20, true],
+    [
+      "about to start in slow motion, which takes players a moment",
+      { start: 5.03, srcOffset: 20, speed: 0.5 },
+      true,
+      { currentTime: 20 },
+      20,
+      false,
+    ],
     ["soon to start, not loaded yet", { start: 8, srcOffset: 20 }, true, { readyState: 1 }, 20, true],
   ])("%s", (_, fields, playing, was, currentTime, paused) => {
     const element = steer(clip("a", fields), 5, playing, was);

@@ -4,8 +4,13 @@ import type { Layer } from "../../core/records";
  * When browsers play slowly without changing the pitch, they play each moment too early: at half speed by this many
  * seconds, at a quarter of the speed by three times as much. Fast sound is early or late by less than anyone notices.
  */
-const LEAD_SECONDS = 0.05;
+const LEAD_SECONDS = 0.045;
 const MAX_DELAY_SECONDS = 1;
+/** Slow sound begins late by this many seconds of its file, since browsers first collect what they are going to stretch. */
+const COLLECTED_SECONDS = 0.025;
+
+/** Returns how many seconds after its start an element that plays at this speed begins to advance. */
+export const startDelay = (speed: number): number => (speed < 1 ? COLLECTED_SECONDS / speed : 0);
 
 const delays = new WeakMap<GainNode, DelayNode>();
 

@@ -45,8 +45,8 @@ test("what follows a gap in a sound isn't heard too early, and a seek brings the
 test.each([
   [1, 0],
   [2, 0],
-  [0.5, 0.05],
-  [0.25, 0.15],
+  [0.5, 0.045],
+  [0.25, 0.135],
 ])(
   "sound at speed %d is delayed by %d s, as far as browsers play it ahead of its picture",
   async (speed, delay) => {

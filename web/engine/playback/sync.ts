@@ -26,7 +26,7 @@ import { awaitsFilledGaps, filmSoundOf, hasFilledGaps, joinFilmSound } from "./f
 import { followGaps, type GapState } from "./gaps";
 import { isHeld } from "./held";
 import { heardGain, isSilent } from "./layer-gain";
-import { delaySlowSound, isDelayed } from "./slow-sound";
+import { delaySlowSound, isDelayed, startDelay } from "./slow-sound";
 import { type ClipOccurrence, clipOccurrences, untilStart } from "./walk";
 
 /**
@@ -225,6 +225,25 @@ function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number,
 }
 
 /**
+ * Starts a clip in slow motion shortly before its time, so that it is at its place from its first moment on. Returns
+ * whether it plays.
+ */
+function playsEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
+  const { element, context } = occurrence;
+  const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
+  if (!ahead || layer.reverse) return false;
+  const { wait, first } = nextStart(layer, occurrence);
+  if (wait <= 0 || wait > ahead || first >= layer.start + layer.dur) return false;
+  const isAtStart = Math.abs(App.mediaTimeAt(layer, first) - element.currentTime) < START_TOLERANCE;
+  if (!(isAtStart && isLoaded(element))) return false;
+  if (element.paused) {
+    setClipGain(layer, element, heardGain(layer, context));
+    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, first - wait)), false);
+  }
+  return !element.paused;
+}
+
+/**
  * Requests preview pictures for a clip while the playhead moves fast or the clip's file isn't open. Returns true if
  * the element shouldn't seek until the playhead slows down.
  */
@@ -259,6 +278,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
   else if (previewInstead(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
+    if (playing && playsEarly(layer, occurrence)) return;
     pauseElement(element);
     expectUse(element, secondsToClip(layer, context.t));
     if (playing)

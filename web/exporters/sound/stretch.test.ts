@@ -60,6 +60,17 @@ describe.each([0.5, 0.8, 1.5, 2, 3])("at speed %s", (speed) => {
   });
 });
 
+it("is at its place in very slow motion", async () => {
+  const beat = RATE / 5;
+  const beats = make(2, (i) => Math.sin(i / 10) * Math.max(0, Math.sin((i * 2 * Math.PI) / beat)));
+  const result = await stretch(beats, 0.25);
+  // The first beat fills the first half of 0.8 seconds.
+  const power = result.subarray(0, 0.8 * RATE).map((value) => value * value);
+  const middle =
+    power.reduce((sum, value, i) => sum + value * i, 0) / power.reduce((sum, value) => sum + value);
+  expect(Math.abs(middle / RATE - 0.2)).toBeLessThan(0.01);
+});
+
 it("is the same sample by sample, whether it is made at once or in parts", async () => {
   const noise = make(5, (i) => Math.sin(i * i * 0.0001) * Math.sin(i / 999));
   for (const speed of [0.5, 1.3, 3]) {

@@ -22,6 +22,11 @@ const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math
  * half a wave of the lowest notes.
  */
 const MAX_SHIFT_SECONDS = 0.01;
+/**
+ * In slow sound, the piece that fits best is usually the original continuation of the previous piece. So the pieces come
+ * from later places than they should, by this many seconds on average, and are asked for earlier.
+ */
+const SLOW_SOUND_LEAD_SECONDS = 0.005;
 const COARSE_STEP = 8;
 /** Two places of a sound are compared by every fourth sample only, which is faster and gives the same result. */
 const COMPARE_STEP = 4;
@@ -101,6 +106,7 @@ export class Stretcher {
   readonly #pieceSamples: number;
   readonly #pieceDistance: number;
   readonly #maxShift: number;
+  readonly #lead: number;
   readonly #fade: Float32Array;
   /** First sample of the stretched sound that wasn't returned yet. */
   #done = 0;
@@ -118,6 +124,7 @@ export class Stretcher {
     this.#pieceSamples = pieceSamples;
     this.#pieceDistance = pieceSamples / overlap;
     this.#maxShift = Math.round(rate * MAX_SHIFT_SECONDS);
+    this.#lead = speed < 1 ? Math.round(rate * SLOW_SOUND_LEAD_SECONDS) : 0;
     this.#fade = Float32Array.from(
       { length: pieceSamples },
       (_, i) => (1 - Math.cos((2 * Math.PI * i) / pieceSamples)) / overlap,
@@ -146,7 +153,8 @@ export class Stretcher {
     });
     for (; this.#at < this.#done + length; this.#at += this.#pieceDistance) {
       const ideal = this.#sourceStartOf(this.#at);
-      this.#from = this.#from === null ? ideal : matcher.best(ideal, this.#from + this.#pieceDistance);
+      this.#from =
+        this.#from === null ? ideal : matcher.best(ideal - this.#lead, this.#from + this.#pieceDistance);
       for (const [channel, target] of output.entries()) {
         addPiece(source[channel], this.#from - first, target, this.#at - this.#done, this.#fade);
       }
