@@ -458,6 +458,16 @@ describe("sound", () => {
     expect(layer.rt.src).toBe(src);
   });
 
+  test("of a slow clip ends with the clip, although the last of it is still on its way", async () => {
+    const layer = clip("a", { speed: 0.5, dur: 2 });
+    layer.rt.audio = new Audio();
+    open([layer]);
+    Engine.syncMedia(true);
+    App.state.time = 2.1;
+    Engine.syncMedia(true);
+    await expect.poll(() => layer.rt.gain?.gain.value).toBe(0);
+  });
+
   test.each([
     ["a clip", {}, true],
     ["a muted clip", { muted: true }, false],

@@ -14,10 +14,16 @@ export const startDelay = (speed: number): number => (speed < 1 ? COLLECTED_SECO
 
 const delays = new WeakMap<GainNode, DelayNode>();
 
+const delayAt = (speed: number): number =>
+  speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
+
 /**
- * Whether the last moments of a clip's sound are still on their way when its element has stopped. At a cut they lead
- * over to the next clip, but when the user stops the playback, there must be silence.
+ * Returns for how many seconds after a cut the last delayed moments of a slow clip are heard, until the sound of the next
+ * clip arrives.
  */
+export const leadOver = (speed: number): number => Math.max(0, delayAt(speed) - startDelay(speed));
+
+/** Whether some of a clip's sound is still on its way when its element has stopped. */
 export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.has(rt.gain));
 
 /** Returns the node to which the sound of a clip must be connected, so that it reaches the clip's volume in time. */
@@ -27,7 +33,7 @@ export const entranceOf = (gain: GainNode): AudioNode => delays.get(gain) ?? gai
 export function delaySlowSound({ rt }: Layer, speed: number): void {
   const { src, gain } = rt;
   if (!(src && gain)) return;
-  const seconds = speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
+  const seconds = delayAt(speed);
   let delay = delays.get(gain);
   if (!delay) {
     if (!seconds) return;

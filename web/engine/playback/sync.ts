@@ -26,8 +26,8 @@ import { awaitsFilledGaps, filmSoundOf, hasFilledGaps, joinFilmSound } from "./f
 import { followGaps, type GapState } from "./gaps";
 import { isHeld } from "./held";
 import { heardGain, isSilent } from "./layer-gain";
-import { delaySlowSound, isDelayed, startDelay } from "./slow-sound";
-import { type ClipOccurrence, clipOccurrences, untilStart } from "./walk";
+import { delaySlowSound, isDelayed, leadOver, startDelay } from "./slow-sound";
+import { type ClipOccurrence, clipOccurrences, nextStart, untilEnd, untilStart } from "./walk";
 
 /**
  * A media element seeks if its time differs from the wanted time by more than this many seconds. The three limits are
@@ -91,21 +91,6 @@ function showReversed(layer: Layer, element: HTMLMediaElement, target: number, p
 const secondsToClip = ({ start, dur }: Layer, t: number): number => Math.max(start - t, t - start - dur);
 
 /**
- * Returns when a clip starts next. `wait`: seconds until the start. `first`: time of the start in the clip's own
- * composition.
- */
-function nextStart(layer: Layer, occurrence: ClipOccurrence): { wait: number; first: number } {
-  const wait = untilStart(layer, occurrence);
-  const { t } = occurrence.context;
-  if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
-  // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
-  // playback, the clip starts again when playback has reached the end and continues at time 0.
-  const { time } = App.state;
-  const secondsAfterRestart = Math.max(0, wait + time);
-  return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
-}
-
-/**
  * Loads the first picture of a clip that starts within `ahead` seconds. Returns false while the picture is loading.
  */
 function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): boolean {
@@ -151,6 +136,19 @@ export function areClipsReady(): boolean {
         : preloadStart(layer, occurrence, AWAITED_SECONDS),
     )
     .every(Boolean);
+}
+
+/**
+ * Returns the gain of a clip that doesn't play, or only silently. Delayed sound may still be on its way then. Nobody may
+ * hear it, unless it leads over to the next clip.
+ */
+function restingGain(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
+  const secondsSinceEnd = -untilEnd(layer, occurrence);
+  const leadsOver =
+    playing &&
+    secondsSinceEnd >= 0 &&
+    secondsSinceEnd < leadOver(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
+  return isDelayed(layer) && !leadsOver ? 0 : heardGain(layer, occurrence.context);
 }
 
 /**
@@ -236,10 +234,9 @@ function playsEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   if (wait <= 0 || wait > ahead || first >= layer.start + layer.dur) return false;
   const isAtStart = Math.abs(App.mediaTimeAt(layer, first) - element.currentTime) < START_TOLERANCE;
   if (!(isAtStart && isLoaded(element))) return false;
-  if (element.paused) {
-    setClipGain(layer, element, heardGain(layer, context));
+  setClipGain(layer, element, heardGain(layer, context));
+  if (element.paused)
     playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, first - wait)), false);
-  }
   return !element.paused;
 }
 
@@ -271,8 +268,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
   const sounds = context.active && playing && !layer.reverse;
   const gapState = sounds ? gapStateOf(layer, element, target) : "none";
   if (sounds) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
-  else if (layer.rt.gain)
-    Engine.applyGain(layer.rt.gain, !playing && isDelayed(layer) ? 0 : heardGain(layer, context), playing);
+  else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, restingGain(layer, occurrence, playing), playing);
 
   if (!context.active || playing) cancelPreview(element);
   else if (previewInstead(layer, element, target)) return;

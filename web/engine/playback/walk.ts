@@ -54,11 +54,26 @@ export function untilStart(layer: Layer, { context, above }: Occurrence): number
 }
 
 /** Returns the seconds until the clip or a composition around it ends. */
-function untilEnd(layer: Layer, { context, above }: Occurrence): number {
+export function untilEnd(layer: Layer, { context, above }: Occurrence): number {
   let left = layer.start + layer.dur - context.t;
   for (let outer = above; outer; outer = outer.above)
     left = Math.min(left, outer.layer.start + outer.layer.dur - outer.t);
   return left;
+}
+
+/**
+ * Returns when a clip starts next. `wait`: seconds until the start. `first`: time of the start in the clip's own
+ * composition.
+ */
+export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number; first: number } {
+  const wait = untilStart(layer, occurrence);
+  const { t } = occurrence.context;
+  if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
+  // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
+  // playback, the clip starts again when playback has reached the end and continues at time 0.
+  const { time } = App.state;
+  const secondsAfterRestart = Math.max(0, wait + time);
+  return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
 }
 
 /** Whether the clip will start sooner in the first of two occurrences than in the second. */
