@@ -6,6 +6,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
+import { Media } from "../media/api";
 import { Engine } from "./api";
 
 /** Returns a fake media element that records every call. */
@@ -243,6 +244,13 @@ describe("media follow the playhead", () => {
     const element = steer(clip("a", fields), 5, playing, was);
     expect(element.currentTime).toBeCloseTo(currentTime, 2);
     expect(element.paused).toBe(paused);
+  });
+
+  test("a slow film without sound doesn't start before its time, because it needs no moment to begin", () => {
+    Media.items.set("film", { id: "film", audioTrack: false } as never);
+    const layer = clip("a", { start: 5.03, speed: 0.5, data: { mediaId: "film" } });
+    expect(steer(layer, 5, true, {}).paused).toBe(true);
+    Media.items.delete("film");
   });
 
   test.each([

@@ -5,6 +5,7 @@ import { isVisual } from "../../model/layer";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { mustAwaitCopy, mustNotJump } from "../indexed-sound";
 import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
+import { Media } from "../media/api";
 import { cancelPreview, canPreview, previewTime, requestPreview } from "../previews";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
@@ -229,7 +230,8 @@ function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number,
 function playsEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const { element, context } = occurrence;
   const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
-  if (!ahead || layer.reverse) return false;
+  // Films without sound start at once, because there is nothing to stretch.
+  if (!ahead || layer.reverse || Media.get(layer.data.mediaId)?.audioTrack === false) return false;
   const { wait, first } = nextStart(layer, occurrence);
   if (wait <= 0 || wait > ahead || first >= layer.start + layer.dur) return false;
   const isAtStart = Math.abs(App.mediaTimeAt(layer, first) - element.currentTime) < START_TOLERANCE;
