@@ -11,6 +11,8 @@ const GAINS_PER_SECOND = 100;
 const END_MARGIN_SECONDS = 0.000001;
 /** Speeds that differ from 1 by less than this count as normal. */
 const MAX_SPEED_ERROR = 0.000001;
+/** Through rounding, the two sides of a cut may be this many samples apart in their media file. */
+const MAX_ROUNDED_SAMPLES = 2;
 
 /** The sound of one clip in the mix of a film. Positions are in samples, so that all sounds are aligned. */
 export class ClipSound {
@@ -23,6 +25,9 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
+  /** The sound before a cut, if this one goes on exactly where that one ends. */
+  #before: ClipSound | undefined;
+  #isFollowed = false;
 
   constructor(
     readonly source: AudioSource,
@@ -52,6 +57,34 @@ export class ClipSound {
   }
 
   /**
+   * If one of the earlier sounds was separated from this one by a cut, makes both sound as if they were still one clip.
+   * With a changed speed, each would otherwise be stretched by itself. Their waves wouldn't fit together, so the cut
+   * would click.
+   */
+  follow(earlier: readonly ClipSound[]): void {
+    this.#before = earlier.find((sound) => !sound.#isFollowed && sound.#leadsTo(this));
+    if (this.#before) this.#before.#isFollowed = true;
+  }
+
+  #leadsTo(next: ClipSound): boolean {
+    const fileEnd = this.#fileStart + (this.to - this.from) * this.#speed;
+    return (
+      this.isStretched &&
+      this.#speed === next.#speed &&
+      this.to === next.from &&
+      this.source.l.data.mediaId === next.source.l.data.mediaId &&
+      Math.abs(fileEnd - next.#fileStart) <= MAX_ROUNDED_SAMPLES
+    );
+  }
+
+  /** Gives away the stretcher, which has just made the end of this sound and can go on with the next one. */
+  private handOver(): Stretcher | null {
+    const stretcher = this.#stretcher;
+    this.#stretcher = null;
+    return stretcher;
+  }
+
+  /**
    * Adds this sound to a part of the film, which begins at sample `start`. Parts must be given from front to back, and
    * none that contains this sound may be left out.
    */
@@ -68,6 +101,7 @@ export class ClipSound {
     const { files, rate } = this;
     const { l: layer } = this.source;
     if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
+    this.#stretcher ??= this.#before?.handOver() ?? null;
     this.#stretcher ??= new Stretcher({
       rate,
       start: this.#fileStart,

@@ -106,6 +106,20 @@ describe("every sample is where its clip puts it", () => {
     expect(peakBetween(film, 1.001, 2.499)).toBe(0);
   });
 
+  it.each([0.5, 1.5])("as if there were no cuts, also at speed %d", async (speed) => {
+    open([clip({ speed })]);
+    const whole = (await mix()).film.getChannelData(0);
+    // The second cut is where the mix begins a new piece.
+    const cuts = [0, 1 / 3, 1, 2];
+    const parts = cuts.slice(1).map((end, i) => {
+      const start = cuts[i]!;
+      return clip({ speed, start, dur: end - start, srcOffset: start * speed });
+    });
+    open(parts);
+    const cut = (await mix()).film.getChannelData(0);
+    expect(cut.findIndex((sample, i) => sample !== whole[i])).toBe(-1);
+  });
+
   it("in compositions inside compositions, within all their bounds and at all their volumes", async () => {
     open(
       [nested("C2", { start: 1, dur: 2, srcOffset: 0.5, volume: 50 })],

@@ -46,7 +46,11 @@ class Mix implements FilmMix {
     for (let start = 0; start < this.length; start += samples) {
       const length = Math.min(samples, this.length - start);
       const piece: Stereo = [new Float32Array(length), new Float32Array(length)];
-      while (waiting.length && waiting[0].from < start + length) playing.push(waiting.shift()!);
+      while (waiting.length && waiting[0].from < start + length) {
+        const next = waiting.shift()!;
+        next.follow(playing);
+        playing.push(next);
+      }
       playing = playing.filter(({ to }) => to > start);
       for (const clip of playing) {
         this.#report(clip, start, this.sources - waiting.length);
