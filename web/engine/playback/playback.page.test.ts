@@ -476,6 +476,22 @@ describe("sound", () => {
     await expect.poll(() => layer.rt.gain?.gain.value).toBe(0);
   });
 
+  test("of a slow clip at the end of the loop leads over to the clips at the start", () => {
+    const layer = clip("a", { speed: 0.25, start: 8, dur: 2 });
+    layer.rt.audio = new Audio();
+    open([layer]);
+    Engine.loop = true;
+    const gainAt = (t: number) => {
+      const applied = vi.spyOn(Engine, "applyGain");
+      App.state.time = t;
+      Engine.syncMedia(true);
+      const gain = applied.mock.lastCall?.[1];
+      applied.mockRestore();
+      return gain;
+    };
+    expect([9, 0, 1].map(gainAt)).toEqual([1, 1, 0]);
+  });
+
   test.each([
     ["a clip", {}, true],
     ["a muted clip", { muted: true }, false],

@@ -144,7 +144,11 @@ export function areClipsReady(): boolean {
  * hear it, unless it leads over to the next clip.
  */
 function restingGain(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
-  const secondsSinceEnd = -untilEnd(layer, occurrence);
+  const { time } = App.state;
+  const left = untilEnd(layer, occurrence);
+  // With looped playback, the clips at the start follow those at the end.
+  const endedBeforeRestart = Engine.loop && left > 0 && time + left >= Engine.maxTime();
+  const secondsSinceEnd = endedBeforeRestart ? time : -left;
   const leadsOver =
     playing &&
     secondsSinceEnd >= 0 &&
