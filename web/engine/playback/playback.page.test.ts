@@ -476,20 +476,35 @@ describe("sound", () => {
     await expect.poll(() => layer.rt.gain?.gain.value).toBe(0);
   });
 
-  test("of a slow clip at the end of the loop leads over to the clips at the start", () => {
-    const layer = clip("a", { speed: 0.25, start: 8, dur: 2 });
+  function realClip(fields: Partial<Layer>): Layer {
+    const layer = clip("a", fields);
     layer.rt.audio = new Audio();
+    return layer;
+  }
+
+  /** Returns the gain that a clip gets when the playhead reaches each of these times. */
+  function gainsAt(layer: Layer, ...times: number[]): unknown[] {
     open([layer]);
-    Engine.loop = true;
-    const gainAt = (t: number) => {
+    return times.map((t) => {
       const applied = vi.spyOn(Engine, "applyGain");
       App.state.time = t;
       Engine.syncMedia(true);
       const gain = applied.mock.lastCall?.[1];
       applied.mockRestore();
       return gain;
-    };
-    expect([9, 0, 1].map(gainAt)).toEqual([1, 1, 0]);
+    });
+  }
+
+  test("of a slow clip at the end of the loop leads over to the clips at the start", () => {
+    Engine.loop = true;
+    expect(gainsAt(realClip({ speed: 0.25, start: 8, dur: 2 }), 9, 0, 1)).toEqual([1, 1, 0]);
+  });
+
+  test("of a clip that was slow before needn't fade in at its start", () => {
+    const layer = realClip({ speed: 0.5, start: 5, dur: 2 });
+    expect(gainsAt(layer, 6, 1)).toEqual([1, 0]);
+    layer.speed = 1;
+    expect(gainsAt(layer, 1)).toEqual([1]);
   });
 
   test.each([

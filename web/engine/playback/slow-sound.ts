@@ -24,7 +24,7 @@ const delayAt = (speed: number): number =>
 export const leadOver = (speed: number): number => Math.max(0, delayAt(speed) - startDelay(speed));
 
 /** Whether some of a clip's sound is still on its way when its element has stopped. */
-export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.has(rt.gain));
+export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.get(rt.gain)?.delayTime.value);
 
 /** Returns the node to which the sound of a clip must be connected, so that it reaches the clip's volume in time. */
 export const entranceOf = (gain: GainNode): AudioNode => delays.get(gain) ?? gain;

@@ -274,7 +274,11 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
   const sounds = context.active && playing && !layer.reverse;
   const gapState = sounds ? gapStateOf(layer, element, target) : "none";
   if (sounds) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
-  else if (layer.rt.gain) Engine.applyGain(layer.rt.gain, restingGain(layer, occurrence, playing), playing);
+  else if (layer.rt.gain) {
+    // The clip may have been slower when it was last heard.
+    if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
+    Engine.applyGain(layer.rt.gain, restingGain(layer, occurrence, playing), playing);
+  }
 
   if (!context.active || playing) cancelPreview(element);
   else if (previewInstead(layer, element, target)) return;
