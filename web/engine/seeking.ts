@@ -77,6 +77,12 @@ export const unreachedTime = (element: HTMLMediaElement): number | undefined => 
 /** The time in seconds to which each element seeks next, after its running seek. */
 const nextSeeks = new WeakMap<HTMLMediaElement, number>();
 const seekingInTurn = new WeakSet<HTMLMediaElement>();
+/** When each element began its last seek. */
+const seekStarts = new WeakMap<HTMLMediaElement, number>();
+
+/** Returns when the element began its last seek, in milliseconds of `performance.now()`. */
+export const lastSeekAt = (element: HTMLMediaElement): number =>
+  seekStarts.get(element) ?? Number.NEGATIVE_INFINITY;
 
 async function runSeeks(element: HTMLMediaElement): Promise<void> {
   seekingInTurn.add(element);
@@ -86,6 +92,7 @@ async function runSeeks(element: HTMLMediaElement): Promise<void> {
       continue;
     }
     nextSeeks.delete(element);
+    seekStarts.set(element, performance.now());
     attempt(() => {
       element.currentTime = time;
     });

@@ -273,6 +273,20 @@ describe("media follow the playhead", () => {
     expect(steer(layer, 5, true, { currentTime: 5.001 }).playbackRate).toBe(1);
   });
 
+  test("a slow player that stops where the sound of its film begins is sent on, but not one that has just jumped", () => {
+    const layer = clip("a", { speed: 0.25 });
+    open([layer]);
+    Engine.play();
+    const { player } = layer;
+    const places = new Set<number>();
+    for (let frames = 1; frames <= 30; frames++) {
+      if (frames <= 10) player.currentTime = frames * 0.005;
+      pass(0.02);
+      places.add(player.currentTime);
+    }
+    expect([...places].filter((place) => place > 0.05)).toHaveLength(1);
+  });
+
   test("a clip that outlasts its file rests at the end instead of starting over", () => {
     const was = { duration: 5, currentTime: 5, ended: true };
     expect(steer(clip("a"), 5.2, true, was)).toMatchObject({ paused: true, currentTime: 5 });

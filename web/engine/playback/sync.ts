@@ -28,6 +28,7 @@ import { followGaps, type GapState } from "./gaps";
 import { isHeld } from "./held";
 import { heardGain, isSilent } from "./layer-gain";
 import { delaySlowSound, isDelayed, leadOver, startDelay } from "./slow-sound";
+import { isStuck } from "./stuck";
 import { type ClipOccurrence, clipOccurrences, nextStart, untilEnd, untilStart } from "./walk";
 
 /**
@@ -204,7 +205,8 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     setSpeed(element, Engine.rate * speed, target - element.currentTime);
     return;
   }
-  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), mustSeek);
+  const seeks = isStuck(element) || mustSeek;
+  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), seeks);
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may be a few frames longer than its file. Starting the element at the file's end would play the file from
   // the beginning.
