@@ -13,22 +13,33 @@ const CURVE_STEP_SECONDS = 0.01;
 /** Length of a gain curve in seconds. The next frame replaces the curve, so it only has to outlast a late frame. */
 const CURVE_SECONDS = 0.25;
 
-/** Whether the gain of the clip, or of a composition around it, is animated. Only such clips need a gain curve. */
-function gainChanges(layer: Layer, above: NestingStep | null): boolean {
-  return !hasSteadyGain(layer) || (above !== null && gainChanges(above.layer, above.above));
+/** Whether the gain of the layer, or of a composition around it, is animated. */
+function isAnimated(layer: Layer, above: NestingStep | null): boolean {
+  return !hasSteadyGain(layer) || (above !== null && isAnimated(above.layer, above.above));
+}
+
+/** Whether the gain of the clip changes while it plays. Only such clips need a gain curve. */
+const gainChanges = (layer: Layer, { above, others = [] }: ClipOccurrence): boolean =>
+  [above, ...others.map((other) => other.above)].some((place) => isAnimated(layer, place));
+
+/** Returns the product of the gains that the layers around a clip will have after the given number of seconds. */
+function gainAround(above: NestingStep | null, seconds: number): number {
+  let gain = 1;
+  for (let outer = above; outer; outer = outer.above) gain *= layerGain(outer.layer, outer.t + seconds);
+  return gain;
 }
 
 /**
  * Returns the gain that a clip will have after the given number of seconds. If the clip lies in nested compositions,
  * the gains of the layers that show these compositions are included.
  */
-function gainAfter(layer: Layer, { context, above }: ClipOccurrence, seconds: number): number {
+function gainAfter(layer: Layer, { context, above, others = [] }: ClipOccurrence, seconds: number): number {
   if (isSilent(layer, context)) return 0;
-  let gain = layerGain(layer, context.t + seconds);
-  for (let outer: NestingStep | null = above; outer; outer = outer.above) {
-    gain *= layerGain(outer.layer, outer.t + seconds);
-  }
-  return finiteGain(gain);
+  const around = others.reduce(
+    (sum, other) => sum + gainAround(other.above, seconds),
+    gainAround(above, seconds),
+  );
+  return finiteGain(layerGain(layer, context.t + seconds) * around);
 }
 
 function scheduleCurve(layer: Layer, node: GainNode, occurrence: ClipOccurrence, now: number): void {
@@ -74,7 +85,7 @@ export const gains = {
     const { actx, playing } = Engine;
     if (!actx || !playing || !App.Volume) return;
     for (const [layer, occurrence] of clipOccurrences()) {
-      if (!layer.rt.gain || !gainChanges(layer, occurrence.above)) continue;
+      if (!layer.rt.gain || !gainChanges(layer, occurrence)) continue;
       scheduleCurve(layer, layer.rt.gain, occurrence, actx.currentTime);
     }
   },

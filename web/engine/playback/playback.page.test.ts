@@ -461,6 +461,18 @@ describe("sound", () => {
     expect(heard(clip("a", { volume: Number.NaN }))).toBe(1);
   });
 
+  test("adds up where a composition is shown twice at the same time, as in the film", () => {
+    const layer = clip("a", { volume: 50 });
+    const [one, other] = [nested("x", "C2"), nested("y", "C2", { volume: 40 })];
+    open([one, other], [layer]);
+    const volumes = [false, true].map((muted) => {
+      one.muted = muted;
+      Engine.syncMedia(true);
+      return layer.player.volume;
+    });
+    expect(volumes).toEqual([expect.closeTo(0.7, 9), expect.closeTo(0.2, 9)]);
+  });
+
   test("goes down six compositions, not seven", () => {
     const chain = (n: number) => Array.from({ length: n }, (_, i) => nested(`n${i}`, `C${i + 2}`));
     const [six, seven] = [clip("a"), clip("b")];

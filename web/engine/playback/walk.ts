@@ -40,6 +40,8 @@ export interface ClipOccurrence {
   element: HTMLMediaElement;
   context: MediaWalkContext;
   above: NestingStep | null;
+  /** Further audible occurrences at the same time, for which the same element plays. `context` includes their volumes. */
+  others?: readonly Occurrence[];
 }
 type Occurrence = Omit<ClipOccurrence, "element">;
 
@@ -88,11 +90,18 @@ interface Occurrences {
   next: Occurrence | null;
 }
 
+/** Joins two occurrences at the same time. One element plays for both, as loud as both together are in the film. */
+function joined(first: Occurrence, second: Occurrence): Occurrence {
+  if (first.context.muted) return second;
+  if (second.context.muted) return first;
+  const context = { ...first.context, vol: first.context.vol + second.context.vol };
+  return { ...first, context, others: [...(first.others ?? []), second] };
+}
+
 function addPlaying({ playing }: Occurrences, occurrence: Occurrence): void {
   const same = playing.findIndex((one) => isSameTime(one, occurrence));
   if (same < 0) playing.push(occurrence);
-  // One element plays for both. It must be heard even if one of the two is muted.
-  else if (playing[same]!.context.muted) playing[same] = occurrence;
+  else playing[same] = joined(playing[same]!, occurrence);
 }
 
 /** Finds the occurrences of all clips that are `wanted`, at the playhead or at `place`. */
