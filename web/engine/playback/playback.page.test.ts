@@ -353,6 +353,26 @@ describe("an element that plays goes to its place at once", () => {
   });
 });
 
+test.each([
+  ["plays on until the next piece is heard", {}, [true, true, false]],
+  ["ends at once if the next piece goes on elsewhere", { srcOffset: 6 }, [true, false, false]],
+  ["ends at once if the next piece is quieter", { volume: 50 }, [true, false, false]],
+])("at a cut, the first piece of a recording %s", (_, fields, plays) => {
+  const one = clip("a", { dur: 5 });
+  const two = clip("b", { start: 5, srcOffset: 5, ...fields });
+  const context = new OfflineAudioContext(1, 1, 48_000);
+  for (const { rt } of [one, two]) rt.gain = new GainNode(context);
+  open([one, two]);
+  App.state.time = 4.9;
+  Engine.play();
+  const seen = [0.05, 0.06, 0.2].map((seconds) => {
+    one.player.currentTime = App.state.time + seconds;
+    pass(seconds);
+    return !one.player.paused;
+  });
+  expect(seen).toEqual(plays);
+});
+
 describe("a clip that is next has its first picture ready", () => {
   const cut = () => {
     const [one, two] = [clip("a", { dur: 5, srcOffset: 30 }), clip("b", { start: 5, srcOffset: 20 })];

@@ -25,6 +25,7 @@ import { Engine, type EngineApi } from "./api";
 import { followJump } from "./course";
 import { awaitsFilledGaps, filmSoundOf, hasFilledGaps, joinFilmSound } from "./film-sound";
 import { followGaps, type GapState } from "./gaps";
+import { sharesAtCuts, switchGain } from "./handover";
 import { isHeld } from "./held";
 import { heardGain, isSilent } from "./layer-gain";
 import { delaySlowSound, isDelayed, leadOver, startDelay } from "./slow-sound";
@@ -268,7 +269,8 @@ function gapStateOf({ data: { mediaId } }: Layer, element: HTMLMediaElement, tar
   return followGaps(element, mediaId, target, awaitsFilledGaps(mediaId));
 }
 
-function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): void {
+/** `share`: the share of its gain that the clip has while it hands over to the next piece of its recording. */
+function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, share?: number): void {
   const { element, context } = occurrence;
   // Nobody sees or hears the clip, so its closed file isn't opened.
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
@@ -281,12 +283,13 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
     if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
     Engine.applyGain(layer.rt.gain, restingGain(layer, occurrence, playing), playing);
   }
+  if (share !== undefined) switchGain(layer.rt.gain, heardGain(layer, context) * share);
 
   if (!context.active || playing) cancelPreview(element);
   else if (previewInstead(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
-    if (playing && playsEarly(layer, occurrence)) return;
+    if (playing && (share !== undefined || playsEarly(layer, occurrence))) return;
     pauseElement(element);
     expectUse(element, secondsToClip(layer, context.t));
     if (playing)
@@ -308,6 +311,8 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean): v
 export const sync = {
   syncMedia(playing) {
     const runs = playing && !isHeld();
-    for (const [layer, occurrence] of clipOccurrences()) syncClip(layer, occurrence, runs);
+    const clips = clipOccurrences();
+    const shares = runs ? sharesAtCuts(clips) : null;
+    for (const [layer, occurrence] of clips) syncClip(layer, occurrence, runs, shares?.get(layer));
   },
 } satisfies Partial<EngineApi>;

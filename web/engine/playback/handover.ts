@@ -1,0 +1,79 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { Engine } from "./api";
+import { heardGain } from "./layer-gain";
+import { type ClipOccurrence, untilEnd, untilStart } from "./walk";
+
+type Clip = readonly [Layer, ClipOccurrence];
+
+/** A piece plays on for at most this many seconds after its end. */
+const MAX_SECONDS = 0.15;
+/** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
+const SAME_PLACE_SECONDS = 0.002;
+/** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
+const SAME_GAIN = 0.01;
+/** A player that is further from its place than this many seconds doesn't play on. */
+const MAX_ERROR_SECONDS = 0.05;
+/** A player is heard once it has moved by this many seconds. */
+const MOVED_SECONDS = 0.005;
+/** A piece whose gain has fallen to this value can stop without a click. */
+const FADED_GAIN = 0.05;
+
+/** Both players play the same, but a few milliseconds apart. A longer change from one to the other would sound hollow. */
+const SWITCH_SECONDS = 0.004;
+
+export function switchGain(node: GainNode | undefined, gain: number): void {
+  if (!node) return;
+  const now = node.context.currentTime;
+  const { value } = node.gain;
+  node.gain.cancelScheduledValues(now);
+  node.gain.setValueAtTime(value, now);
+  node.gain.linearRampToValueAtTime(gain, now + SWITCH_SECONDS);
+}
+
+const placeOf = ([layer, { context }]: Clip): number => App.mediaTimeAt(layer, context.t);
+
+/** Whether the piece has just ended, and its player still plays what follows in the file. */
+function playsBeyondEnd([layer, occurrence]: Clip): boolean {
+  const { element, context } = occurrence;
+  if (context.active || element.paused || layer.reverse || !layer.rt.gain) return false;
+  return (
+    Engine.rate * App.clipSpeed(layer) === 1 &&
+    untilEnd(layer, occurrence) > -MAX_SECONDS &&
+    Math.abs(element.currentTime - placeOf([layer, occurrence])) < MAX_ERROR_SECONDS
+  );
+}
+
+const goesOnIn =
+  (ended: Clip) =>
+  (next: Clip): boolean =>
+    next[1].context.active &&
+    next[0].data.mediaId === ended[0].data.mediaId &&
+    !next[0].reverse &&
+    App.clipSpeed(next[0]) === 1 &&
+    Math.abs(placeOf(next) - placeOf(ended)) < SAME_PLACE_SECONDS &&
+    Math.abs(heardGain(next[0], next[1].context) - heardGain(ended[0], ended[1].context)) < SAME_GAIN;
+
+function isHeardNow([layer, occurrence]: Clip): boolean {
+  const start = App.mediaTimeAt(layer, occurrence.context.t + untilStart(layer, occurrence));
+  return !occurrence.element.paused && occurrence.element.currentTime > start + MOVED_SECONDS;
+}
+
+/**
+ * Where a recording was cut but goes on without a gap, the player of the first piece plays on until the player of the
+ * second one is heard. Players need some milliseconds to start, and this silence would be heard as a click.
+ *
+ * Returns which share of their gain the pieces on both sides of such cuts have now. All other clips are missing in the
+ * result. Pieces that have ended must play on as long as they are in it.
+ */
+export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
+  const shares = new Map<Layer, number>();
+  for (const ended of clips) {
+    const next = playsBeyondEnd(ended) && [...clips].find(goesOnIn(ended));
+    if (!next) continue;
+    const share = isHeardNow(next) ? 1 : 0;
+    if (share && ended[0].rt.gain!.gain.value < FADED_GAIN) continue;
+    shares.set(ended[0], 1 - share).set(next[0], share);
+  }
+  return shares;
+}
