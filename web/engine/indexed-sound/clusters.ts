@@ -8,14 +8,19 @@ export interface Frames {
   ends: readonly number[];
 }
 
-const CLUSTER_SECONDS = 1;
+/**
+ * Players jump to the beginning of a cluster and decode from there to the wanted time. An MP3 frame may need the ten
+ * frames before it, and is silent without them. So sounds are silent for a moment after a jump to right behind the
+ * beginning of a cluster. Longer clusters have fewer beginnings, but take longer to decode.
+ */
+const CLUSTER_SECONDS = 4;
 /** Bytes in front of a cluster's first frame, and in front of each frame. */
 const CLUSTER_HEAD_BYTES = 14;
 const BLOCK_HEAD_BYTES = 7;
 
 /**
- * Writes sound frames into a Matroska file, whose index tells where each second begins. Other than a general muxer, it
- * handles all frames of a piece at once, so hours of sound take only a moment.
+ * Writes sound frames into a Matroska file, whose index tells where each cluster of frames begins. Other than a
+ * general muxer, it handles all frames of a piece at once, so hours of sound take only a moment.
  */
 export class Clusters {
   #bytes = 0;
@@ -49,12 +54,12 @@ export class Clusters {
       at += CLUSTER_HEAD_BYTES;
       for (let i = first; i < Math.min(first + perCluster, starts.length); i++) {
         const [start, end] = [starts[i]!, ends[i]!];
-        // A block of track 1 that can be decoded by itself, with its size and its time in the cluster.
+        // A block of track 1 with its size and its time in the cluster. Players may jump only to the first one.
         view.setUint8(at, 0xa3);
         view.setUint16(at + 1, 0x4000 | (end - start + 4));
         view.setUint8(at + 3, 0x81);
         view.setInt16(at + 4, this.#timeOf(this.frames++) - time);
-        view.setUint8(at + 6, 0x80);
+        view.setUint8(at + 6, i === first ? 0x80 : 0);
         part.set(bytes.subarray(start, end), at + BLOCK_HEAD_BYTES);
         at += BLOCK_HEAD_BYTES + end - start;
       }

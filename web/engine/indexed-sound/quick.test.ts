@@ -1,6 +1,8 @@
 import { readFile } from "node:fs/promises";
 import { ADTS, BlobSource, EncodedPacketSink, Input, MATROSKA, MP3 } from "mediabunny";
 import { expect, test, vi } from "vitest";
+import { Clusters } from "./clusters";
+import type { SoundFormat } from "./frames";
 import { copyExcerpt, indexQuickly } from "./quick";
 
 /** Reads all packets of a sound with a reader that knows nothing of the quick way. */
@@ -117,4 +119,14 @@ test.each([
 ])("a file with %s is left to the thorough reader", async (_name, bytes) => {
   const reports = { onStep() {}, onLength() {} };
   expect(await indexQuickly(new Blob([bytes as Buffer<ArrayBuffer>]), "memory", reports)).toBeNull();
+});
+
+test("players can jump only to the beginning of a cluster, because MP3 frames are silent without those before", () => {
+  const starts = Array.from({ length: 100 }, (_, i) => i);
+  const format = { rate: 44_100, samplesPerFrame: 1152 } as SoundFormat;
+  const ends = starts.map((start) => start + 1);
+  const cluster = new Clusters(format, 0).write({ bytes: new Uint8Array(100), starts, ends });
+  const blocks = starts.map((i) => cluster.subarray(14 + i * 8));
+  expect(blocks.map((block) => block[0])).toEqual(starts.map(() => 0xa3));
+  expect(blocks.flatMap((block, i) => (block[6]! & 0x80 ? i : []))).toEqual([0]);
 });
