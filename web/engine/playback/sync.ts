@@ -189,6 +189,16 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
   });
 }
 
+/**
+ * Starts a media element. While a page waits for a video's next picture, the browser keeps the picture up to date, but
+ * it gives up after a second. If this happens just when the video starts, its picture stands still for a quarter of a
+ * second. So the page begins to wait anew.
+ */
+function start(element: HTMLMediaElement): void {
+  if (element instanceof HTMLVideoElement) element.requestVideoFrameCallback(() => {});
+  attempt(() => element.play());
+}
+
 function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, mustSeek: boolean): void {
   const { element } = occurrence;
   if (mustAwaitCopy(element, target)) {
@@ -217,7 +227,7 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     seekIfOff(element, element.duration, START_TOLERANCE);
   } else if (element.paused) {
     if (!isOnItsWay) seekIfOff(element, target, START_TOLERANCE);
-    attempt(() => element.play());
+    start(element);
   } else if (!isOnItsWay) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
 }
 
