@@ -31,7 +31,8 @@ async function play(): Promise<void> {
   while (sounds.some(({ rt }) => !rt.audio?.currentTime)) await new Promise((next) => setTimeout(next));
 }
 
-const film = new Blob(Array.from({ length: 16 }, () => new Uint8Array(16 * MIB)));
+// Browsers keep the archives of all runs for a while, and have room for a few gigabytes.
+const film = new Blob(Array.from({ length: 8 }, () => new Uint8Array(16 * MIB)));
 
 export default [
   {
@@ -45,5 +46,5 @@ export default [
     run: play,
   },
   { name: "The media of one frame with 20 sounding clips", goal: 4, run: () => Engine.syncMedia(true) },
-  { name: "An archive of 256 MB", run: () => Zip.build([{ name: "phim.mp4", blob: film }]) },
+  { name: "An archive of 128 MB", run: () => Zip.build([{ name: "phim.mp4", blob: film }]) },
 ] satisfies Bench[];
