@@ -27,7 +27,6 @@ export class ClipSound {
   #stretcher: Stretcher | null = null;
   /** The sound before a cut, if this one goes on exactly where that one ends. */
   #before: ClipSound | undefined;
-  #isFollowed = false;
 
   constructor(
     readonly source: AudioSource,
@@ -59,11 +58,10 @@ export class ClipSound {
   /**
    * If one of the earlier sounds was separated from this one by a cut, makes both sound as if they were still one clip.
    * With a changed speed, each would otherwise be stretched by itself. Their waves wouldn't fit together, so the cut
-   * would click.
+   * would click. Several sounds may follow the same one. They are then exactly alike, so that they add up.
    */
   follow(earlier: readonly ClipSound[]): void {
-    this.#before = earlier.find((sound) => !sound.#isFollowed && sound.#leadsTo(this));
-    if (this.#before) this.#before.#isFollowed = true;
+    this.#before = earlier.find((sound) => sound.#leadsTo(this));
   }
 
   #leadsTo(next: ClipSound): boolean {
@@ -77,11 +75,9 @@ export class ClipSound {
     );
   }
 
-  /** Gives away the stretcher, which has just made the end of this sound and can go on with the next one. */
-  private handOver(): Stretcher | null {
-    const stretcher = this.#stretcher;
-    this.#stretcher = null;
-    return stretcher;
+  /** Returns a stretcher that goes on where this sound has ended. */
+  private continuation(): Stretcher | undefined {
+    return this.#stretcher?.copy();
   }
 
   /**
@@ -101,7 +97,9 @@ export class ClipSound {
     const { files, rate } = this;
     const { l: layer } = this.source;
     if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
-    this.#stretcher ??= this.#before?.handOver() ?? null;
+    this.#stretcher ??= this.#before?.continuation() ?? null;
+    // Films may have thousands of cuts, and each sound would keep all earlier ones in memory.
+    this.#before = undefined;
     this.#stretcher ??= new Stretcher({
       rate,
       start: this.#fileStart,

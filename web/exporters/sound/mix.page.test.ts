@@ -118,6 +118,11 @@ describe("every sample is where its clip puts it", () => {
     open(parts);
     const cut = (await mix()).film.getChannelData(0);
     expect(cut.findIndex((sample, i) => sample !== whole[i])).toBe(-1);
+    // What follows a cut may be there twice. It is twice as loud then, as in playback.
+    open([...parts, clip({ ...parts[2], id: "again" })]);
+    const doubled = (await mix()).film.getChannelData(0);
+    const factor = (i: number) => (i < RATE ? 1 : 2);
+    expect(doubled.findIndex((sample, i) => Math.abs(sample - factor(i) * whole[i]!) > 0.00001)).toBe(-1);
   });
 
   it("in compositions inside compositions, within all their bounds and at all their volumes", async () => {

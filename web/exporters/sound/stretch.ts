@@ -135,6 +135,16 @@ export class Stretcher {
     this.#rest = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
   }
 
+  /** Returns another stretcher that goes on from the same moment. */
+  copy(): Stretcher {
+    const copy = new Stretcher(this.job);
+    copy.#done = this.#done;
+    copy.#at = this.#at;
+    copy.#from = this.#from;
+    copy.#rest = this.#rest;
+    return copy;
+  }
+
   /**
    * Returns the next samples of the stretched sound. `rest` is called after each piece and may return a promise, to
    * let the page react to the user.
