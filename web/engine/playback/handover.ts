@@ -69,7 +69,10 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
 export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
   const shares = new Map<Layer, number>();
   for (const ended of clips) {
-    const next = playsBeyondEnd(ended) && [...clips].find(goesOnIn(ended));
+    if (!playsBeyondEnd(ended)) continue;
+    // A recording may play several times at once. Each of its players hands over to another one.
+    const free = [...clips].filter(([layer]) => !shares.has(layer));
+    const next = free.find(goesOnIn(ended));
     if (!next) continue;
     const share = isHeardNow(next) ? 1 : 0;
     if (share && ended[0].rt.gain!.gain.value < FADED_GAIN) continue;

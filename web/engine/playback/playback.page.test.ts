@@ -8,6 +8,8 @@ import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { Media } from "../media/api";
 import { Engine } from "./api";
+import { sharesAtCuts } from "./handover";
+import { clipOccurrences } from "./walk";
 
 /** Returns a fake media element that records every call. */
 function player(length = 60) {
@@ -371,6 +373,21 @@ test.each([
     return !one.player.paused;
   });
   expect(seen).toEqual(plays);
+});
+
+test("at a cut through a recording that plays twice at once, each player hands over to another one", () => {
+  const context = new OfflineAudioContext(1, 1, 48_000);
+  const ended = ["a", "b"].map((id) => clip(id, { dur: 5 }));
+  const next = ["c", "d"].map((id) => clip(id, { start: 5, srcOffset: 5 }));
+  for (const { rt } of [...ended, ...next]) rt.gain = new GainNode(context);
+  open([...ended, ...next]);
+  App.state.time = 4.9;
+  Engine.play();
+  for (const { player } of ended) player.currentTime = 5.01;
+  pass(0.11);
+  next[0]!.player.currentTime = 5.02;
+  const shares = sharesAtCuts(clipOccurrences());
+  expect([...ended, ...next].map((layer) => shares.get(layer))).toEqual([0, 1, 1, 0]);
 });
 
 describe("a clip that is next has its first picture ready", () => {
