@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { DragBreak } from "../core/defs";
+import type { DragBreak, ToolEvent } from "../core/defs";
 import type { ProjectChange } from "../core/events";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { Layer } from "../core/records";
@@ -7,6 +7,8 @@ import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
 import type { HistoryTx } from "../model/history/api";
 import { History } from "../model/history/api";
+import { shownClip } from "../model/moment";
+import { UI } from "../ui/api";
 
 /**
  * Helpers for tools that change layers on the picture: which layers may be changed, and how a drag reads, records and
@@ -25,6 +27,50 @@ export function editable(layer: Layer | null | undefined): layer is Layer {
 }
 
 export const editableSelection = () => App.getSelectedLayers().filter(editable);
+
+/** Returns why a tool can't change the layer now, as a message to the user. */
+function reasonNotToEdit(layer: Layer | null): string {
+  if (!layer) return "Hãy bấm vào một lớp đang hiện trên khung xem";
+  const clip = shownClip(layer);
+  if (!clip) return `Lớp "${layer.name}" không hiện tại đầu phát`;
+  if (clip.locked) return `Lớp "${clip.name}" đang bị khóa`;
+  if (clip.visible === false) return `Lớp "${clip.name}" đang ẩn — bật con mắt để sửa`;
+  return `Không dùng được công cụ này cho lớp "${clip.name}"`;
+}
+
+/** Returns the clips that the user sees at the playhead in place of the selected layers. */
+const shownSelection = (): Layer[] => [
+  ...new Set(App.getSelectedLayers().flatMap((layer) => shownClip(layer) ?? [])),
+];
+
+interface TargetOptions {
+  /** Whether the tool changes only one layer. If several are selected, the one under the pointer is meant. */
+  single?: boolean;
+  /** What the user is told if there is no layer for the tool. Default: why the layer can't be changed. */
+  reason?: string;
+}
+
+/**
+ * Returns the layers that a press with a tool applies to: the selected ones that fit the tool and are shown at the
+ * playhead, otherwise the layer under the pointer, which gets selected. If there is none, tells the user why.
+ *
+ * If another piece of a selected clip is shown, this piece is meant, and gets selected.
+ */
+export function targetAt(
+  { x, y }: Pick<ToolEvent, "x" | "y">,
+  fits: (layer: Layer) => boolean = editable,
+  { single = false, reason }: TargetOptions = {},
+): Layer[] {
+  const { selection } = App.state;
+  const chosen = shownSelection().filter(fits);
+  const isClear = single ? chosen.length === 1 : chosen.length > 0;
+  const hit = isClear ? null : Renderer.hitTest(x, y, now());
+  const targets = isClear ? chosen : [hit].filter((layer) => layer !== null).filter(fits);
+  if (!targets.length) UI.toast(reason ?? reasonNotToEdit(hit ?? App.getSelectedLayer()), "warn");
+  else if (single || targets.some(({ id }) => !selection.includes(id)))
+    App.setSelection(targets.map(({ id }) => id));
+  return targets;
+}
 
 /**
  * A feature that makes some layers follow others. `of` returns the layer that must be moved instead of `layer`, or

@@ -8,7 +8,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
-import { isPiece, piecesOf } from "../pieces";
+import { placeMoment } from "../moment";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, placeSources } from "./api";
 import { isCharacterOpen } from "./figure-parts";
@@ -16,7 +16,6 @@ import { keepInPlace } from "./hanging";
 import { dropInherited } from "./inherited";
 import { copyInherited } from "./inheriting";
 import { framesPerLayer } from "./parents-motion";
-import { isFlat } from "./standing";
 
 /**
  * Attaches the layer `to` to the same parent or bone as the layer `from`, and gives it the same track matte. Both
@@ -62,7 +61,7 @@ const MAX_COPIED_FRAMES = 2000;
  */
 function rememberPlace(layer: Layer, moments: number): (copy: Layer) => void {
   const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
-  const settle = keepInPlace(layer, exactTimeFor(layer, null), { moments, whole: true });
+  const settle = keepInPlace(layer, placeMoment(layer), { moments, whole: true });
   return (copy) => {
     const lost = sources.filter((source) => !source.holds(copy));
     if (!lost.length && (copy.parent || !layer.parent)) return;
@@ -107,39 +106,6 @@ export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<stri
     });
 }
 
-/** Returns the layers that are visible at the playhead and moved by `carrier`, directly or through other layers. */
-function visibleOn(carrier: Layer): Layer[] {
-  const { time } = App.state;
-  const { isActive, carriersOf } = App.Renderer;
-  const visible = App.project.layers.filter((layer) => isActive(layer, time));
-  return visible.filter((layer) => carriersOf(layer, time).some((one) => isPiece(one, carrier)));
-}
-
-/**
- * When a layer gets another parent, its picture can only be kept exactly in place for one time. Returns this time:
- * the playhead's, or the nearest time at which the clip or something attached to it is visible. Avoids times at which
- * a parent is scaled to zero, because no position can be computed then.
- */
-export function exactTimeFor(child: Layer, parent: Layer | null): number {
-  const { parentMatrix, childMatrix } = App.Renderer;
-  const { time } = App.state;
-  const clips = [child, ...piecesOf(child)];
-  if (!clips.some((clip) => App.Renderer.isActive(clip, time))) clips.push(...visibleOn(child));
-  const first = util.frameOf(Math.min(...clips.map(({ start }) => start)));
-  const last = Math.max(first, util.frameOf(Math.max(...clips.map(Project.layerEnd))) - 1);
-  const now = util.clamp(time, util.timeOfFrame(first), util.timeOfFrame(last));
-  const framesAt = (t: number) => [parentMatrix(child, t), ...(parent ? [childMatrix(parent, t)] : [])];
-  const hasPlace = (t: number) => !framesAt(t).some(isFlat);
-  if (hasPlace(now)) return now;
-  const isStill = (t: number) =>
-    hasPlace(t) && String(framesAt(t)) === String(framesAt(t + util.timeOfFrame(1)));
-  const from = util.frameOf(now);
-  const later = Array.from({ length: last - from + 1 }, (_, i) => util.timeOfFrame(from + i));
-  const earlier = Array.from({ length: from - first + 1 }, (_, i) => util.timeOfFrame(from - i));
-  const all = [...later, ...earlier];
-  return all.find(isStill) ?? all.find(hasPlace) ?? now;
-}
-
 /**
  * Removes the parents of layers. With `motion`, the layers go on moving as before; otherwise they only stay in place.
  * If the parent was set for a whole timeline row, all clips of the row lose it. Layers that are attached to bones
@@ -149,7 +115,7 @@ export function freeFromParents(layers: readonly Layer[], { motion = false } = {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
   const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
   const options = { moments: motion ? framesPerLayer(freed.size) : 0 };
-  const settlers = [...freed].map((layer) => keepInPlace(layer, exactTimeFor(layer, null), options));
+  const settlers = [...freed].map((layer) => keepInPlace(layer, placeMoment(layer), options));
   for (const row of rows) Tracks.setRowParent(row!, null, false);
   for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
   for (const settle of settlers) settle();
@@ -192,7 +158,7 @@ export function leaveCarriers(
   });
   const options = { moments: motion ? framesPerLayer(leaving.length) : 0, whole: true };
   for (const { layer, isOrphan, sources } of leaving) {
-    const settle = keepInPlace(layer, t ?? exactTimeFor(layer, null), options);
+    const settle = keepInPlace(layer, t ?? placeMoment(layer), options);
     if (!motion) dropInherited(layer);
     if (isOrphan) {
       layer.parent = null;

@@ -1,10 +1,10 @@
 import { App } from "../../core/app";
 import { invMat } from "../../core/geometry";
 import type { Layer } from "../../core/records";
+import { placeMoment } from "../moment";
 import { isPiece } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, type ProjectApi } from "./api";
-import { exactTimeFor } from "./carriers";
 import { keepInPlace } from "./hanging";
 import { isFlat, placeThrough, shownPlace } from "./standing";
 
@@ -59,7 +59,7 @@ export const parenting = {
 
   setParent(child: Layer, parent: Layer | null, compensate = true): boolean {
     if (!Project.canParent(child, parent)) return false;
-    const settle = compensate && keepInPlace(child, exactTimeFor(child, parent));
+    const settle = compensate && keepInPlace(child, placeMoment(child, parent));
     const id = parent?.id ?? null;
     if ((child.parent ?? null) !== id) child.parent = id;
     if (settle) withoutRowParent(child, settle);

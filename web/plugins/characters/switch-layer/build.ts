@@ -6,8 +6,8 @@ import type { Layer, Matrix, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
+import { placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
-import { exactTimeFor } from "../../../model/project/carriers";
 import { placeAt } from "../../../model/project/hanging";
 import { UI } from "../../../ui/api";
 import {
@@ -56,7 +56,7 @@ function alignPicture(layer: Layer, other: Layer, t: number): void {
 
 function replace(layer: Layer, shown: readonly Layer[]): void {
   const leader = mainLayerOf(shown, App.state.time);
-  const t = exactTimeFor(leader, null);
+  const t = placeMoment(leader);
   alignPicture(layer, leader, t);
   takePlace(layer, rememberLayer(leader, t));
   for (const one of shown) one.visible = false;

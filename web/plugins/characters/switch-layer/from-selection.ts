@@ -6,8 +6,9 @@ import type { CompData, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
+import { placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
-import { exactTimeFor, leaveCarriers } from "../../../model/project/carriers";
+import { leaveCarriers } from "../../../model/project/carriers";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
@@ -127,7 +128,7 @@ function detachPictures(sources: readonly Layer[], t: number): void {
 
 function createSwitchLayer(sources: Layer[], now: number): Layer | null {
   const leader = mainLayerOf(sources, now);
-  const t = exactTimeFor(leader, null);
+  const t = placeMoment(leader);
   const frame = frameAround(sources, t);
   const replaced = rememberLayer(leader, t);
   const isPart = Boolean(leader.rig?.part);

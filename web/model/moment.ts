@@ -1,0 +1,129 @@
+/**
+ * Answers "when" and "which" for tools and commands: they change what the user sees, at the time at which the user
+ * sees it.
+ */
+
+import { App } from "../core/app";
+import type { Layer } from "../core/records";
+import { util } from "../core/util";
+import { Inplace } from "./inplace/api";
+import { isPiece, pieceAt, piecesOf } from "./pieces";
+import { Project } from "./project/api";
+import { isFlat } from "./project/standing";
+import { Tracks } from "./tracks/api";
+
+const isShown = (clip: Layer, t: number): boolean => App.Renderer.isActive(clip, t);
+
+/**
+ * Returns the clip that the user sees instead of `layer` at time `t`: the layer itself, another piece of the same cut
+ * clip, or another clip of its timeline row. Returns null if there is none.
+ *
+ * After a cut, and in an animation that is drawn frame by frame, the selection stays on one clip of the row while the
+ * user steps to another one. Tools must change the clip that the user sees.
+ */
+export function shownClip(layer: Layer, t = App.state.time): Layer | null {
+  if (isShown(layer, t)) return layer;
+  const piece = pieceAt(layer, t);
+  if (isShown(piece, t)) return piece;
+  const clip = layer.row ? Tracks.activeClip(layer.row, t) : null;
+  return clip && isShown(clip, t) ? clip : null;
+}
+
+/** Returns the first and the last frame at which the clip is shown, as frame numbers. */
+function framesOf(clip: Layer): [first: number, last: number] {
+  const first = util.frameOf(clip.start);
+  return [first, Math.max(first, util.frameOf(Project.layerEnd(clip)) - 1)];
+}
+
+/**
+ * Returns the time `t` (default: the playhead's) if the clip is shown then, otherwise the nearest frame at which it is
+ * shown. The values of a clip mean nothing at other times. With several clips, one of them must be shown.
+ */
+export function momentOf(clips: Layer | readonly Layer[], t = App.state.time): number {
+  const all = [clips].flat();
+  if (!all.length || all.some((clip) => isShown(clip, t))) return t;
+  const times = all.flatMap(framesOf).map((frame) => util.timeOfFrame(frame));
+  return times.reduce((nearest, time) => (Math.abs(time - t) < Math.abs(nearest - t) ? time : nearest));
+}
+
+/** Returns the layers that are visible at the playhead and moved by `carrier`, directly or through other layers. */
+function visibleOn(carrier: Layer): Layer[] {
+  const { time } = App.state;
+  const { carriersOf } = App.Renderer;
+  const visible = App.project.layers.filter((layer) => isShown(layer, time));
+  return visible.filter((layer) => carriersOf(layer, time).some((one) => isPiece(one, carrier)));
+}
+
+/** Returns all frames at which one of the clips is shown: those after `t` first, then those before it. */
+function framesAround(clips: readonly Layer[], t: number): number[] {
+  const frames = new Set<number>();
+  for (const [first, last] of clips.map(framesOf))
+    for (let frame = first; frame <= last; frame++) frames.add(frame);
+  const times = [...frames].sort((a, b) => a - b).map((frame) => util.timeOfFrame(frame));
+  return [...times.filter((time) => time >= t), ...times.filter((time) => time < t).reverse()];
+}
+
+/**
+ * When a layer gets another parent or bone, its picture can only be kept exactly in place for one time. Returns this
+ * time: the playhead's, or the nearest one at which any piece of the layer, or something attached to it, is shown.
+ * Avoids times at which a parent is scaled to zero, because no position can be computed then.
+ */
+export function placeMoment(child: Layer, parent: Layer | null = null): number {
+  const { parentMatrix, childMatrix } = App.Renderer;
+  const pieces = [child, ...piecesOf(child)];
+  const isSeen = pieces.some((clip) => isShown(clip, App.state.time));
+  const clips = isSeen ? pieces : [...pieces, ...visibleOn(child)];
+  const now = momentOf(clips);
+  const matricesAt = (t: number) => [parentMatrix(child, t), ...(parent ? [childMatrix(parent, t)] : [])];
+  const hasPlace = (t: number) => !matricesAt(t).some(isFlat);
+  if (hasPlace(now)) return now;
+  const isStill = (t: number) =>
+    hasPlace(t) && String(matricesAt(t)) === String(matricesAt(t + util.timeOfFrame(1)));
+  const all = framesAround(clips, now);
+  return all.find(isStill) ?? all.find(hasPlace) ?? now;
+}
+
+/** The place at which the user has started something that takes time, such as the import of dropped files. */
+export interface Here {
+  readonly compId: string;
+  readonly time: number;
+  /** Whether the same project is still open and contains the composition. */
+  exists(): boolean;
+  /**
+   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. If
+   * the user has opened another composition, the selection there stays. Returns null if the place no longer exists.
+   */
+  edit<T>(label: string, work: () => T): T | null;
+}
+
+/** Runs `work` in a composition that isn't open. Afterwards, the user sees what was seen before. */
+function editElsewhere<T>(compId: string, time: number, work: () => T): T {
+  const selection = [...App.state.selection];
+  try {
+    return Inplace._run(compId, time, null, work) as T;
+  } finally {
+    App.setSelection(selection);
+    // The work may have changed the settings of its composition. Whoever was told so must turn back to the open one.
+    App.emit("comp:changed");
+  }
+}
+
+/**
+ * Remembers the open project and composition, and the playhead's time. Call this at once when the user presses, drops
+ * or chooses something, and use the result after every `await`: the user may have opened something else meanwhile.
+ */
+export function here(): Here {
+  const { mark, openId: compId } = App.project;
+  const { time } = App.state;
+  const exists = () => App.project.mark === mark && App.project.comps.has(compId);
+  const run = <T>(work: () => T): T => {
+    if (App.project.openId !== compId) return editElsewhere(compId, time, work);
+    return Inplace._run(compId, time, Inplace.st, work) as T;
+  };
+  return {
+    compId,
+    time,
+    exists,
+    edit: (label, work) => (exists() ? App.edit(label, () => run(work)) : null),
+  };
+}
