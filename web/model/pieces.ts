@@ -1,6 +1,6 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
-import { newId, refs, remapRefs } from "./refs";
+import { newId, passRefsOn, refs } from "./refs";
 
 declare module "../core/records" {
   interface Layer {
@@ -52,24 +52,11 @@ export const piecesOf = (clip: Layer, layers: readonly Layer[] = App.project.lay
 export const isCounterpart = (one: Layer, other: Layer): boolean =>
   (one.origin ?? one.id) === (other.origin ?? other.id);
 
-/**
- * Adds copied layers to all lists of layer ids that contain their sources, such as the list of layers that a colour
- * correction applies to. If the source no longer exists, the copy replaces it in the list.
- */
-export function extendLists(sources: readonly Layer[], copies: readonly Layer[]): void {
-  const copyIdBySource = new Map(sources.map(({ id }, i) => [id, copies[i]!.id]));
-  const involvedIds = new Set([...copyIdBySource.keys(), ...copyIdBySource.values()]);
-  const others = App.project.layers.filter(({ id }) => !involvedIds.has(id));
-  for (const layer of others) refs.each((def) => def.spread?.(layer, (id) => copyIdBySource.get(id)));
-  for (const { id } of App.project.layers) copyIdBySource.delete(id);
-  if (copyIdBySource.size) remapRefs(others, { layer: (id) => copyIdBySource.get(id) ?? id });
-}
-
 /** Marks two clips as parts of the same cut clip. References to the clip then lead to whichever part is active. */
 export function markPieces(clip: Layer, piece: Layer): void {
   clip.pieceOf ??= newId("pc");
   piece.pieceOf = clip.pieceOf;
-  extendLists([clip], [piece]);
+  passRefsOn(new Map([[clip.id, piece.id]]));
 }
 
 /**
@@ -82,7 +69,7 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
     const left = layer.pieceOf ? kept.filter((one) => one.pieceOf === layer.pieceOf) : [];
     if (left.length) remainingPieceIds.set(layer.id, pieceAt(left[0]!, layer.start, left).id);
   }
-  if (remainingPieceIds.size) remapRefs(kept, { layer: (id) => remainingPieceIds.get(id) ?? id });
+  if (remainingPieceIds.size) passRefsOn(remainingPieceIds, { instead: true });
 }
 
 refs.add({

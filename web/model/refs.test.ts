@@ -1,10 +1,10 @@
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { Anim } from "./anim/api";
 import { Project } from "./project/api";
 import { usersOf } from "./ref-users";
-import { refs, remapRefs, separateKeyIds } from "./refs";
+import { passRefsOn, refs, remapRefs, separateKeyIds } from "./refs";
 import { clip } from "./test-kit";
 
 beforeEach(() => Project.newProject());
@@ -64,4 +64,58 @@ test("keyframes of one composition that share an id in an older file are told ap
   separateKeyIds(App.project.layers);
   expect([a!.keys.pos?.[0]?.id, b!.keys.scale?.[0]?.id]).toEqual(["k1a", "k2b"]);
   expect(b!.keys.pos?.[0]?.id).not.toBe("k1a");
+});
+
+describe("a layer that stands for another", () => {
+  const remove: (() => void)[] = [];
+  const heard = (layer: Layer) => layer.data as { voice?: string; all?: string[] };
+  beforeEach(() => {
+    const voice = refs.add({
+      id: "voice",
+      visit(layer, ref) {
+        const data = heard(layer);
+        if (data.voice) data.voice = ref("layer", data.voice, "anywhere") ?? undefined;
+      },
+      spread(layer, more) {
+        const data = heard(layer);
+        if (data.all) data.all = data.all.flatMap((id) => [id, more(id) ?? []].flat());
+      },
+    });
+    remove.push(voice);
+  });
+  afterEach(() => remove.splice(0).forEach((undo) => void undo()));
+
+  /** Two layers in the open composition refer to `old`, and one in another composition. */
+  function scene() {
+    const [old, next] = [clip(), clip()];
+    const near = clip({ parent: old.id, matte: { src: old.id, mode: "alpha" }, data: { all: [old.id] } });
+    const far = Project.withComp(Project.createComp(), () =>
+      clip({ parent: old.id, data: { voice: old.id } }),
+    );
+    return { old, next, near, far, successors: new Map([[old.id, next.id]]) };
+  }
+
+  test("is meant by everything in the project, but is nobody's parent in another composition", () => {
+    const { old, next, near, far, successors } = scene();
+    passRefsOn(successors, { instead: true });
+    expect([near.parent, near.matte?.src, far.data.voice, far.parent]).toEqual([
+      next.id,
+      next.id,
+      next.id,
+      old.id,
+    ]);
+  });
+
+  test("is only added to lists while the other one is there too", () => {
+    const { old, next, near, far, successors } = scene();
+    passRefsOn(successors);
+    expect([near.parent, far.data.voice, near.data.all]).toEqual([old.id, old.id, [old.id, next.id]]);
+  });
+
+  test("doesn't become its own parent or matte", () => {
+    const { old, next, successors } = scene();
+    Object.assign(next, { parent: old.id, matte: { src: old.id, mode: "alpha" } });
+    passRefsOn(successors, { instead: true });
+    expect([next.parent, next.matte]).toEqual([null, undefined]);
+  });
 });

@@ -1,6 +1,8 @@
+import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { CompData, Composition, Layer } from "../core/records";
 import { util } from "../core/util";
+import { unknownLayersIn } from "./comp";
 
 /** The kind of thing that an id belongs to. Features may add kinds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
@@ -172,6 +174,64 @@ export function separateKeyIds(layers: readonly Layer[]): void {
   }
 }
 
+interface PassOptions {
+  /**
+   * Whether the new layers replace the old ones at once, although these still exist. They will be deleted or hidden,
+   * or have moved to another composition.
+   */
+  instead?: boolean;
+  /** The layers whose references change. Default: all layers of the project. */
+  among?: ReadonlySet<Layer>;
+}
+
+/** Maps ids of old layers to those of the layers that replace them. */
+type Successors = ReadonlyMap<string, string>;
+
+/** Returns the function that replaces ids of old layers in a composition with the layers `ids`. */
+function successorIn(ids: ReadonlySet<string>, successors: Successors) {
+  return (id: string, ifUncopied?: UncopiedRefRule): string => {
+    const next = successors.get(id);
+    // A parent, for example, must be in the same composition. An older file may contain the same layer id in two
+    // compositions: inside each of them, it means the layer there.
+    const isFar = ifUncopied === "anywhere" || ifUncopied === "namesake";
+    return next && (ids.has(next) || (isFar && !ids.has(id))) ? next : id;
+  };
+}
+
+/**
+ * Call this when layers stand for others, for example after a copy, a cut or a conversion. `successors` maps the ids
+ * of the old layers to those of the new ones, which must already be in their composition. Everything in the project
+ * that refers to an old layer then refers to the new one.
+ *
+ * If the old layer still exists beside the new one, both are meant: lists of layers contain both, and other
+ * references stay. With `instead`, they are replaced too.
+ *
+ * A layer may jump when its parent is replaced. Use `replaceLayers` of `model/project/carriers` to keep it in place.
+ */
+export function passRefsOn(successors: Successors, { instead = false, among }: PassOptions = {}): void {
+  const comps = [...App.project.comps.values()].map((data) => ({
+    comp: data.comp,
+    layers: [...data.layers, ...unknownLayersIn(data.comp)],
+    ids: new Set(data.layers.map(({ id }) => id)),
+  }));
+  const exists = (id: string) => comps.some(({ ids }) => ids.has(id));
+  const replaced = new Map([...successors].filter(([old]) => instead || !exists(old)));
+  const isBeside = ([old, next]: [string, string]) => comps.some(({ ids }) => ids.has(old) && ids.has(next));
+  const joined = new Map([...successors].filter(([old]) => !replaced.has(old)).filter(isBeside));
+  const related = new Set([...joined].flat());
+  for (const { comp, layers, ids } of comps) {
+    const users = among ? layers.filter((layer) => among.has(layer)) : layers;
+    const added = (id: string) => (ids.has(id) && !ids.has(joined.get(id)!) ? undefined : joined.get(id));
+    // Layers that were copied together refer to each other already.
+    for (const layer of joined.size ? users.filter(({ id }) => !related.has(id)) : [])
+      refs.each((def) => def.spread?.(layer, added));
+    if (!replaced.size) continue;
+    const maps = { layer: successorIn(ids, replaced) };
+    remapRefs(users, maps);
+    if (!among) remapCompRefs(comp, maps);
+  }
+}
+
 /** Returns all ids of one kind, such as media ids, to which the layer refers. */
 export function namedBy(layer: Layer, kind: RefKind): Set<string> {
   const ids = new Set<string>();
@@ -195,6 +255,7 @@ refs.add({
   id: "parent",
   visit(layer, ref) {
     if (layer.parent) layer.parent = ref("layer", layer.parent);
+    if (layer.parent === layer.id) layer.parent = null;
   },
 });
 
@@ -203,7 +264,7 @@ refs.add({
   visit(layer, ref) {
     if (!layer.matte) return;
     const src = ref("layer", layer.matte.src);
-    if (src) layer.matte.src = src;
+    if (src && src !== layer.id) layer.matte.src = src;
     else delete layer.matte;
   },
 });

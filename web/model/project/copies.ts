@@ -2,8 +2,7 @@ import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { unknownLayersIn } from "../comp";
-import { extendLists } from "../pieces";
-import { type CopiedLayers, relateCopies } from "../refs";
+import { type CopiedLayers, passRefsOn, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { rememberRowLinks } from "../tracks/linked-rows";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
@@ -114,7 +113,7 @@ export const copies = {
     }
     linkRows(made, { isHome: true });
     Tracks.normalize();
-    extendLists(layers, made);
+    passRefsOn(new Map(layers.map(({ id }, i) => [id, made[i]!.id])));
     App.setSelection(made.map(({ id }) => id));
     changedStructure();
     return made;

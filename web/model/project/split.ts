@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { markPieces } from "../pieces";
-import { namedBy, remapRefs } from "../refs";
+import { namedBy, passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
@@ -92,11 +92,9 @@ function ownCompWithReferences(layer: Layer): CompData | null {
   const outerComps = compsShowing(layer, id);
   const own = ownComp(layer)!;
   const copies = new Map(before.layers.map((one, i) => [one.id, own.layers[i]!.id]));
-  for (const { layers } of outerComps) {
-    const followers = layers.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
-    const isNear = (one: string) => layers.some((other) => other.id === one);
-    remapRefs(followers, { layer: (one) => (isNear(one) ? one : (copies.get(one) ?? one)) });
-  }
+  const outside = outerComps.flatMap(({ layers }) => layers);
+  const followers = outside.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
+  passRefsOn(copies, { instead: true, among: new Set(followers) });
   return own;
 }
 

@@ -50,7 +50,7 @@ refs.add({
     for (const key of keysOf(layer)) if (key.mb) key.mb = ref("block", key.mb) ?? undefined;
     for (const track of layer.mstr?.tr ?? []) {
       if (track.c) track.c = ref("comp", track.c) ?? undefined;
-      if (track.l) track.l = ref("layer", track.l) ?? undefined;
+      if (track.l) track.l = ref("layer", track.l, "anywhere") ?? undefined;
       if (track.blk) track.blk = ref("block", track.blk) ?? undefined;
     }
   },

@@ -6,9 +6,9 @@ import { bitmapSize } from "../../../core/resting";
 import { Renderer } from "../../../engine/renderer/api";
 import { onlyIfWhole, wholePicture } from "../../../engine/whole-picture";
 import { Draw } from "../../../layers/drawing/api";
-import { extendLists } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { shortestClip } from "../../../model/project/timing";
+import { passRefsOn } from "../../../model/refs";
 import { UI } from "../../../ui/api";
 import { DrawingMerge, type DrawingMergeApi } from "../merge-drawings-api";
 import { type Frame, frameAround } from "./frame";
@@ -82,7 +82,7 @@ const members: DrawingMergeApi = {
     if (!content) return null;
     const merged = App.edit("Gộp layer vẽ", () => {
       const layer = addMerged(layers, frame, content);
-      extendLists([layers.at(-1)!], [layer]);
+      passRefsOn(new Map([[layers.at(-1)!.id, layer.id]]));
       removeMerged(layers);
       App.setSelection([layer.id]);
       return layer;

@@ -2,10 +2,9 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
-import { extendLists } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
-import type { RefMaps } from "../../../model/refs";
+import { passRefsOn, type RefMaps } from "../../../model/refs";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard, type PasteOptions } from "../layer-clipboard-api";
@@ -114,7 +113,7 @@ export const pasting = {
       // The layers may come from a composition with another frame rate.
       Project.snapLayerTiming(layer);
     }
-    if (isHome) extendLists(sources, layers);
+    if (isFromOpenProject(clip)) passRefsOn(new Map(sources.map(({ id }, i) => [id, layers[i]!.id])));
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });
