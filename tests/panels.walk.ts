@@ -150,7 +150,7 @@ test("a file that is gone is linked again", async () => {
     App.Media.reset();
     App.Project.loadJSON(saved, { quiet: true });
   });
-  expect(await app.text(`${row("song.mp3")} .hint`)).toContain("Thiếu tệp");
+  await app.page.locator(`${row("song.mp3")} .hint`, { hasText: "Thiếu tệp" }).waitFor();
   await app.click(`${row("song.mp3")} .btn`);
   await app.page.waitForSelector(`${row("song.mp3")} .mi-add`);
   expect(await app.eval(() => window.App.Media.list().filter((item) => item.missing).length)).toBe(1);

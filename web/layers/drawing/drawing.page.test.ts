@@ -135,6 +135,7 @@ test("a picture that can't be read is kept and reported once for all layers", as
   const broken = `data:image/png;base64,${btoa("not a picture")}`;
   const address = await objectAddress(broken);
   const layers = [load(broken), load(address)];
+  App.project.layers.push(...layers);
   await Promise.all(layers.map((layer) => layer.rt.loading));
   URL.revokeObjectURL(address);
   expect(layers.map((layer) => save(layer).png)).toEqual([broken, broken]);
@@ -144,6 +145,18 @@ test("a picture that can't be read is kept and reported once for all layers", as
   const again = load(save(layers[0]!).png);
   await again.rt.loading;
   expect(alphaAt(again, 7)).toBe(255);
+});
+
+test("nobody hears of a picture that can't be read in a project that was closed meanwhile", async () => {
+  const broken = `data:image/png;base64,${btoa("not a picture")}`;
+  const left = load(broken);
+  const opened = newLayer("L2", "drawing", "Cây", [4, 2]);
+  opened.data = { w: 8, h: 4, png: broken };
+  App.Project.ensureRt(opened);
+  App.project.layers.push(opened);
+  await Promise.all([left.rt.loading, opened.rt.loading]);
+  await vi.waitFor(() => expect(toast).toHaveBeenCalled());
+  expect(toast.mock.calls).toEqual([[expect.stringContaining('lớp vẽ "Cây".'), "warn"]]);
 });
 
 test("a document can't make the editor call an address", async () => {

@@ -5,7 +5,6 @@ import { noteStep } from "../../core/movement";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { bitmapSize, layToRest, packedOf, readBitmap } from "../../core/resting";
 import type { SavedPicture } from "../../core/saved-picture";
-import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
@@ -90,6 +89,22 @@ async function readAhead(): Promise<void> {
   isReadingAhead = false;
 }
 
+/** Drawings whose saved pictures couldn't be read. */
+const unreadableDrawings = new Set<LayerRuntime>();
+
+/**
+ * Tells the user about all unreadable drawings at once. Leaves out those of a project that he has closed since.
+ */
+function tellUnreadable(): void {
+  const names = Project.allLayers().flatMap(({ name, rt }) =>
+    unreadableDrawings.has(rt) ? [`"${name}"`] : [],
+  );
+  unreadableDrawings.clear();
+  if (!names.length) return;
+  const list = names.join(", ");
+  UI.toast(`Không đọc được hình của lớp vẽ ${list}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
+}
+
 async function loadWaitingPictures(): Promise<void> {
   runningLoaders++;
   // First let the code that opens the project finish. Only then is it known which drawings are visible and must be
@@ -102,6 +117,7 @@ async function loadWaitingPictures(): Promise<void> {
     noteStep();
   }
   runningLoaders--;
+  if (!runningLoaders) tellUnreadable();
 }
 
 function inTurn({ work, ...load }: PictureLoad): Promise<void> {
@@ -152,14 +168,6 @@ App.on("history:changed", () => {
   if (painted) forgetFile(painted);
 });
 
-/** Names of drawings whose saved pictures couldn't be read. The user is told about all of them at once. */
-let unreadableDrawings: string[] = [];
-const tellUnreadable = util.debounce(() => {
-  const names = unreadableDrawings.map((name) => `"${name}"`).join(", ");
-  unreadableDrawings = [];
-  UI.toast(`Không đọc được hình của lớp vẽ ${names}. Hình đã lưu vẫn được giữ trong dự án.`, "warn");
-}, 200);
-
 /** Call this after every change of a bitmap. Redraws the layer and updates everything made from its pixels. */
 export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
   Renderer.request();
@@ -203,7 +211,7 @@ async function takeIn(rt: LayerRuntime, file: Blob): Promise<void> {
  *
  * Only uses the layer's runtime data (`rt`), because undo replaces the layer object itself.
  */
-export function restorePicture({ id, name, rt }: Layer, address: string, blank = true): void {
+export function restorePicture({ id, rt }: Layer, address: string, blank = true): void {
   let begin!: (file: Promise<Blob>) => void;
   const reading = new Promise<Blob>((resolve) => {
     begin = resolve;
@@ -227,8 +235,7 @@ export function restorePicture({ id, name, rt }: Layer, address: string, blank =
   const failed = () => {
     rt.savedPicture = asDataAddress(address);
     rt.loading = null;
-    unreadableDrawings.push(name);
-    tellUnreadable();
+    unreadableDrawings.add(rt);
   };
   const read = () => {
     begin(fileAt(address));
