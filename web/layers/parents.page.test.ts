@@ -6,8 +6,8 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import type { LayerState } from "../core/defs";
 import type { Layer, Matrix } from "../core/records";
-import { leaveCarriers } from "../model/project/carriers";
 import { keepInPlace } from "../model/project/hanging";
+import { leaveCarriers } from "../model/project/leaving";
 
 const { Anim, Project, Renderer } = App;
 

@@ -5,6 +5,7 @@ import type { ViewerApi } from "../core/ports";
 import { tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
+import { outermost } from "../model/project/carriers";
 import {
   countLabel,
   editable,
@@ -23,6 +24,8 @@ const DEAD_ZONE_PX = 3;
 interface Rotation {
   tx: HistoryTx;
   items: Turning[];
+  /** Number of layers that rotate, including those that only move along with others. */
+  count: number;
   meter: TurnMeter;
   press: Point;
   pointer: Point;
@@ -42,12 +45,14 @@ function onPointerDown(event: ToolEvent): void {
     App.setSelection([hit.id]);
     layers = [hit];
   }
-  const center = Renderer.anchorWorld(layers[0], now());
+  const turned = outermost(layers, now(), "rotation");
+  const center = Renderer.anchorWorld(turned[0], now());
   if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE_PX) return;
   const press = { x: event.x, y: event.y };
   drag = {
     tx: History.begin(countLabel("Xoay", layers.length)),
-    items: layers.map(turning),
+    items: turned.map(turning),
+    count: layers.length,
     meter: new TurnMeter(center, press),
     press,
     pointer: press,
@@ -125,10 +130,10 @@ function drawLabel(
   ctx: CanvasRenderingContext2D,
   viewer: ViewerApi,
   p: Point,
-  { delta, items }: Rotation,
+  { delta, items, count }: Rotation,
 ): void {
   const sign = delta >= 0 ? "+" : "";
-  const many = items.length > 1 ? ` • ${items.length} lớp` : "";
+  const many = count > 1 ? ` • ${count} lớp` : "";
   const rotation = number(items[0].layer, "rotation").toFixed(1);
   const text = `${sign}${delta.toFixed(1)}°   (Xoay: ${rotation}°${many})`;
   ctx.font = "bold 12px sans-serif";

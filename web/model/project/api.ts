@@ -14,6 +14,7 @@ import type {
 } from "../../core/records";
 import type { CompItem, MediaMeta } from "../media-item";
 import type { RefMaps } from "../refs";
+import type { PlaceProp } from "./standing";
 import "../comp";
 import "../layer";
 
@@ -375,6 +376,11 @@ export interface PlaceSource extends Ordered {
    * must correct them if the picture has to stay in place.
    */
   release(layer: Layer): void;
+  /**
+   * Returns the layer that changes this property of `layer` at time `t` when it is itself moved, scaled or rotated,
+   * such as the layer whose path `layer` follows.
+   */
+  carrier?(layer: Layer, t: number, prop: PlaceProp): Layer | null;
 }
 
 export const placeSources = new OrderedList<PlaceSource>("Nguồn vị trí");

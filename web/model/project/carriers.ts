@@ -1,21 +1,59 @@
 /**
  * A layer can be moved by a parent layer, by the bone of a skeleton (`frameSources`) or by a path (`placeSources`).
- * This code calls them the layer's carriers. The functions here keep layers attached, or at least in place, when an
- * edit replaces layers, detaches them or moves them to another composition.
+ * This code calls them the layer's carriers. The functions here tell which of several layers an edit must change,
+ * because some of them may carry others, and attach a new layer to the carriers of those that it replaces.
+ * `leaving.ts` detaches layers from their carriers.
  */
 
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
-import { placeMoment } from "../moment";
-import { Tracks } from "../tracks/api";
-import { frameSources, Project, placeSources } from "./api";
+import { frameSources, placeSources } from "./api";
 import { isCharacterOpen } from "./figure-parts";
 import { keepInPlace } from "./hanging";
-import { dropInherited } from "./inherited";
 import { copyInherited } from "./inheriting";
-import { framesPerLayer } from "./parents-motion";
+import type { PlaceProp } from "./standing";
+
+/**
+ * Returns everything that moves the layer along at time `t`: its parent, the skeleton to whose bone it is attached, the
+ * layer whose path it follows, and whatever moves these. `prop` is the property that moves along: a path changes a
+ * layer's position, but not its scale.
+ */
+function allCarriersOf(layer: Layer, t: number, prop: PlaceProp): Set<Layer> {
+  const found = new Set<Layer>();
+  const follow = (start: Layer): void => {
+    for (const one of [start, ...App.Renderer.carriersOf(start, t)]) {
+      if (found.has(one)) return;
+      found.add(one);
+      placeSources.each((source) => {
+        const carrier = source.carrier?.(one, t, prop);
+        if (carrier) follow(carrier);
+      });
+    }
+  };
+  follow(layer);
+  found.delete(layer);
+  return found;
+}
+
+/**
+ * Returns those layers that an edit must move, scale or rotate in order to change all of them alike. Leaves out layers
+ * that are carried by another one of them at time `t`, because they would change twice. `prop` is the edited property.
+ */
+export function outermost(layers: readonly Layer[], t: number, prop: PlaceProp = "pos"): Layer[] {
+  const all = new Set(layers);
+  return layers.filter((layer) => ![...allCarriersOf(layer, t, prop)].some((one) => all.has(one)));
+}
+
+/**
+ * Sorts layers so that each comes after those that carry it at time `t`. Use this order to give every layer its own
+ * place in the frame: whoever moves a carrier later would move the finished layers again.
+ */
+export function parentsFirst(layers: readonly Layer[], t: number): Layer[] {
+  const depths = new Map(layers.map((layer) => [layer, allCarriersOf(layer, t, "pos").size]));
+  return layers.toSorted((a, b) => depths.get(a)! - depths.get(b)!);
+}
 
 /**
  * Attaches the layer `to` to the same parent or bone as the layer `from`, and gives it the same track matte. Both
@@ -49,122 +87,4 @@ export function attachInPlace(other: Readonly<Layer>, layer: Layer, t = App.stat
   const settle = keepInPlace(layer, t);
   attachAlike(other, layer);
   withoutAutoKey(settle);
-}
-
-/** Maximum number of frames for which a layer's movement is recorded when copying. More would make copying slow. */
-const MAX_COPIED_FRAMES = 2000;
-
-/**
- * Returns the function that moves a copy of the layer to where the layer was visible. This is a function of its own
- * because the clipboard keeps the result: it must not refer to the other copied layers, which may belong to a project
- * that is closed.
- */
-function rememberPlace(layer: Layer, moments: number): (copy: Layer) => void {
-  const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
-  const settle = keepInPlace(layer, placeMoment(layer), { moments, whole: true });
-  return (copy) => {
-    const lost = sources.filter((source) => !source.holds(copy));
-    if (!lost.length && (copy.parent || !layer.parent)) return;
-    for (const source of lost) source.release(copy);
-    withoutAutoKey(() => settle(copy));
-  };
-}
-
-const stayAsCopied = () => {};
-
-/**
- * Call this before layers are copied to another composition, which may not contain their parents, bones or paths.
- * Call each returned function with the copy of the layer. The function moves the copy to where the original was
- * visible.
- */
-export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void)[] {
-  const isNotCopied = (carrier: Layer | null) => carrier !== null && !layers.includes(carrier);
-  const mayLoseCarrier = (layer: Layer) =>
-    isNotCopied(App.getLayer(layer.parent)) ||
-    frameSources.sorted().some((source) => isNotCopied(source.carrier(layer))) ||
-    placeSources.sorted().some((source) => source.holds(layer));
-  const losing = new Set(layers.filter(mayLoseCarrier));
-  const moments = Math.ceil(MAX_COPIED_FRAMES / losing.size);
-  return layers.map((layer) => (losing.has(layer) ? rememberPlace(layer, moments) : stayAsCopied));
-}
-
-/**
- * Call this before the layers with the ids `gone` are deleted. If one of them is a skeleton, the layers attached to
- * its bones would jump. Call the returned function after the deletion: it keeps these layers in place.
- */
-export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<string>, t: number): () => void {
-  const carried = layers
-    .filter(({ parent }) => !parent)
-    .filter((layer) => {
-      const carrier = frameSources.first((source) => source.matrix(layer, t) && source.carrier(layer));
-      return carrier && gone.has(carrier.id);
-    });
-  const settlers = carried.map((layer) => keepInPlace(layer, t));
-  return () =>
-    withoutAutoKey(() => {
-      for (const settle of settlers) settle();
-    });
-}
-
-/**
- * Removes the parents of layers. With `motion`, the layers go on moving as before; otherwise they only stay in place.
- * If the parent was set for a whole timeline row, all clips of the row lose it. Layers that are attached to bones
- * stay attached.
- */
-export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
-  const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
-  const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
-  const options = { moments: motion ? framesPerLayer(freed.size) : 0 };
-  const settlers = [...freed].map((layer) => keepInPlace(layer, placeMoment(layer), options));
-  for (const row of rows) Tracks.setRowParent(row!, null, false);
-  for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
-  for (const settle of settlers) settle();
-}
-
-interface LeaveOptions {
-  /**
-   * Whether the layer must be detached from `carrier`, which is its parent or the owner of its bone; default: always.
-   */
-  isParted?(layer: Layer, carrier: Layer): boolean;
-  /**
-   * Whether the layer keeps the movement of its former parents, bones and paths. If false, only its place at time `t`
-   * stays.
-   */
-  motion?: boolean;
-  /**
-   * Time in seconds at which the picture must stay exactly in place when the layer is detached. At other times, there
-   * may be small differences. Default: the playhead's time, if the layer is visible then.
-   */
-  t?: number;
-}
-
-/**
- * Detaches layers from those parents and bones for which `isParted` returns true; by default from all. With `motion`,
- * the layers go on moving as before. If a parent was set for a whole timeline row, this setting is removed too.
- */
-export function leaveCarriers(
-  layers: readonly Layer[],
-  { isParted = () => true, motion = true, t }: LeaveOptions = {},
-): void {
-  const leaving = layers.flatMap((layer) => {
-    const parent = App.getLayer(layer.parent);
-    const isOrphan = Boolean(parent && isParted(layer, parent));
-    const sources = frameSources.sorted().filter((source) => {
-      const carrier = source.carrier(layer);
-      return carrier && isParted(layer, carrier);
-    });
-    const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);
-    return isLeaving ? [{ layer, isOrphan, sources }] : [];
-  });
-  const options = { moments: motion ? framesPerLayer(leaving.length) : 0, whole: true };
-  for (const { layer, isOrphan, sources } of leaving) {
-    const settle = keepInPlace(layer, t ?? placeMoment(layer), options);
-    if (!motion) dropInherited(layer);
-    if (isOrphan) {
-      layer.parent = null;
-      if (layer.row) Tracks._setMeta(layer.row, "parent", null);
-    }
-    for (const source of sources) source.release(layer);
-    settle();
-  }
 }

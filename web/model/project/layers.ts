@@ -10,8 +10,8 @@ import { redirectRefs } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { replaceItems } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
-import { rememberCarried } from "./carriers";
 import { allLayersIn, removeAside } from "./format/aside";
+import { rememberCarried } from "./leaving";
 import { emptyRt, mediaAddresses } from "./media";
 
 /** Default duration of a new layer in seconds. */

@@ -6,10 +6,10 @@ import { piecesOf } from "../pieces";
 import { type NestedLayers, type RefMaps, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
-import { leaveCarriers, rememberPlaces } from "./carriers";
 import { insertAt } from "./copies";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
+import { leaveCarriers, rememberPlaces } from "./leaving";
 
 import { offsetAt } from "./timing";
 

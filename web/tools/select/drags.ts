@@ -6,6 +6,7 @@ import { stateModifiers } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
+import { outermost } from "../../model/project/carriers";
 import { UI } from "../../ui/api";
 import {
   countLabel,
@@ -55,31 +56,20 @@ function tellUnmoved(items: readonly Moving[]): void {
 }
 
 /**
- * Whether this layer moves along with another one of the moved layers, for example with its parent. If both were
- * moved by the pointer, this layer would move twice as far.
- */
-const isCarried = (layer: Layer, moved: readonly Layer[]): boolean =>
-  Renderer.carriersOf(layer, now()).some((carrier) => moved.includes(carrier));
-
-/**
  * Starts a drag that moves layers with the pointer. If a layer always follows another layer, the other layer is moved
- * instead (`leadersOf`). Layers whose parent is also moved are left out, because they move along with it
- * (`isCarried`).
+ * instead (`leadersOf`). Layers whose parent is also moved are left out, because they move along with it.
  *
  * `tap` is the selection after a press without movement: a layer id, null to deselect all layers, or undefined to
  * keep the selection.
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const all = leadersOf(layers);
-  const items: Moving[] = all
-    .filter((layer) => !isCarried(layer, all))
-    .map((layer) => ({
-      layer,
-      pos0: [...pair(layer, "pos")],
-      inverse: invMat(Renderer.parentMatrix(layer, now())),
-      shown: shownAt(layer),
-    }));
+  const items: Moving[] = outermost(leadersOf(layers), now()).map((layer) => ({
+    layer,
+    pos0: [...pair(layer, "pos")],
+    inverse: invMat(Renderer.parentMatrix(layer, now())),
+    shown: shownAt(layer),
+  }));
   let moved = false;
   return {
     move(event) {
@@ -108,18 +98,23 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
  * own anchor point.
  */
 export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
-  const layers = editableSelection();
-  const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", layers.length));
-  const center = Renderer.anchorWorld(dragged, now());
+  const chosen = editableSelection();
+  const layers = outermost(chosen, now(), mode === "rot" ? "rotation" : "scale");
+  // If the layer with the dragged handle moves along with another one, that one is scaled or rotated. The handle only
+  // stays below the pointer if both are measured from the same anchor point.
+  const main =
+    [dragged, ...Renderer.carriersOf(dragged, now())].find((one) => layers.includes(one)) ?? dragged;
+  const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));
+  const center = Renderer.anchorWorld(main, now());
   const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);
   const d0 = Math.max(1, distance(start));
   const meter = new TurnMeter(center, start);
   const turns = layers.map(turning);
   const scales = layers.map((layer) => [...pair(layer, "scale")]);
-  const main = turns.find((item) => item.layer === dragged) ?? turns[0];
+  const mainTurn = turns.find((item) => item.layer === main) ?? turns[0];
   return {
     move(event) {
-      if (mode === "rot") turnAll(turns, main, meter.move(event), event.shift ? 15 : 0);
+      if (mode === "rot") turnAll(turns, mainTurn, meter.move(event), event.shift ? 15 : 0);
       else {
         const k = distance(event) / d0;
         layers.forEach((layer, i) => {

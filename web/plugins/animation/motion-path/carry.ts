@@ -1,6 +1,8 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { copyAnimation } from "../../../model/anim/copying";
+import { pieceAt } from "../../../model/pieces";
 import { placeSources } from "../../../model/project/api";
 import { Motion, PROGRESS } from "../motion-path-api";
 
@@ -20,4 +22,9 @@ placeSources.add({
     copyAnimation(from, to, PROGRESS);
   },
   release: leavePath,
+  carrier({ motion }, t, prop) {
+    const follows = motion?.on && (prop === "pos" || (prop === "rotation" && motion.orient));
+    const source = follows ? App.getLayer(motion.src?.layerId) : null;
+    return source && pieceAt(source, t);
+  },
 });

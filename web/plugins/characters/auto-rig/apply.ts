@@ -6,7 +6,7 @@ import { moveAnchor } from "../../../model/anchor";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { isPiece, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
-import { freeFromParents } from "../../../model/project/carriers";
+import { freeFromParents } from "../../../model/project/leaving";
 import { withoutParentsMovement } from "../../../model/project/parents-motion";
 import type {
   CharRigApi,

@@ -5,7 +5,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
-import { leaveCarriers } from "../../../model/project/carriers";
+import { leaveCarriers } from "../../../model/project/leaving";
 import { clip } from "../../../model/test-kit";
 import { MotionBlocks, MotionStrength } from "../motion-blocks-api";
 import ".";

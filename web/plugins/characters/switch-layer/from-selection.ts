@@ -8,7 +8,7 @@ import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
 import { placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
-import { leaveCarriers } from "../../../model/project/carriers";
+import { leaveCarriers } from "../../../model/project/leaving";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";

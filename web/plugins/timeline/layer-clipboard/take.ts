@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
-import { rememberPlaces } from "../../../model/project/carriers";
+import { rememberPlaces } from "../../../model/project/leaving";
 import { rememberRowLinks } from "../../../model/tracks/linked-rows";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type LayerClipboard } from "../layer-clipboard-api";

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
-import { freeFromParents } from "../../../../model/project/carriers";
+import { freeFromParents } from "../../../../model/project/leaving";
 import { UI } from "../../../../ui/api";
 import { OWN_SIDES } from "../../../../ui/own-sides";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
