@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
-import { pieceAt } from "./pieces";
+import { pieceAt, writeAlong } from "./pieces";
 import { Project } from "./project/api";
 import { refs } from "./refs";
 import { clip } from "./test-kit";
@@ -55,4 +55,28 @@ test("a copy is a clip of its own; lists that name its source have it too, unles
   const [other, both] = Project.duplicateAll([source, owner]) as [Layer, Layer];
   expect(naming(owner).many).not.toContain(other.id);
   expect(naming(both).many).toContain(other.id);
+});
+
+test("after an edit, a layer names the piece that is on show when it begins; both can then be copied together", () => {
+  const carrier = named();
+  const links = () => ({ parent: carrier.id, matte: { src: carrier.id, mode: "alpha" } });
+  const [early, late] = [clip({ start: 0, dur: 6, ...links() }), clip({ start: 4, dur: 2, ...links() })];
+  const namedBy = ({ parent, matte }: Layer) => [parent, matte?.src];
+  const second = App.edit("Cắt", () => Project.split(carrier, 3))!;
+  expect(namedBy(early)).toEqual([carrier.id, carrier.id]);
+  expect(namedBy(late)).toEqual([second.id, second.id]);
+  const copies = App.edit("Nhân đôi", () => Project.duplicateAll([second, late]));
+  expect(namedBy(copies[1]!)).toEqual([copies[0]!.id, copies[0]!.id]);
+  App.edit("Dời", () => Object.assign(late, { start: 1 }));
+  expect(namedBy(late)).toEqual([carrier.id, carrier.id]);
+});
+
+test("an animation is written to every piece that is on show during it, or else to the nearest one", () => {
+  const first = named();
+  const second = Project.split(first, 2)!;
+  const third = Project.split(second, 4)!;
+  const written = (from: number, to: number) => writeAlong(third, from, to, ({ id }) => id);
+  expect(written(1, 3)).toEqual([first.id, second.id]);
+  expect(written(2, 4)).toEqual([second.id]);
+  expect(written(8, 9)).toEqual([third.id]);
 });

@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
-import { newId, passRefsOn, refs } from "./refs";
+import { commitWorks } from "./history/api";
+import { newId, passRefsOn, type RefVisitor, refs } from "./refs";
 
 declare module "../core/records" {
   interface Layer {
@@ -46,6 +47,24 @@ export const piecesOf = (clip: Layer, layers: readonly Layer[] = App.project.lay
   layers.filter((layer) => isPiece(layer, clip)).sort((a, b) => a.start - b.start);
 
 /**
+ * Writes an animation that lasts from `from` to `to`. A clip that was cut is animated on all parts that are shown
+ * during this time, so the animation goes on over the cuts. Calls `write` with each of them, the earliest first, and
+ * returns the results. `clip` may be any part. If none is shown during this time, the nearest one is animated.
+ */
+export function writeAlong<T>(
+  clip: Layer,
+  from: number,
+  to: number,
+  write: (piece: Layer) => T,
+  layers: readonly Layer[] = App.project.layers,
+): T[] {
+  const shown = piecesOf(clip, layers).filter(
+    ({ start, dur }) => start < to - EPS && start + dur > from + EPS,
+  );
+  return (shown.length ? shown : [pieceAt(clip, from, layers)]).map((piece) => write(piece));
+}
+
+/**
  * Whether two layers are copies of the same original layer. When a clip is cut, each part gets its own copy of the
  * clip's nested composition, so every layer inside exists once in each copy.
  */
@@ -71,6 +90,28 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
   }
   if (remainingPieceIds.size) passRefsOn(remainingPieceIds, { instead: true });
 }
+
+/**
+ * A layer may refer to a part of a cut clip that is shown at another time, for example as its parent. Makes it refer
+ * to the part that is shown when the layer begins. The two can then be copied, saved or attached together by their
+ * ids alone. Lists of layers contain all parts of a clip, so they stay as they are.
+ */
+export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
+  const pieces = new Map(layers.filter(({ pieceOf }) => pieceOf).map((layer) => [layer.id, layer]));
+  if (!pieces.size) return;
+  let { start } = layers[0]!;
+  const visit: RefVisitor = (kind, id) => {
+    const piece = kind === "layer" ? pieces.get(id) : undefined;
+    const isShown = !piece || (piece.start <= start + EPS && piece.start + piece.dur > start + EPS);
+    return isShown ? id : pieceAt(piece, start, layers).id;
+  };
+  for (const layer of layers) {
+    start = layer.start;
+    refs.each((def) => def.spread || def.visit(layer, visit));
+  }
+}
+
+commitWorks.add({ id: "pieces", order: 92, run: () => referToShownPieces() });
 
 refs.add({
   id: "pieces",

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
 import { unknownLayersIn } from "../comp";
+import { isPiece } from "../pieces";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
 
@@ -62,9 +63,11 @@ class RowLinkUpdate {
     this.#byId = new Map(layers.map((layer) => [layer.id, layer]));
   }
 
+  /** Returns the layer with this id, if the row contains it or another part of the same cut clip. */
   #on(row: string, id: string | null | undefined): Layer | null {
     const layer = id ? this.#byId.get(id) : undefined;
-    return layer?.row === row ? layer : null;
+    if (!layer || layer.row === row) return layer ?? null;
+    return layer.pieceOf && this.layers.some((one) => one.row === row && isPiece(one, layer)) ? layer : null;
   }
 
   parent(clip: Layer, meta: RowMeta): void {
