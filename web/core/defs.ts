@@ -362,6 +362,11 @@ export interface CommandDef {
   /** If given, the command uses its shortcut only while this returns true. Several commands can then share a key. */
   when?(): boolean;
   /**
+   * What the shortcut does, if it isn't the same as in menus. Menus name what the command acts on, but a key such as
+   * Ctrl+C acts on whatever the user has picked last.
+   */
+  byKey?(): void;
+  /**
    * If several commands share a key, the one with the highest priority runs, unless its `when` returns false. The
    * next one is then tried.
    */

@@ -31,6 +31,15 @@ export interface RippleApi {
    * all if ripple editing is off.
    */
   trimAllAt(layers: readonly Layer[], t: number, side: "in" | "out"): Layer[];
+  /**
+   * Returns which later clips an edit moves: 0 for none, 1 for those on the same row, 2 for those on all rows. Also
+   * returns 1 if ripple editing is off but magnetic snapping is on.
+   */
+  editMode(): RippleMode;
+  /** Returns the ripple mode that the user has chosen, whether or not magnetic snapping is on. */
+  mode(): RippleMode;
+  /** Removes clips and closes their gaps. If ripple editing is off, removes nothing and returns false. */
+  rippleDelete(ids: readonly string[]): boolean;
 }
 
 declare module "../../core/app" {

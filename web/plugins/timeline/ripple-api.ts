@@ -5,15 +5,6 @@ import type { RippleApi, RippleMode } from "../../model/tracks/ripple";
 declare module "../../model/tracks/ripple" {
   interface RippleApi {
     /**
-     * Returns which later clips an edit moves: 0 for none, 1 for those on the same row, 2 for those on all rows. Also
-     * returns 1 if ripple editing is off but magnetic snapping is on.
-     */
-    editMode(): RippleMode;
-    /** Returns the ripple mode that the user has chosen, whether or not magnetic snapping is on. */
-    mode(): RippleMode;
-    /** Removes clips and closes their gaps. If ripple editing is off, removes nothing and returns false. */
-    rippleDelete(ids: readonly string[]): boolean;
-    /**
      * Cuts off the beginning ("in") or end ("out") of a clip at the time `t`, and closes the gap. Returns false if
      * ripple editing is off or the clip is locked.
      */

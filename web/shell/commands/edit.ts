@@ -3,7 +3,14 @@ import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
-import { deleteSelected, deselectSteps, needSelection, selectAllSteps } from "./targets";
+import {
+  actOnPicked,
+  leaveEverything,
+  needSelection,
+  pickedKind,
+  pickLayers,
+  selectAllSteps,
+} from "./targets";
 
 const category = "Chỉnh sửa";
 const contexts = ["layer"];
@@ -16,7 +23,7 @@ function duplicate(): void {
 }
 
 function deselectEverything(): void {
-  deselectSteps.each((step) => step.run());
+  leaveEverything();
   App.Viewer?.drawOverlay();
   Renderer.request();
 }
@@ -54,6 +61,7 @@ commands.add({
   category,
   contexts,
   run: duplicate,
+  byKey: () => actOnPicked("duplicate"),
 });
 commands.add({
   id: "edit.selectAll",
@@ -81,12 +89,8 @@ commands.add({
   order: 22,
   icon: "deselect",
   // Keyframes may be selected while no layer is selected.
-  enabled: () => App.state.selection.length > 0 || App.state.selectedKeys.length > 0,
-  run: () => {
-    App.state.selectedKeys = [];
-    App.setSelection([]);
-    App.Timeline?.schedule();
-  },
+  enabled: () => pickedKind() !== undefined,
+  run: () => pickLayers([]),
 });
 commands.add({
   id: "edit.delete",
@@ -96,5 +100,5 @@ commands.add({
   shortcut: ["Delete", "Backspace"],
   category,
   contexts,
-  run: deleteSelected,
+  run: () => actOnPicked("delete"),
 });

@@ -3,41 +3,92 @@ import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
+import "../../model/tracks/ripple";
 
-/** A kind of object to which a command such as Delete can apply. */
-export interface CommandTarget {
-  id: string;
-  order: number;
-  /**
-   * Applies the command, for example Delete, to the selected objects of this kind. Returns false if none are
-   * selected; the next kind of object is then tried.
-   *
-   * Each edit must be an undo step of its own.
-   */
-  run(): boolean;
-}
+/** What the user can do by a key with the things that he or she has selected. */
+type Action = "delete" | "copy" | "cut" | "duplicate";
 
 /**
- * Kinds of objects that the Delete command can delete, the most specific first. Only the first kind that is selected
- * is deleted.
+ * A kind of things that can be selected: layers, or parts of layers such as keyframes, pins or corners of a path. Each
+ * kind keeps its own selection.
+ *
+ * The actions apply to everything that is selected of this kind. An action that is missing isn't possible; the user is
+ * then told so. Each edit must be an undo step of its own.
  */
-export const deleteTargets = new OrderedList<CommandTarget>("Xóa");
+export interface SelectedKind extends Partial<Record<Action, () => unknown>> {
+  id: string;
+  /**
+   * If things of several kinds are selected, keys act on the kind that comes first. After a press of the user this is
+   * the pressed kind, because `pick` has deselected the others.
+   */
+  order: number;
+  /** What messages call these things. */
+  name: string;
+  has(): boolean;
+  /** Deselects everything of this kind, if anything is selected. */
+  leave(): void;
+  /** The kind of which these things are a part. It stays selected with them. All kinds may be parts of layers. */
+  partOf?: string;
+}
+
+export const selectedKinds = new OrderedList<SelectedKind>("Đang chọn");
+
+/**
+ * Call this when the user has pressed something and thereby selected it, even if it was selected before. Deselects the
+ * things of all other kinds, so that the next key acts on what was pressed.
+ */
+export function pick(id: string): void {
+  const partOf = selectedKinds.get(id)?.partOf;
+  selectedKinds.each((kind) => {
+    if (![id, partOf, "layers"].includes(kind.id)) kind.leave();
+  });
+}
+
+/** Selects layers for a press of the user on them. Nothing else remains selected. */
+export function pickLayers(ids: readonly string[]): void {
+  App.setSelection(ids);
+  pick("layers");
+}
+
+/** Returns the kind on which keys act now; undefined if nothing is selected. */
+export const pickedKind = (): SelectedKind | undefined =>
+  selectedKinds.first((kind) => (kind.has() ? kind : undefined));
+
+/** Whether keys act on one of these kinds now. */
+export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");
+
+export function leaveEverything(): void {
+  selectedKinds.each((kind) => kind.leave());
+}
+
+const VERBS: Record<Action, string> = {
+  delete: "xóa",
+  copy: "sao chép",
+  cut: "cắt",
+  duplicate: "nhân đôi",
+};
+
+/** Does what the user has asked for by a key with the things that were picked last, and with nothing else. */
+export function actOnPicked(action: Action): void {
+  const kind = pickedKind() ?? selectedKinds.get("layers")!;
+  if (kind[action]) kind[action]();
+  else {
+    const verb = VERBS[action];
+    UI.toast(
+      `Đang chọn ${kind.name}, không ${verb} được. Muốn ${verb} cả lớp, hãy bấm vào lớp trước.`,
+      "warn",
+    );
+  }
+}
+
+/** Deletes what is selected of one kind, whatever else is selected. For menus and buttons that name the kind. */
+export const deleteOnly = (id: string): void => void selectedKinds.get(id)?.delete?.();
 
 /**
  * What "select all" can select, for example layers or keyframes. The entries are tried in order until one returns
  * true.
  */
-export const selectAllSteps = new OrderedList<CommandTarget>("Chọn tất cả");
-
-/**
- * All kinds of selections, which the command "deselect everything" clears. If clearing one kind fails, the others are
- * still cleared.
- */
-export const deselectSteps = new OrderedList<{ id: string; order: number; run(): void }>("Bỏ chọn");
-
-export function deleteSelected(): void {
-  deleteTargets.first((target) => target.run());
-}
+export const selectAllSteps = new OrderedList<{ id: string; order: number; run(): boolean }>("Chọn tất cả");
 
 /** Returns the selected layers. Shows a warning if there are none. */
 export function needSelection(): Layer[] {
@@ -47,9 +98,9 @@ export function needSelection(): Layer[] {
 }
 
 /** Removes the selected keyframes of all layers in one undo step. */
-export function removeSelectedKeys(label: string): boolean {
+export function removeSelectedKeys(label: string): void {
   const ids = new Set(App.state.selectedKeys);
-  if (!ids.size) return false;
+  if (!ids.size) return;
   App.edit(label, () => {
     for (const layer of App.project.layers) {
       for (const [prop, keys] of Object.entries(layer.keys)) {
@@ -58,36 +109,64 @@ export function removeSelectedKeys(label: string): boolean {
     }
     App.state.selectedKeys = [];
   });
-  return true;
 }
 
-function deleteLayers(): boolean {
-  const ids = [...App.state.selection];
-  if (!ids.length) return false;
-  App.edit("Xóa lớp", () => Project.removeLayers(ids));
-  return true;
+/** Deletes layers as one undo step. In the ripple modes, later clips close the gap. */
+export function deleteLayers(ids: readonly string[] = App.state.selection): void {
+  const gone = [...ids];
+  if (!gone.length) return;
+  const { Ripple } = App;
+  if (!Ripple?.editMode()) App.edit("Xóa lớp", () => Project.removeLayers(gone));
+  else App.edit(Ripple.mode() ? "Xóa lớp (ripple)" : "Xóa lớp (hút dính)", () => Ripple.rippleDelete(gone));
 }
 
-deleteTargets.add({ id: "keys", order: 30, run: () => removeSelectedKeys("Xóa keyframe") });
-deleteTargets.add({ id: "layers", order: 40, run: deleteLayers });
+selectedKinds.add({
+  id: "keys",
+  order: 30,
+  name: "keyframe",
+  has: () => App.state.selectedKeys.length > 0,
+  leave() {
+    if (!App.state.selectedKeys.length) return;
+    App.state.selectedKeys = [];
+    App.Timeline?.schedule();
+  },
+  delete: () => removeSelectedKeys("Xóa keyframe"),
+  copy: () => App.runCommand("keys.copy"),
+  cut: () => App.runCommand("keys.cut"),
+  duplicate: () => App.runCommand("keys.duplicate"),
+});
+selectedKinds.add({
+  id: "layers",
+  order: 100,
+  name: "lớp",
+  has: () => App.state.selection.length > 0,
+  leave: () => App.setSelection([]),
+  delete: () => deleteLayers(),
+  copy: () => App.runCommand("layer.copy"),
+  cut: () => App.runCommand("layer.cut"),
+  duplicate: () => App.runCommand("edit.duplicate"),
+});
 
 selectAllSteps.add({
   id: "layers",
   order: 100,
   run() {
-    App.state.selectedKeys = [];
-    App.setSelection(App.project.layers.map((layer) => layer.id));
+    pickLayers(App.project.layers.map((layer) => layer.id));
     App.Timeline?.schedule();
     return true;
   },
 });
 
-deselectSteps.add({
-  id: "keys",
-  order: 50,
-  run: () => {
-    App.state.selectedKeys = [];
-    App.state.selBlock = null;
-  },
-});
-deselectSteps.add({ id: "layers", order: 60, run: () => App.setSelection([]) });
+/** Identifies what is open in the timeline. Other projects may have compositions with the same id. */
+const opened = () => ({ id: App.project.openId, mark: App.project.mark });
+let last: ReturnType<typeof opened> | null = null;
+
+/** Parts of layers don't stay selected when another composition or project is opened. */
+function leaveOther(): void {
+  const now = opened();
+  const same = last?.id === now.id && last.mark === now.mark;
+  last = now;
+  if (!same) pick("layers");
+}
+App.on("comp:changed", leaveOther);
+App.on("inplace:changed", leaveOther);

@@ -16,6 +16,12 @@ const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"
 
 const isHold = (id: string): boolean => !!reg.commands.get(id)?.hold;
 
+function runShortcut(id: string): void {
+  const { byKey } = reg.commands.get(id) ?? {};
+  if (byKey) byKey();
+  else App.runCommand(id);
+}
+
 /**
  * Whether the key is a shortcut with Alt and a letter or digit. Such keys type no character, so they also work in
  * text fields. AltGr types characters and doesn't count.
@@ -190,8 +196,8 @@ export const dispatch = {
     leaveButton();
     // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the
     // command if no new letter follows.
-    if (isErasingKey) unlessReplaced(() => App.runCommand(id));
-    else App.runCommand(id);
+    if (isErasingKey) unlessReplaced(() => runShortcut(id));
+    else runShortcut(id);
   },
 
   onKeyUp(event) {

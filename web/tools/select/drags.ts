@@ -7,6 +7,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
 import { outermost } from "../../model/project/carriers";
+import { pickLayers } from "../../shell/commands/targets";
 import { UI } from "../../ui/api";
 import {
   countLabel,
@@ -88,7 +89,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
     end(why) {
       if (!why && moved) tellUnmoved(items);
       endMove(tx, why);
-      if (!why && !moved && tap !== undefined) App.setSelection(tap ? [tap] : []);
+      if (!why && !moved && tap !== undefined) pickLayers(tap ? [tap] : []);
     },
   };
 }

@@ -6,6 +6,7 @@ import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Project } from "../../model/project/api";
 import { openableComp } from "../../model/project/nesting";
+import { pickLayers } from "../../shell/commands/targets";
 import { editableSelection, now } from "../edited-layers";
 import { type Drag, handleDrag, moveDrag } from "./drags";
 import { drawFrames, handleAt } from "./handles";
@@ -60,7 +61,7 @@ function onPointerDown(event: ToolEvent): void {
   if (shown.length && !event.shift && !event.ctrl && !isSelected(hit)) {
     drag = moveDrag(event, shown, App.state.lockSel ? undefined : (hit?.id ?? null));
   } else if (hit) pressLayer(event, hit);
-  else if (!event.shift) App.setSelection([]);
+  else if (!event.shift) pickLayers([]);
 }
 
 function hover(event: ToolEvent): void {

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { pickLayers } from "../../../shell/commands/targets";
 import { type DragMode, Gestures, type TimelineView } from "../api";
 import { type DragPlan, dragEdit } from "./drag-edit";
 import { dragFade } from "./fade";
@@ -45,10 +46,7 @@ Gestures.startBarDrag = (tl, press, layerId, mode, isolateId, click) => {
     click() {
       if (isolateId) {
         tl.anchor = isolateId;
-        // The user has clicked a clip. Deselect all keyframes, because "delete" and "copy" would otherwise act on
-        // them and not on the clip.
-        App.state.selectedKeys = [];
-        App.setSelection([isolateId]);
+        pickLayers([isolateId]);
       }
       click?.();
     },

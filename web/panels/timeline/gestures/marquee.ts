@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { pick, pickLayers } from "../../../shell/commands/targets";
 import { Gestures, type TimelineView } from "../api";
 import { selectKeys } from "../keys/select";
 import { type Box, dragBox } from "./box";
@@ -45,8 +46,10 @@ function selectWithBox(tl: TimelineView, press: PointerEvent): void {
     end(how, moved) {
       if (how === "cancel" && moved) {
         selectKeys(before.keys, before.layers);
-      } else if (how === "release" && moved) finishKeys?.();
-      else if (how === "release" && !adds) App.setSelection([]);
+      } else if (how === "release" && moved) {
+        if (finishKeys) finishKeys();
+        else if (!adds) pick("layers");
+      } else if (how === "release" && !adds) pickLayers([]);
       tl.api.schedule();
     },
   });
@@ -54,5 +57,5 @@ function selectWithBox(tl: TimelineView, press: PointerEvent): void {
 
 Gestures.startMarquee = (tl, press) => {
   if (press.button === 0) selectWithBox(tl, press);
-  else if (press.button !== 2) App.setSelection([]);
+  else if (press.button !== 2) pickLayers([]);
 };

@@ -3,6 +3,7 @@ import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
+import { pick, selectedKinds } from "../../../shell/commands/targets";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
 import { startKeyDrag } from "./drag";
 import { KEY_HERE, showHead } from "./head";
@@ -40,7 +41,6 @@ function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): voi
   // Double clicks are detected here: the first press rebuilds the keyframe marks, so the browser wouldn't report a
   // double click.
   const twice = !press.shiftKey && util.isDouble(`key${kid}`, press.clientX, press.clientY);
-  App.state.selBlock = null;
   selectKeys(keysAfter(kid, press.shiftKey), [layer]);
   if (!App.state.selectedKeys.includes(kid)) tl.api.schedule();
   else startKeyDrag(tl, press, kid, press.altKey, () => twice && toggleEase(kid, layer, prop));
@@ -49,6 +49,7 @@ function pressKey(tl: TimelineView, press: PointerEvent, mark: HTMLElement): voi
 function pressHead(tl: TimelineView, { layer = "", prop = "" }: DOMStringMap): void {
   App.state.selectedProp = { layerId: layer, prop };
   if (!App.state.selection.includes(layer)) App.setSelection([layer]);
+  pick("property");
   tl.api.schedule();
 }
 
@@ -113,6 +114,21 @@ function markKeysHere(tl: TimelineView): void {
     else mark();
   }
 }
+
+selectedKinds.add({
+  id: "property",
+  order: 60,
+  name: "một thuộc tính",
+  has: () => App.state.selection.includes(App.state.selectedProp?.layerId ?? ""),
+  leave() {
+    if (!App.state.selectedProp) return;
+    App.state.selectedProp = null;
+    App.Timeline?.schedule();
+  },
+});
+App.on("selection:changed", ({ ids }) => {
+  if (!ids.includes(App.state.selectedProp?.layerId ?? "")) App.state.selectedProp = null;
+});
 
 timelineParts.add({
   id: "keys-here",

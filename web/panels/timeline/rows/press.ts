@@ -7,6 +7,7 @@ import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
 import { type Row, Tracks } from "../../../model/tracks/api";
+import { pickLayers } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { type DragMode, Gestures, rowMenus, type TimelineView } from "../api";
 import type { Timeline } from "../timeline";
@@ -78,17 +79,14 @@ function pressHead(tl: Timeline, event: PointerEvent, row: Row): void {
   const { selection } = App.state;
   const missing = without(ids, selection);
   const command = event.ctrlKey || event.metaKey;
-  App.state.selectedKeys = [];
   if (event.svlMulti || (command && !event.shiftKey)) {
-    setClips(tl, missing.length ? [...selection, ...missing] : without(selection, ids), clip.id);
+    setClips(tl, missing.length ? [...selection, ...missing] : without(selection, ids), clip.id, true);
   } else if (event.shiftKey) {
     tl.select(clip.id, command ? "addRange" : "range");
     const now = App.state.selection;
-    setClips(tl, [...now, ...without(ids, now)]);
+    setClips(tl, [...now, ...without(ids, now)], clip.id, true);
   } else if (missing.length) setClips(tl, ids, clip.id);
-  else if (selection.length > ids.length && event.button === 0) {
-    onStillRelease(event, () => setClips(tl, ids, clip.id));
-  }
+  else if (event.button === 0) onStillRelease(event, () => setClips(tl, ids, clip.id));
 }
 
 /**
@@ -129,7 +127,7 @@ function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
 export function pressRows(tl: Timeline, event: PointerEvent): void {
   const target = event.target as Element;
   if (target === tl.rows || target.matches(".tl-empty")) {
-    App.setSelection([]);
+    pickLayers([]);
     return;
   }
   const el = target.closest<HTMLElement>(".tl-row.layer");

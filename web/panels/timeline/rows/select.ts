@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import { Tracks } from "../../../model/tracks/api";
+import { pick } from "../../../shell/commands/targets";
 import type { SelectHow, TimelineView } from "../api";
 
 /** Returns all clips from `a` to `b` in the order of the rows; empty if one of the two isn't shown. */
@@ -10,11 +11,15 @@ function between(a: string, b: string): string[] {
   return from < 0 ? [] : ids.slice(from, to + 1);
 }
 
-/** Selects these clips and deselects all keyframes. */
-export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.anchor): void {
+/**
+ * Selects these clips for a press of the user. If the press only adds clips or removes them (`adds`), selected bones
+ * stay selected, because the user may be attaching one picture after the other to them.
+ */
+export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.anchor, adds = false): void {
   tl.anchor = anchor;
   App.state.selectedKeys = [];
   App.setSelection(ids);
+  if (!adds) pick("layers");
   tl.api.schedule();
 }
 
@@ -32,11 +37,11 @@ export function select(tl: TimelineView, id: string, how: SelectHow): void {
   if ((how === "range" || how === "addRange") && anchor && anchor !== id && App.getLayer(anchor)) {
     const range = between(anchor, id);
     if (range.length) {
-      setClips(tl, how === "range" ? range : [...selection, ...without(range, selection)]);
+      setClips(tl, how === "range" ? range : [...selection, ...without(range, selection)], anchor, true);
       return;
     }
   }
   const selected = selection.includes(id);
   if (how === "plain") setClips(tl, selected ? selection : [id], id);
-  else setClips(tl, selected ? without(selection, [id]) : [...selection, id], id);
+  else setClips(tl, selected ? without(selection, [id]) : [...selection, id], id, true);
 }

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
+import { isPicked } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Motion } from "../motion-path-api";
 
@@ -45,7 +46,8 @@ function positionLayer(): Layer | null {
   return selectedProp?.prop === "pos" ? App.getLayer(selectedProp.layerId) : null;
 }
 
-const noKeys = () => App.state.selectedKeys.length === 0;
+/** Whether Ctrl+C and Ctrl+X apply to a path, and not to another part of its layer. */
+const isFree = () => isPicked("path-vertices", "layers");
 
 /**
  * Whether the last "copy" command has copied both a path and the selected layers. The user may then want to paste
@@ -66,7 +68,7 @@ command({
   label: "Sao chép đường dẫn đang chọn",
   shortcut: "Ctrl+C",
   priority: 3,
-  when: () => noKeys() && Motion.activePath() !== null,
+  when: () => isFree() && Motion.activePath() !== null,
   run() {
     App.clipKind = "";
     App.runCommand("layer.copy");
@@ -79,7 +81,7 @@ command({
   label: "Cắt đường mặt nạ đang chọn (sao chép rồi xóa)",
   shortcut: "Ctrl+X",
   priority: 4,
-  when: () => noKeys() && maskUnderEditing() !== null,
+  when: () => isFree() && maskUnderEditing() !== null,
   run() {
     const under = maskUnderEditing();
     if (!under || !Motion.copyPath()) return;

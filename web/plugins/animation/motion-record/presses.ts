@@ -3,6 +3,7 @@ import type { PressOwner, ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { presses } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
+import { pick } from "../../../shell/commands/targets";
 import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-record-api";
 
 const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
@@ -22,6 +23,7 @@ function pinUnder(event: ToolEvent): RecordedProperty[] {
   const pin = layer?.puppet && isFree(layer) ? App.Puppet?.hitPin(layer, event) : null;
   if (!layer || !pin) return [];
   layer.rt.pinSel = pin.id;
+  pick("pins");
   return [{ layer, prop: `pin:${pin.id}`, pinId: pin.id }];
 }
 

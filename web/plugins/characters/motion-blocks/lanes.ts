@@ -12,6 +12,7 @@ import {
 } from "../../../panels/timeline/api";
 import { dragEdit } from "../../../panels/timeline/gestures/drag-edit";
 import { pointerTime } from "../../../panels/timeline/gestures/pointer";
+import { pick } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { iconEl } from "../../../ui/icons";
 import { type BlockRowItem, type BlockSpan, MotionBlocks } from "../motion-blocks-api";
@@ -118,6 +119,7 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   }
   const owner = MotionBlocks.find(id)?.owner.id;
   const layer = App.getLayer(owner) ?? App.getLayer(layerId);
+  pick("motion-block");
   MotionBlocks.select(id, layer?.id);
   tl.api.schedule();
   if (layer) drag(tl, event, id, layer);

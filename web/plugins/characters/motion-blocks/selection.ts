@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { deleteTargets } from "../../../shell/commands/targets";
+import { selectedKinds } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
 
 /**
@@ -38,15 +38,19 @@ export const selection = {
   },
 } satisfies Partial<MotionBlocksApi>;
 
-deleteTargets.add({ id: "motion-block", order: 25, run: () => MotionBlocks.deleteSelected() });
+selectedKinds.add({
+  id: "motion-block",
+  order: 25,
+  name: "khối động tác",
+  has: () => Boolean(MotionBlocks.selected()) && !App.state.selectedKeys.length,
+  leave() {
+    if (!App.state.selBlock) return;
+    App.state.selBlock = null;
+    announceSelection();
+  },
+  delete: () => MotionBlocks.deleteSelected(),
+});
 App.on("selection:changed", ({ ids }) => {
   const { selBlock } = App.state;
   if (selBlock?.lid && !ids.includes(selBlock.lid)) App.state.selBlock = null;
-});
-
-let shown: string | undefined;
-App.on("comp:changed", () => {
-  const { id } = App.project.comp;
-  if (shown && shown !== id) App.state.selBlock = null;
-  shown = id;
 });

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
+import { isPicked } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
@@ -12,7 +13,7 @@ import { SELECTION_TOOLS } from "./tools/options";
 const HIGHEST_PRIORITY = 10;
 
 const has = () => PixelSel.has();
-const noKeys = () => App.state.selectedKeys.length === 0;
+const noKeys = () => App.state.selectedKeys.length === 0 && !isPicked("list-entry");
 const onLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId) && noKeys();
 const clipFilled = () => PixelSel.clipboard() !== null;
 

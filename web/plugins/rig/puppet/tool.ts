@@ -7,7 +7,8 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History, type HistoryTx } from "../../../model/history/api";
-import { deselectSteps } from "../../../shell/commands/targets";
+import { Project } from "../../../model/project/api";
+import { pick, selectedKinds } from "../../../shell/commands/targets";
 import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { UI } from "../../../ui/api";
 import { Puppet, type PuppetPin } from "../puppet-api";
@@ -90,6 +91,7 @@ function onPointerDown(event: ToolEvent): void {
     return;
   }
   layer.rt.pinSel = pin.id;
+  pick("pins");
   drag = { tx, layerId: layer.id, pinId: pin.id };
   Renderer.request();
 }
@@ -116,11 +118,24 @@ function endDrag(why?: DragBreak): void {
   endStep(ended?.tx, why);
 }
 
-deselectSteps.add({
+/** Returns the selected pin of the selected layer. */
+function selectedPin(): { layer: Layer; pin: PuppetPin } | null {
+  const layer = App.getSelectedLayer();
+  const pin = layer?.rt.pinSel ? Puppet.findPin(layer, layer.rt.pinSel) : null;
+  return layer && pin ? { layer, pin } : null;
+}
+
+selectedKinds.add({
   id: "pins",
-  order: 15,
-  run() {
-    for (const layer of App.project.layers) delete layer.rt.pinSel;
+  order: 40,
+  name: "ghim",
+  has: () => selectedPin() !== null,
+  leave() {
+    for (const layer of Project.allLayers()) delete layer.rt.pinSel;
+  },
+  delete() {
+    const { layer, pin } = selectedPin()!;
+    deletePin(layer, pin);
   },
 });
 

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
-import { deselectSteps } from "../../../shell/commands/targets";
+import { deleteLayers, selectedKinds } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
+import { UI } from "../../../ui/api";
 import { Skeleton } from "../skeleton-api";
 import { clearBones, syncDrawTarget } from "./editing/selection";
 import { chosenSkel } from "./figure/find";
@@ -19,11 +20,21 @@ function endCurrentMode(): boolean {
   return true;
 }
 
+/** Single bones can't be deleted, and the user can select bones while another layer is selected. */
+function deleteChosen(): void {
+  const skeleton = chosenSkel();
+  if (skeleton && App.state.selection.includes(skeleton.id)) deleteLayers([skeleton.id]);
+  else UI.toast("Đang chọn xương. Muốn xóa cả bộ xương, hãy bấm vào lớp Bộ xương trước.", "warn");
+}
+
 escapeHandlers.add({ id: "skeleton", order: 40, run: endCurrentMode });
-deselectSteps.add({
+selectedKinds.add({
   id: "bones",
-  order: 5,
-  run: () => void (Skeleton.sel.bones.length && clearBones()),
+  order: 50,
+  name: "xương",
+  has: () => Skeleton.sel.bones.length > 0 && chosenSkel() !== null,
+  leave: () => void (Skeleton.sel.bones.length && clearBones()),
+  delete: deleteChosen,
 });
 
 App.on("selection:changed", refreshSoon);

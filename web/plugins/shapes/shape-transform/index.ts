@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import { plugins } from "../../../core/registry";
 import { Viewer } from "../../../panels/viewer/api";
-import { deselectSteps } from "../../../shell/commands/targets";
+import { selectedKinds } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { ShapeXf, type ShapeXfApi } from "../shape-transform-api";
@@ -74,7 +74,18 @@ App.on("project:changed", ({ restored, reset, structure }) => {
   if (restored || reset || structure) clearIfGone();
 });
 escapeHandlers.add({ id: "shape-group", order: 60, run: leave });
-deselectSteps.add({ id: "shape-group", order: 20, run: () => void ShapeXf.clear() });
+selectedKinds.add({
+  id: "shape-group",
+  order: 45,
+  name: "một hình của lớp",
+  has: () => chosenLayer() !== null,
+  leave: () => void ShapeXf.clear(),
+  delete() {
+    const layer = chosenLayer()!;
+    const { gid } = ShapeXf.state;
+    App.edit("Xóa nhóm hình", () => App.Shape?.removeGroup(layer, gid!));
+  },
+});
 plugins.add({
   id: "shape-transform",
   description:

@@ -4,6 +4,7 @@ import type { Layer } from "../../../core/records";
 import { presses } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { pick } from "../../../shell/commands/targets";
 import { now } from "../../../tools/edited-layers";
 import { ShapeXf } from "../shape-transform-api";
 import { groupOf } from "./box";
@@ -58,6 +59,7 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
   const same = group === ShapeXf.state.gid;
   const twice = isDouble(layer, group, event) && same;
   if (!same) ShapeXf.select(layer.id, group);
+  pick("shape-group");
   return moveDrag(event, twice);
 }
 
@@ -73,6 +75,7 @@ function pressNew(event: ToolEvent): PressOwner | null {
   if (!group) return null;
   isDouble(layer, group, event);
   ShapeXf.select(layer.id, group);
+  pick("shape-group");
   return moveDrag(event, false);
 }
 

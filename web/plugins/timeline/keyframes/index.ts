@@ -5,7 +5,7 @@ import type { KeySelApi } from "../../../panels/timeline/api";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
 import { placedKeys } from "../../../panels/timeline/keys/places";
-import { selectAllSteps } from "../../../shell/commands/targets";
+import { isPicked, pick, selectAllSteps } from "../../../shell/commands/targets";
 import { firstInput } from "../../../ui/first-input";
 import { KeySel } from "../keyframes-api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
@@ -17,9 +17,11 @@ const members: KeySelApi = { ...marquee, findKey, emptyMenu, hasClip, clip };
 Object.assign(KeySel, members);
 
 const anySelected = () => App.state.selectedKeys.length > 0;
+const canCopy = () => anySelected() && !isPicked("list-entry");
 
 function selectAll(): void {
   const tl = timelineAt();
+  pick("keys");
   App.state.selectedKeys = tl ? placedKeys(tl).map(({ id }) => id) : [];
   refresh();
 }
@@ -42,7 +44,7 @@ command({
   label: "Sao chép keyframe",
   shortcut: "Ctrl+C",
   priority: 5,
-  when: anySelected,
+  when: canCopy,
   enabled: anySelected,
   run: copyKeys,
 });
@@ -61,7 +63,7 @@ command({
   label: "Cắt keyframe",
   shortcut: "Ctrl+X",
   priority: 5,
-  when: anySelected,
+  when: canCopy,
   enabled: anySelected,
   run: cutKeys,
 });

@@ -3,6 +3,7 @@ import type { PopupMenuItem } from "../../../core/defs";
 import { menuItems } from "../../../core/registry";
 import { rowMenus } from "../../../panels/timeline/api";
 import { findKey, refresh } from "../../../panels/timeline/keys/find";
+import { deleteOnly, pick } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { MODES } from "./modes";
 import { announce } from "./pick";
@@ -17,7 +18,7 @@ const keyMenu = (): PopupMenuItem[] => [
   LINE,
   ...items("keys.copy", "keys.cut", "keys.paste", "keys.duplicate"),
   LINE,
-  UI.commandItem("edit.delete", { label: "Xóa keyframe đã chọn" }),
+  UI.commandItem("edit.delete", { label: "Xóa keyframe đã chọn", run: () => deleteOnly("keys") }),
 ];
 
 const editMenu = (): PopupMenuItem[] => [
@@ -49,6 +50,7 @@ rowMenus.add({
     // is open.
     if (!id || !findKey(id)) return false;
     if (!App.state.selectedKeys.includes(id)) {
+      pick("keys");
       App.state.selectedKeys = [id];
       refresh();
     }

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { reasonOf } from "../../../core/reasons";
 import { commands } from "../../../core/registry";
+import { actOnPicked } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { LayerClip, type LayerClipApi, type PasteOptions } from "../layer-clipboard-api";
 import { pasting } from "./paste";
@@ -61,6 +62,7 @@ command({
   // are copied instead of the layer.
   when: () => anySelected() && App.state.selectedProp?.prop !== "ampSlider",
   run: () => said("Đã sao chép", LayerClip.copy()),
+  byKey: () => actOnPicked("copy"),
 });
 command({
   id: "layer.cut",
@@ -70,6 +72,7 @@ command({
   enabled: anySelected,
   when: anySelected,
   run: () => said("Đã cắt", LayerClip.cut()),
+  byKey: () => actOnPicked("cut"),
 });
 command({
   id: "layer.paste",

@@ -3,6 +3,7 @@ import { LAYER_MENU, type LayerMenuPart, type PopupMenuItem } from "../../../cor
 import type { MediaItem } from "../../../core/records";
 import { commands, layerMenuItems, plugins } from "../../../core/registry";
 import { mediaMenu } from "../../../panels/api";
+import { deleteOnly } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { extractFromLayer, extractFromMedia, extractSelected, isVideoClip, isVideoMedia } from "./audio";
 
@@ -25,7 +26,11 @@ function otherItems(part: LayerMenuPart): PopupMenuItem[] {
   return items;
 }
 
-const item = (id: string): LayerCommandItem => ({ ...UI.commandItem(id), _cmdId: id });
+/** In a menu of layers, "delete" means the layers, although the Delete key may act on selected keyframes. */
+const item = (id: string): LayerCommandItem => {
+  const own = id === "edit.delete" ? { run: () => deleteOnly("layers") } : {};
+  return { ...UI.commandItem(id, own), _cmdId: id };
+};
 
 /** Returns the context menu for layers: the most common commands, followed by submenus with all others. */
 function build(): LayerCommandItem[] {

@@ -1,7 +1,6 @@
 import { App } from "../../../core/app";
 import { commands, plugins } from "../../../core/registry";
 import type { RippleApi, RippleMode } from "../../../model/tracks/ripple";
-import { deleteTargets } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 import { edits } from "./edits";
@@ -39,17 +38,6 @@ commands.add({
   run() {
     const mode = Ripple.cycle();
     UI.toast(`Ripple: ${nameOf(mode).toUpperCase()}${EFFECTS[mode]}`);
-  },
-});
-deleteTargets.add({
-  id: "layers-ripple",
-  order: 35,
-  run() {
-    const ids = [...App.state.selection];
-    if (!ids.length || !Ripple.editMode()) return false;
-    const label = Ripple.mode() ? "Xóa lớp (ripple)" : "Xóa lớp (hút dính)";
-    App.edit(label, () => Ripple.rippleDelete(ids));
-    return true;
   },
 });
 plugins.add({

@@ -3,6 +3,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { Projects } from "../../../projects/store/api";
+import { deleteOnly } from "../../../shell/commands/targets";
 import { refreshSoon } from "./selection";
 
 const ACTS = [
@@ -34,7 +35,7 @@ function button([act, label, command]: (typeof ACTS)[number]): HTMLButtonElement
   const made = util.h("button", props, label);
   App.Touch?._tapBtn(made, () => {
     if (command) App.runCommand(command);
-    else App.Touch?.deleteSelected?.();
+    else deleteOnly("keys");
     App.Timeline?.schedule();
     refreshSoon();
   });

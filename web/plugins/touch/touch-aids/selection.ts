@@ -3,24 +3,17 @@ import { App } from "../../../core/app";
 import { commands } from "../../../core/registry";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { placedKeys } from "../../../panels/timeline/keys/places";
-import { selectAllSteps } from "../../../shell/commands/targets";
+import { pickedKind, selectAllSteps } from "../../../shell/commands/targets";
 import { Keyboard } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import type { TouchApi } from "../../../ui/touch";
 import { TouchSelect } from "../touch-aids-api";
 
-const MASK_TOOLS = ["select", "pen"];
-
 /** Updates the bar with the keyframe actions after the running command has finished. */
 export const refreshSoon = (): void => void setTimeout(() => TouchSelect.updateKeyBar());
 
 export const selecting = {
-  canDelete() {
-    const { selectedKeys, selection, tool } = App.state;
-    if (selectedKeys.length || selection.length) return true;
-    if (App.Masks?.state.sel.length && MASK_TOOLS.includes(tool)) return true;
-    return Keyboard.resolve("Delete") === "sel.clearPixels";
-  },
+  canDelete: () => pickedKind() !== undefined || Keyboard.resolve("Delete") === "sel.clearPixels",
 
   deleteSelected() {
     if (!selecting.canDelete()) {

@@ -3,7 +3,7 @@ import { App } from "../../../../core/app";
 import type { PressOwner, ToolEvent } from "../../../../core/defs";
 import type { Pair } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
-import { deselectSteps } from "../../../../shell/commands/targets";
+import { leaveEverything } from "../../../../shell/commands/targets";
 import { Skeleton } from "../../skeleton-api";
 import { figure, jointAt, picture, round, shapes, toast, turn, worldOf } from "../test-kit";
 
@@ -226,7 +226,7 @@ test("Escape leaves one thing after another; what is gone or hidden can't be tak
   ];
   expect([left(), left(), left()[0]]).toEqual([[true, false, 0, true], [true, false, 0, false], false]);
   Skeleton.setBones(s, ["head"]);
-  deselectSteps.each((step) => step.run());
+  leaveEverything();
   expect(Skeleton.sel).toEqual({ s: null, bones: [] });
   const spot = middle(s, "shoulderL", "elbowL");
   s.visible = false;

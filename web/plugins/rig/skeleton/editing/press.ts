@@ -5,6 +5,7 @@ import type { Layer } from "../../../../core/records";
 import { presses } from "../../../../core/registry";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
+import { pick } from "../../../../shell/commands/targets";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { chosenBones, chosenSkel } from "../figure/find";
@@ -68,6 +69,7 @@ function hitsMoveHandle(skeleton: Layer, { sx, sy, viewer }: ToolEvent): boolean
 const layerAt = ({ x, y }: ToolEvent): Layer | null => Renderer.hitTest(x, y, App.state.time);
 
 function pressBone(skeleton: Layer, id: string, event: ToolEvent): PressOwner {
+  pick("bones");
   if (event.ctrl || event.shift) {
     toggleBone(skeleton, id);
     return HANDLED;

@@ -1,17 +1,27 @@
 import { App } from "../../../../core/app";
+import type { Layer } from "../../../../core/records";
 import { flat, verts } from "../../../../model/path/bezier";
-import { deleteTargets, deselectSteps } from "../../../../shell/commands/targets";
-import { Masks } from "../../masks-api";
+import { Viewer } from "../../../../panels/viewer/api";
+import { selectedKinds } from "../../../../shell/commands/targets";
+import { type EditablePath, Masks } from "../../masks-api";
 import { pathNow, removePath, setTopology } from "./paths";
 
 /** Minimum number of vertices in a path. */
 const MIN_VERTICES = 2;
 
-export function deleteSelectedVerts(): boolean {
+/** Returns the path with selected vertices, and its layer. Vertices are only visible with some of the tools. */
+function editedPath(): { layer: Layer; path: EditablePath } | null {
   const layer = App.getSelectedLayer();
   const path = Masks.getActive(layer);
+  const isOpen = Masks.state.sel.length > 0 && ["select", "pen"].includes(App.state.tool);
+  return layer && path && isOpen ? { layer, path } : null;
+}
+
+export function deleteSelectedVerts(): boolean {
+  const edited = editedPath();
+  if (!edited) return false;
+  const { layer, path } = edited;
   const { sel } = Masks.state;
-  if (!layer || !path || !sel.length || !["select", "pen"].includes(App.state.tool)) return false;
   const rest = verts(pathNow(layer, path)).filter((_, i) => !sel.includes(i));
   App.edit("Xóa đỉnh mặt nạ", () => {
     Masks.state.sel = [];
@@ -21,11 +31,18 @@ export function deleteSelectedVerts(): boolean {
   return true;
 }
 
-deleteTargets.add({ id: "path-vertices", order: 10, run: () => Masks.deleteSelectedVerts() });
-deselectSteps.add({
+selectedKinds.add({
   id: "path-vertices",
   order: 10,
-  run: () => {
-    Masks.state.sel = [];
+  name: "đỉnh của đường dẫn",
+  partOf: "shape-group",
+  has: () => editedPath() !== null,
+  leave() {
+    const { sel } = Masks.state;
+    Object.assign(Masks.state, { sel: [], picked: false });
+    if (sel.length) Viewer.drawOverlay();
   },
+  delete: () => Masks.deleteSelectedVerts(),
+  copy: () => App.runCommand("path.copy"),
+  cut: () => App.runCommand("path.cut"),
 });

@@ -7,6 +7,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { History } from "../../../../model/history/api";
 import { type FlatPath, transformed } from "../../../../model/path/bezier";
 import { boundsOf, flatten } from "../../../../model/path/polyline";
+import { pick, selectedKinds } from "../../../../shell/commands/targets";
 import { editable, endStep, now } from "../../../../tools/edited-layers";
 import { isMiddleOfSmall, MAX_CLICK_PX } from "../../../../tools/grip";
 import { type EditablePath, Masks } from "../../masks-api";
@@ -99,6 +100,7 @@ export function holdsVertex(event: ToolEvent): boolean {
 export function pressPath(event: ToolEvent): PressOwner | null {
   const found = pressedPath(event);
   if (!found) return null;
+  pick("path-vertices");
   const { layer, path, hit } = found;
   if (path !== Masks.getActive(layer)) {
     Masks.setActive(layer.id, path.id, hit.type === "vert" ? [hit.i] : []);
@@ -125,7 +127,12 @@ presses.add({
   id: "path-vertices",
   order: 40,
   tools: ["select", "pen", "maskrect", "maskellipse"],
-  press: (event) => (editsPaths(event) ? pressPath(event) : null),
+  press(event) {
+    const owner = editsPaths(event) ? pressPath(event) : null;
+    // Whoever moves a whole shape after one of its vertices means the shape from then on.
+    if (!owner && !event.button && App.state.tool === "select") selectedKinds.get("path-vertices")!.leave();
+    return owner;
+  },
   hover(event) {
     if (!editsPaths(event) || !pressedPath(event)) return false;
     event.viewer.setCursor("pointer");
