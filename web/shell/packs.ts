@@ -41,6 +41,15 @@ interface PackKind {
   nameless: string;
 }
 
+/** A motion or effect. */
+interface Piece {
+  id: string;
+  packId?: string;
+}
+
+/** Returns the id of a motion or effect without the id of its pack. */
+const idInPack = ({ id }: Piece): string => id.slice(id.lastIndexOf(":") + 1);
+
 type UncheckedFields = Partial<Record<string, unknown>>;
 
 const { h } = util;
@@ -100,7 +109,7 @@ export class Packs {
    */
   idOf(packId: string, piece: UncheckedFields, fallback: string): string {
     const own = textOf(piece["id"]) || textOf(piece["slug"]) || bareSlug(textOf(piece["name"])) || fallback;
-    return own.startsWith(`${packId}:`) ? own : `${packId}:${own.slice(own.lastIndexOf(":") + 1)}`;
+    return own.startsWith(`${packId}:`) ? own : `${packId}:${idInPack({ id: own })}`;
   }
 
   /** Makes the ids of a pack's items unique by adding numbers to repeated ids. */
@@ -112,6 +121,23 @@ export class Packs {
       taken.add(id);
       return { ...piece, id };
     });
+  }
+
+  /**
+   * Returns the id under which an imported pack is stored. Packs get their ids from their names, so packs of two people
+   * may have the same one. If the stored pack has nothing in common with the imported one, the imported one gets an id
+   * of its own; otherwise it is another version of the stored pack, and replaces it.
+   *
+   * `pieces` are the motions or effects of the imported pack, `stored` those of all stored packs.
+   */
+  idToStore(packId: string, pieces: readonly Piece[], stored: readonly Piece[]): string {
+    const ownIds = new Set(pieces.map(idInPack));
+    const isVersion = (id: string) =>
+      stored.some((piece) => piece.packId === id && ownIds.has(idInPack(piece)));
+    const present = new Set(stored.map((piece) => piece.packId));
+    // No name of a pack leads to an id with "~".
+    const ids = [packId, ...Array.from(present, (_, i) => `${packId}~${i + 2}`)];
+    return ids.find(isVersion) ?? ids.find((id) => !present.has(id))!;
   }
 
   newHead({ packName, packId, author = "", description = "" }: PackChoice, missingName: string): PackHead {

@@ -149,6 +149,11 @@ export interface FileSection extends Ordered {
    * `isDamaged`: the file is damaged, so nothing that the user already has may be replaced by its data.
    */
   load(value: unknown, isDamaged: boolean): Promise<string | null>;
+  /**
+   * Called when an item of a library file is about to replace a stored one. Adds to it what the user may have stored
+   * with the item since the file was written.
+   */
+  keepNewer?(item: LibraryItem, stored: LibraryItem): void;
 }
 
 /**

@@ -112,7 +112,7 @@ export interface MotionPack extends PackHead {
   motions: Partial<CustomMotion>[];
 }
 
-type PackResult = { pack: PackHead; motions: CustomMotion[] };
+export type PackResult = { pack: PackHead; motions: CustomMotion[] };
 
 /** Adds the user's own motions to the library. */
 export interface OwnMotionsApi {

@@ -133,7 +133,9 @@ async function storeItem(saved: SavedItem | null, opened: OpenedFile): Promise<O
   }
   if (!item || !saved) return "unusable";
   const isWhole = await isItemIntact(saved, opened);
-  if (!isWhole && CharLib.get(item.id)) return "kept";
+  const stored = CharLib.get(item.id);
+  if (!isWhole && stored) return "kept";
+  if (stored) for (const section of CharLib.fileSections) section.keepNewer?.(item, stored);
   await CharLib._put(item);
   return isWhole ? "imported" : "damaged";
 }

@@ -1,21 +1,19 @@
 import { util } from "../../../core/util";
+import type { PackHead } from "../../../shell/packs";
 import type { FileSection } from "../library-api";
 import type { CustomMotion } from "../own-motions-api";
-import { readMotions } from "./packs";
+import { storePack } from "./packs";
+import { motionsOf } from "./saved/state";
 import { refreshPresetsPaint } from "./templates/box";
 import { loadCustomMotions, upsert } from "./templates/store";
 
 const isMotion = (one: unknown): one is CustomMotion =>
   util.isRecord(one) && typeof one["id"] === "string" && Array.isArray(one["tracks"]);
 
-/**
- * Reads the motions of one pack from a library file. The file has no header for the pack, so name, author and
- * description are taken from the first motion.
- */
-function packOf(packId: string, motions: readonly CustomMotion[]): CustomMotion[] {
-  const { packName = packId, packAuthor: author = "", packDescription: description = "" } = motions[0]!;
-  const pack = { format: "", version: 1, createdAt: "", packId, packName, author, description };
-  return readMotions(pack, motions);
+/** A library file has no header for a pack. Returns one with the data that the pack's first motion contains. */
+function headOf(packId: string, first: CustomMotion): PackHead {
+  const { packName = packId, packAuthor: author = "", packDescription: description = "" } = first;
+  return { format: "", version: 1, createdAt: "", packId, packName, author, description };
 }
 
 /** Includes the character animations that the user has recorded, such as a special walk, in library files. */
@@ -34,12 +32,17 @@ export const motionsSection: FileSection = {
       if (motion.packId) packs.set(motion.packId, [...(packs.get(motion.packId) ?? []), motion]);
     }
     let stored = true;
-    for (const [id, list] of packs) stored &&= Boolean(upsert(packOf(id, list), id));
+    for (const [id, list] of packs) stored &&= Boolean(storePack(headOf(id, list[0]!), list));
     const own = motions
       .filter(({ packId }) => !packId)
       .map((motion) => ({ style: "custom" as const, ...motion }));
     stored &&= !own.length || Boolean(upsert(own));
     refreshPresetsPaint();
     return stored ? `${motions.length} động tác` : null;
+  },
+  keepNewer(item, stored) {
+    const ids = new Set(motionsOf(item).map(({ id }) => id));
+    const newer = motionsOf(stored).filter(({ id }) => !ids.has(id));
+    if (newer.length) item.motions = [...motionsOf(item), ...newer];
   },
 };

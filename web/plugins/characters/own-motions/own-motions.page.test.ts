@@ -19,10 +19,12 @@ import type { CustomMotion } from "../own-motions-api";
 const library = App.CharLib!;
 const toast = vi.fn();
 UI.toast = toast;
+UI.revealPanel = () => {};
 const said = () => toast.mock.calls.splice(0).map(([text]) => text as string);
 
 /** Separate storage for this file, because other tests change the browser's storage at the same time. */
 beforeEach(() => {
+  vi.restoreAllMocks();
   const kept = new Map<string, string>();
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => kept.get(key) ?? null,
@@ -87,6 +89,22 @@ test("selected keyframes become a motion of the character, which fits wherever i
   expect([History.undoStack.length - steps, App.MotionBlocks!.all()[0]!.blk.name]).toEqual([1, "Chạy"]);
   await library.removeMotion!("hinh", motion.id);
   expect(library.get("hinh")!.motions).toEqual([]);
+});
+
+test("a saved motion moves the selected figure that the user has drawn, also after its item was deleted", async () => {
+  const compId = Project.createComp({ name: "Bé", duration: 10 });
+  const s = Project.withComp(compId, posed);
+  const host = Project.addLayer("comp", { compId, start: 0 });
+  s.libId = "xoa";
+  shelve({ id: "hinh", name: "Bé" });
+  const motion = (await library.saveMotion!({ libId: "hinh", skel: s }))!;
+  const insert = vi.spyOn(library, "insert");
+  App.setSelection([host.id]);
+  App.state.time = 5;
+  await library.useMotion!("hinh", motion.id);
+  expect(insert).not.toHaveBeenCalled();
+  const moved = App.findLayer(s.id)!;
+  expect([moved.libId, Anim.sorted(moved, "bone:head").at(-1)!.t]).toEqual(["hinh", 6]);
 });
 
 test("behind a cut a figure on bones goes on, with a motion of its own and a ready-made one", async () => {
@@ -174,4 +192,46 @@ test("a pack replaces its earlier self; a foreign file is refused", async () => 
   expect(again.motions.map(({ id }) => id)).toEqual(["moi:wave", "moi:gat", "moi:gat-2"]);
   await library.removeMotionPack!("chao");
   expect(library.loadCustomMotions!()).toEqual([]);
+});
+
+test("another pack with the same id doesn't replace the first one, also from a library file", async () => {
+  const pack = (...names: string[]) => ({
+    format: "SVLMotionPack",
+    packName: "Gói động tác của tôi",
+    motions: names.map((name) => ({ name, tracks: [] })),
+  });
+  const names = () => library.loadCustomMotions!().map(({ name }) => name);
+  await library.importMotionPack!(pack("Vẫy", "Gật"));
+  const second = await library.importMotionPack!(pack("Nhảy", "Lăn"));
+  expect(names()).toEqual(["Vẫy", "Gật", "Nhảy", "Lăn"]);
+  await library.importMotionPack!(pack("Nhảy"));
+  expect(names()).toEqual(["Vẫy", "Gật", "Nhảy"]);
+  const section = library.fileSections.sorted().find(({ id }) => id === "customMotions")!;
+  const saved = second!.motions.map((motion) => ({ ...motion, packId: "goi-dong-tac-cua-toi" }));
+  await section.load(saved, false);
+  expect(names()).toEqual(["Vẫy", "Gật", "Nhảy", "Lăn"]);
+});
+
+test("a character from an older library file keeps the motions that were saved since", async () => {
+  const motion = (id: string, name: string) => ({
+    id,
+    name,
+    dur: 1,
+    tracks: {},
+    keys: 0,
+    created: 0,
+    thumb: "",
+  });
+  const s = posed();
+  const { id } = (await library.save({ autoRig: false, src: library.source() }))!;
+  const write = (...motions: ReturnType<typeof motion>[]) => library._change(id, () => ({ motions }));
+  await write(motion("mo1", "Đi"), motion("mo2", "Chạy"));
+  const download = vi.spyOn(App.util, "download").mockResolvedValue({ via: "download", name: "" });
+  const file = new File([(await library.exportLib())!], "a.kivlib");
+  download.mockRestore();
+  await write(motion("mo2", "Chạy nhanh"), motion("mo3", "Nhảy"));
+  expect(await library.importFile(file)).toBe(1);
+  expect(library.get(id)!.motions!.map(({ name }) => name)).toEqual(["Đi", "Chạy", "Nhảy"]);
+  await library.remove(id);
+  Project.removeLayers([s.id]);
 });

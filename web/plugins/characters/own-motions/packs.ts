@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import { type PackHead, Packs, textOf } from "../../../shell/packs";
 import { UI } from "../../../ui/api";
 import type { MotionKey, MotionTrack } from "../auto-rig-api";
-import type { CustomMotion, MotionPack, OwnMotionsApi } from "../own-motions-api";
+import type { CustomMotion, MotionPack, OwnMotionsApi, PackResult } from "../own-motions-api";
 import { hasAliasTracks } from "./templates/apply";
 import { refreshPresetsPaint } from "./templates/box";
 import { loadCustomMotions, persist, upsert } from "./templates/store";
@@ -55,8 +55,19 @@ function readMotion(pack: PackHead, given: unknown, i: number): CustomMotion {
  * Reads the motions of a file that the user imports, and makes their ids unique. `pack` contains the file's title and
  * author.
  */
-export const readMotions = (pack: PackHead, list: readonly unknown[]): CustomMotion[] =>
+const readMotions = (pack: PackHead, list: readonly unknown[]): CustomMotion[] =>
   files.toldApart(list.map((motion, i) => readMotion(pack, motion, i)));
+
+/**
+ * Stores the motions of a pack. They replace those of an earlier version of the pack. Returns null if the storage is
+ * full.
+ */
+export function storePack(given: PackHead, list: readonly unknown[]): PackResult | null {
+  const packId = files.idToStore(given.packId, readMotions(given, list), loadCustomMotions());
+  const pack = { ...given, packId };
+  const motions = readMotions(pack, list);
+  return upsert(motions, packId) && { pack, motions };
+}
 
 function toPackedMotion(motion: CustomMotion): Partial<CustomMotion> {
   const { id, name, dur, tracks, n, facing = "right", style, armAware, closed, created } = motion;
@@ -94,9 +105,9 @@ export const packs: Members = {
 
   importMotionPack: (source) =>
     files.load(source, (document) => {
-      const result = packs.parseMotionPack(document);
-      const { pack, motions } = result;
-      if (!upsert(motions, pack.packId)) return null;
+      const { pack, motions } = packs.parseMotionPack(document);
+      const result = storePack(pack, motions);
+      if (!result) return null;
       files.loaded(pack, motions.length);
       refreshPresetsPaint();
       return result;

@@ -3,10 +3,14 @@ import { type EffectPack, type PackedEffect, QuickFx, type QuickFxApi } from "..
 import { buildPack, fileForm, packs, parsePack } from "./packs";
 import { currentPacks, ready, savePacks } from "./store";
 
-/** Adds an effect pack. An existing pack with the same id is replaced. */
-async function addPack(pack: EffectPack<PackedEffect>): Promise<boolean> {
+/** Adds an effect pack. It replaces an earlier version of the same pack. Returns false if it couldn't be stored. */
+async function addPack(given: EffectPack<PackedEffect>): Promise<boolean> {
   await ready();
-  return savePacks([...currentPacks().filter((one) => one.packId !== pack.packId), pack]);
+  const present = currentPacks();
+  const stored = present.flatMap(({ effects }) => effects);
+  const packId = packs.idToStore(given.packId, given.effects, stored);
+  const pack = parsePack({ ...given, packId });
+  return savePacks([...present.filter((one) => one.packId !== packId), pack]);
 }
 
 async function replace(list: EffectPack<PackedEffect>[]): Promise<void> {

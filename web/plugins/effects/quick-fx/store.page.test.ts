@@ -41,13 +41,24 @@ test("packs stay over a restart, one for each id, and go with their last effect"
   const fx = await restart();
   await fx.importPack(JSON.stringify(pack("b", "Một", "Hai")));
   await fx.importPack(new File([JSON.stringify(pack("a", "Ba"))], "a.kivfx"));
-  await fx.importPack(pack("b", "Bốn"));
+  await fx.importPack(pack("b", "Hai"));
   expect(said()[2]).toBe('Đã nhập gói "b" (1 hiệu ứng)');
   expect(names(fx)).toEqual(["a:1", "b:1"]);
   const again = await restart();
   expect(names(again)).toEqual(["a:1", "b:1"]);
-  await again.removeEffect("b:bon");
+  await again.removeEffect("b:hai");
   expect(names(await restart())).toEqual(["a:1"]);
+});
+
+test("a pack with nothing in common with the stored one of the same id is stored beside it", async () => {
+  const fx = await restart();
+  for (const name of ["Một", "Hai", "Hai"]) await fx.importPack(pack("b", name));
+  await fx.importPacks([pack("b", "Ba")]);
+  const all = fx.currentPacks().flatMap(({ effects }) => effects);
+  expect(all.map(({ name, packName }) => [name, packName])).toEqual(
+    ["Một", "Hai", "Ba"].map((name) => [name, "b"]),
+  );
+  for (const { packId } of fx.currentPacks()) await fx.removePack(packId);
 });
 
 test("what the database refuses comes back from the mirror; when nothing holds it, nobody says it was imported", async () => {

@@ -46,7 +46,8 @@ export const saving = {
     if (!(await store(item, (motions) => [...motions, motion])))
       return warn(`“${item.name}” không còn trong thư viện: chuyển động chưa được lưu`) ?? null;
     const live = App.findLayer(skeleton.id);
-    if (live && !live.libId && link !== false) {
+    // The skeleton may still name an item that was deleted.
+    if (live && !library().get(live.libId) && link !== false) {
       live.libId = item.id;
       App.markDirty();
     }

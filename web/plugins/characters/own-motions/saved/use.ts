@@ -151,9 +151,12 @@ export const applying: Applying = {
     if (skeleton) return { s: skeleton, compId: null, t0: time };
     for (const cl of selected) {
       const data = compIn(cl);
-      const skeletonLayer = data?.layers.find(isSkeleton);
-      if (skeletonLayer && (cl.libId === id || data!.comp.libId === id))
-        return { s: skeletonLayer, compId: data!.comp.id, t0: Math.max(0, timeInside([cl], time)), cl };
+      const skeletons = data?.layers.filter(isSkeleton) ?? [];
+      // A figure that the user has drawn has no `libId`, but saving a motion links its skeleton to the library item.
+      const linked = skeletons.find(({ libId }) => libId === id);
+      const isFromLibrary = cl.libId === id || data?.comp.libId === id;
+      const s = linked ?? (isFromLibrary ? skeletons[0] : undefined);
+      if (s) return { s, compId: data!.comp.id, t0: Math.max(0, timeInside([cl], time)), cl };
     }
     const inside = here && layers.find(isSkeleton);
     return inside ? { s: inside, compId: null, t0: time } : null;
