@@ -7,6 +7,7 @@ import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
 import { MAX_CLICK_PX } from "../../../tools/grip";
 import { TurnMeter } from "../../../tools/turning";
 import { type GroupBox, type GroupDragKind, type GroupHandle, ShapeXf } from "../shape-transform-api";
+import { moveGroupAnchor } from "./anchor";
 import { isPristine } from "./box";
 
 const ROTATION_STEP_DEGREES = 15;
@@ -25,6 +26,9 @@ type Field = "posX" | "posY" | "anchorX" | "anchorY" | "scaleX" | "scaleY" | "ro
  * the pointer.
  */
 type DragFunction = (event: ToolEvent) => Partial<Record<Field, number>>;
+
+/** Changes a group of a shape layer for the current position of the pointer. */
+type DragStep = (event: ToolEvent) => void;
 
 /** State of the dragged shape group when the drag began. `field` returns one of its values, such as "posX". */
 interface DragStart {
@@ -85,21 +89,9 @@ function stretching({ press, box: { E, anchorComp: at }, field }: DragStart, axi
  * Moves the anchor of the shape group with the pointer, while the group's picture stays where it is. `box.E` is the
  * transform from the group to the composition.
  */
-function anchoring({ box, field }: DragStart): DragFunction {
+function anchoring({ box }: DragStart): DragStep {
   const inverse = invMat(box.E);
-  const angle = (field("rot") * Math.PI) / 180;
-  const [sx, sy] = [field("scaleX") / 100, field("scaleY") / 100];
-  const [x, y] = [field("posX"), field("posY")];
-  return (event) => {
-    const anchor = pointAt(inverse, event.x, event.y);
-    const [dx, dy] = [(anchor.x - box.anchor.x) * sx, (anchor.y - box.anchor.y) * sy];
-    return {
-      anchorX: anchor.x,
-      anchorY: anchor.y,
-      posX: x + Math.cos(angle) * dx - Math.sin(angle) * dy,
-      posY: y + Math.sin(angle) * dx + Math.cos(angle) * dy,
-    };
-  };
+  return (event) => moveGroupAnchor(box, pointAt(inverse, event.x, event.y));
 }
 
 /** Moves the anchor to the group's centre if the group was never transformed. This doesn't move the group. */
@@ -117,14 +109,22 @@ function motionOf(
   press: ToolEvent,
   box: GroupBox,
   { kind, axis }: GroupHandle | { kind: "move"; axis?: undefined },
-) {
+): DragStep {
   const field = (name: Field) => {
     const value = Anim.valueRaw(box.layer, box.group.prop(name), box.t);
     return typeof value === "number" ? value : App.Shape!.TF_DEF[name];
   };
   const start: DragStart = { press, box, field };
-  if (kind === "scale1") return stretching(start, axis ?? "x");
-  return { move: moving, rot: turning, scale: scaling, anchor: anchoring }[kind](start);
+  if (kind === "anchor") return anchoring(start);
+  const valuesAt =
+    kind === "scale1"
+      ? stretching(start, axis ?? "x")
+      : { move: moving, rot: turning, scale: scaling }[kind](start);
+  return (event) => {
+    for (const [name, value] of Object.entries(valuesAt(event))) {
+      Anim.setValue(box.layer, box.group.prop(name), value, box.t);
+    }
+  };
 }
 
 /**
@@ -137,20 +137,17 @@ export function dragGroup(
   handle: GroupHandle | { kind: "move" },
   tap?: () => void,
 ): PressOwner {
-  const { layer, group } = box;
-  let drag: { tx: HistoryTx; motion: DragFunction } | null = null;
+  let drag: { tx: HistoryTx; step: DragStep } | null = null;
   const begin = () => {
-    const tx = History.begin(`${LABELS[handle.kind]} (${group.name})`);
+    const tx = History.begin(`${LABELS[handle.kind]} (${box.group.name})`);
     centreAnchor(box);
-    return { tx, motion: motionOf(press, box, handle) };
+    return { tx, step: motionOf(press, box, handle) };
   };
   return {
     move(event) {
       if (!drag && Math.hypot(event.sx - press.sx, event.sy - press.sy) < MAX_CLICK_PX) return;
       drag ??= begin();
-      for (const [field, value] of Object.entries(drag.motion(event))) {
-        Anim.setValue(layer, group.prop(field), value, box.t);
-      }
+      drag.step(event);
       changedOnCanvas();
     },
     up() {

@@ -5,7 +5,7 @@ import { presses } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { pick } from "../../../shell/commands/targets";
-import { now } from "../../../tools/edited-layers";
+import { editable, now } from "../../../tools/edited-layers";
 import { ShapeXf } from "../shape-transform-api";
 import { groupOf } from "./box";
 import { dragGroup } from "./drag";
@@ -20,13 +20,14 @@ function groupAt(layer: Layer, { x, y }: ToolEvent): string | null {
 
 /**
  * The user can select a single group of paths in a shape layer. Returns the shape layer with the selected group.
- * Returns null if no group is selected, or if the layer or the group no longer exists or is no longer selected.
+ * Returns null if no group is selected, if the layer or the group no longer exists or is no longer selected, or if the
+ * layer is locked or hidden.
  */
 export function chosenLayer(): Layer | null {
   const { lid, gid } = ShapeXf.state;
   const [id, other] = App.state.selection;
   const layer = id === lid && !other ? App.getLayer(lid) : null;
-  return groupOf(layer, gid) ? layer : null;
+  return editable(layer) && groupOf(layer, gid) ? layer : null;
 }
 
 function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
@@ -63,6 +64,9 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
   return moveDrag(event, twice);
 }
 
+/** Whether the select tool moves the selected layers, wherever on the picture the drag begins. */
+const movesSelection = (): boolean => App.state.selection.length > (App.state.lockSel ? 0 : 1);
+
 /**
  * Handles a press on a shape layer with several groups: selects the group under the pointer. If the press hits a
  * visible vertex of a path, the vertex is edited instead.
@@ -70,7 +74,7 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
 function pressNew(event: ToolEvent): PressOwner | null {
   if (App.Masks?.edit.holds(event)) return null;
   const layer = Renderer.hitTest(event.x, event.y, now());
-  if (!layer || layer.locked || (App.Shape?.groupList(layer).length ?? 0) < 2) return null;
+  if (!editable(layer) || movesSelection() || (App.Shape?.groupList(layer).length ?? 0) < 2) return null;
   const group = groupAt(layer, event);
   if (!group) return null;
   isDouble(layer, group, event);
