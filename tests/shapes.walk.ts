@@ -74,6 +74,12 @@ test("a box cuts a layer, a second mask is drawn by points, and its curve is ani
   ] as const)
     await app.click(await at(x, y));
   await app.click(await at(303, 303));
+  // Undo opens the path again, which can then be continued.
+  await app.keys("Control+z");
+  await app.click(await at(300, 700));
+  expect((await masks())[1]).toEqual([4, false]);
+  await app.keys("Control+z");
+  await app.click(await at(303, 303));
   expect(await masks()).toEqual([
     [4, true],
     [3, true],

@@ -87,6 +87,13 @@ test.each([
   expect(Matte.below(layer)?.name).toBe(expected);
 });
 
+test("music between two pictures is no clip below", () => {
+  const layer = add("a", "R1");
+  Object.assign(add("Nhạc", "R2"), { type: "audio" });
+  add("b", "R3");
+  expect(Matte.below(layer)?.name).toBe("b");
+});
+
 test("a source that is deleted leaves its targets whole, in the same step", () => {
   const [a, b] = [add("a", "R1"), add("b", "R2")];
   Matte.set([a!], b!);

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { hasPicture } from "../../../model/layer";
 import { Tracks } from "../../../model/tracks/api";
 import type { MatteApi } from "../matte-api";
 
@@ -69,9 +70,12 @@ export const looking = {
   below(layer) {
     const rows = Tracks.rows();
     const index = rows.findIndex((row) => row.id === layer.row);
+    if (index < 0) return null;
+    // Music or an adjustment layer can't be a matte, so the next row with pictures counts.
+    const pictures = rows.slice(index + 1).map(({ clips }) => clips.filter(hasPicture));
     let best: Layer | null = null;
     let most = -MAX_GAP_SECONDS;
-    for (const clip of (index >= 0 && rows[index + 1]?.clips) || []) {
+    for (const clip of pictures.find(({ length }) => length) ?? []) {
       const shared = overlap(layer, clip);
       if (shared <= most) continue;
       best = clip;

@@ -72,6 +72,15 @@ export function groupsNow(layer: Layer, t: number): GroupNow[] {
   return found.groups;
 }
 
+/** Smaller margins are rounding errors. */
+const MIN_BLEED = 1e-6;
+
+/** Returns the factor by which a transform scales lengths in the direction in which it enlarges most. */
+const largestScaleOf = ([a, b, c, d]: Matrix): number => {
+  const squares = (a * a + b * b + c * c + d * d) / 2;
+  return Math.sqrt(squares + Math.sqrt(Math.max(0, squares ** 2 - (a * d - b * c) ** 2)));
+};
+
 /** Returns the margin that the stroke needs around a path. Mitred corners extend further. */
 function padOf({ stroke }: ShapeStyle, scale: number): number {
   return stroke.on ? stroke.w * (stroke.join === "miter" ? 2 : 0.75) * scale + 1 : 1;
@@ -141,8 +150,11 @@ export const evaluation = {
 
   bounds(layer: Layer, t: number): LayerSize {
     let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
+    // The stroke of a group that is stretched in one direction extends beyond the box there.
+    let bleed = 0;
     for (const { matrix, style, paths } of groupsNow(layer, t)) {
       const pad = padOf(style, scaleOf(matrix));
+      bleed = Math.max(bleed, padOf(style, largestScaleOf(matrix)) - pad);
       for (const { path, closed } of paths) {
         for (const point of flatten(path, closed)) {
           const [x, y] = at(matrix, point);
@@ -155,6 +167,7 @@ export const evaluation = {
     }
     if (left > right) return { w: 1, h: 1, cx: 0, cy: 0 };
     const [w, h] = [Math.max(1, right - left), Math.max(1, bottom - top)];
-    return { w, h, cx: (left + right) / 2, cy: (top + bottom) / 2 };
+    const box = { w, h, cx: (left + right) / 2, cy: (top + bottom) / 2 };
+    return bleed > MIN_BLEED ? { ...box, bleed } : box;
   },
 } satisfies Partial<ShapeApi>;

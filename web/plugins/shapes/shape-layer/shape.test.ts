@@ -190,6 +190,14 @@ describe("places", () => {
     expect(Shape.bounds(layer, 0)).toEqual({ w: 1, h: 1, cx: 0, cy: 0 });
   });
 
+  test("the stroke of a stretched group is drawn whole", () => {
+    const stroke = { on: true, width: 8, join: "round" } as never;
+    const layer = shape({ paths: [path("a")], stroke, tf: { ...Shape.TF_DEF, scaleX: 900, scaleY: 100 } });
+    const { w, cx = 0, bleed = 0 } = Shape.bounds(layer, 0);
+    const left = cx - w / 2 - bleed;
+    expect(left).toBeLessThan((-8 / 2) * 9);
+  });
+
   test("an animated path moves the box", () => {
     const layer = shape({ paths: [path("a")], stroke: { on: false } as never });
     const move = (x: number): FlatPath => flat([{ x, y: 0, ix: 0, iy: 0, ox: 0, oy: 0 }]);

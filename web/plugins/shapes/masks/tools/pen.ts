@@ -35,7 +35,10 @@ const MIN_PULL_PX = 3;
 const MIN_CLOSABLE_VERTICES = 3;
 const GUIDE_COLOR = "#ffd45c";
 
-/** The path that is being drawn. `created` tells whether its layer was created for it. */
+/**
+ * The path that was drawn last. It can be continued while it is open, also after undo has opened it again. `created`
+ * tells whether its layer was created for it.
+ */
 let drawing: { layerId: string; maskId: string; created: boolean } | null = null;
 let press: PressOwner | null = null;
 let hover: ToolEvent | null = null;
@@ -45,13 +48,11 @@ interface PathOnLayer {
   path: EditablePath;
 }
 
-/** Returns the path that is being drawn. Undo and other edits may have closed or removed it. Drawing then ends. */
+/** Returns the path that is being drawn, or null if the last one is closed or removed. */
 function inProgress(): PathOnLayer | null {
   const layer = App.getLayer(drawing?.layerId);
   const path = layer && Masks.find(layer, drawing!.maskId);
-  if (layer && path?.closed === false) return { layer, path };
-  drawing = null;
-  return null;
+  return layer && path?.closed === false ? { layer, path } : null;
 }
 
 function finish(tx: HistoryTx, why?: DragBreak): void {
@@ -110,7 +111,6 @@ function goOn(event: ToolEvent, place: PathOnLayer): PressOwner | null {
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   if (closes(event, place)) {
     path.closed = true;
-    drawing = null;
     Masks.setActive(layer.id, path.id, [0]);
     finish(tx);
     return null;
