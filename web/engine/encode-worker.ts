@@ -7,8 +7,11 @@ export interface EncodeOrder {
   picture: Picture;
   w: number;
   h: number;
-  /** Image format. If this is missing, the picture becomes a JPEG, which is good enough for temporary pictures. */
-  type?: "image/png";
+  /**
+   * Image format. If this is missing, the picture becomes a JPEG. That is good enough for temporary pictures, unless
+   * they are transparent.
+   */
+  type?: "image/png" | "image/webp" | undefined;
 }
 
 const QUALITY = 0.9;

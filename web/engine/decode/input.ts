@@ -30,3 +30,15 @@ export async function readBytes(file: Blob, start: number, end: number): Promise
  */
 export const openInput = (file: Blob): Promise<Input> =>
   inputOf(file.size, (start, end) => readBytes(file, start, end));
+
+/** Whether the pictures of a film may be transparent. Films that can't be read here count as opaque. */
+export async function isTransparentFilm(file: Blob): Promise<boolean> {
+  const input = await openInput(file);
+  try {
+    return Boolean(await (await input.getPrimaryVideoTrack())?.canBeTransparent());
+  } catch {
+    return false;
+  } finally {
+    input.dispose();
+  }
+}

@@ -15,6 +15,8 @@ const PROBE_TIMEOUT_MS = 15_000;
  */
 const MIN_BYTES_PER_MS = 5000;
 const THUMB_SIDE = 120;
+/** Colour below transparent pictures. Black and white drawings are both visible on it. */
+const THUMB_GROUND = "#c9ced8";
 /** Time of the thumbnail in a film, in seconds. Many films begin black. */
 const THUMB_SECONDS = 0.5;
 
@@ -145,7 +147,10 @@ export const probe = {
       canvas.height = Math.max(1, Math.round(h * scale));
       // The canvas is read right away, which would be slow if it were on the graphics card.
       const ctx = canvas.getContext("2d", { willReadFrequently: true });
-      ctx?.drawImage(source, 0, 0, canvas.width, canvas.height);
+      if (!ctx) return undefined;
+      ctx.fillStyle = THUMB_GROUND;
+      ctx.fillRect(0, 0, canvas.width, canvas.height);
+      ctx.drawImage(source, 0, 0, canvas.width, canvas.height);
       return canvas.toDataURL("image/jpeg", 0.7);
     } catch {
       return undefined;

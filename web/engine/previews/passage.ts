@@ -55,7 +55,9 @@ export class PreviewDecoder {
     try {
       const track = await input.getPrimaryVideoTrack();
       const config = track && (await decoderConfig(track, hasCard));
-      if (!config || !(await track.canDecode())) throw new Error("no decoder");
+      // The decoder delivers the colours of a transparent film without their transparency.
+      const isReadable = config && !(await track.canBeTransparent()) && (await track.canDecode());
+      if (!isReadable) throw new Error("no decoder");
       return new PreviewDecoder(input, new EncodedPacketSink(track), config, await turnOf(track));
     } catch (error) {
       input.dispose();

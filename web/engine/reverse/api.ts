@@ -8,7 +8,7 @@ import type { Layer } from "../../core/records";
 export interface ReverseFrameCache {
   mediaId: string;
   fps: number;
-  /** JPEG data of each frame, by frame number. */
+  /** JPEG data of each frame, or WebP data if the film is transparent, by frame number. */
   blobs: Map<number, Blob>;
   /** Decoded frames, least recently used first. */
   bmp: Map<number, ImageBitmap>;

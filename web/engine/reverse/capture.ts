@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
+import { isTransparentFilm } from "../decode/input";
 import { PictureEncoder } from "../encode";
-import type { Picture } from "../encode-worker";
+import type { EncodeOrder, Picture } from "../encode-worker";
 import { type Film, openFilm, pictureSize } from "../film";
 import { Media } from "../media/api";
 import { Renderer } from "../renderer/api";
@@ -31,6 +32,7 @@ async function capture(
   cache: ReverseFrameCache,
   frames: readonly number[],
   film: Film,
+  type: EncodeOrder["type"],
   onProgress?: OnProgress,
 ): Promise<boolean> {
   const encoders = Array.from({ length: ENCODER_COUNT }, () => new PictureEncoder());
@@ -46,7 +48,7 @@ async function capture(
       if (!cache.w) fixSize(cache, picture);
       const encoder = encoders[i % ENCODER_COUNT]!;
       await encoder.free;
-      encoder.encode({ picture, w: cache.w, h: cache.h }, (data) => {
+      encoder.encode({ picture, w: cache.w, h: cache.h, type }, (data) => {
         store(cache, frame, data);
         onProgress?.(++done / frames.length);
       });
@@ -68,8 +70,9 @@ async function run(
   const url = URL.createObjectURL(file);
   let ok = false;
   try {
+    const type = (await isTransparentFilm(file)) ? "image/webp" : undefined;
     const film = await openFilm(url);
-    ok = await capture(cache, frames, film, onProgress).finally(() => film.close());
+    ok = await capture(cache, frames, film, type, onProgress).finally(() => film.close());
   } catch (error) {
     console.warn("[Phát ngược]", error);
   }

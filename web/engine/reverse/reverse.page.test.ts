@@ -3,6 +3,7 @@ import "..";
 import { beforeEach, expect, test, vi } from "vitest";
 import { COUNTER_WITH_SOUND as COUNTER, numberIn } from "../../../tests/counter";
 import clipUrl from "../../../tests/media/clip.mp4?url";
+import transparentUrl from "../../../tests/media/transparent.webm?url";
 import { App } from "../../core/app";
 import { memoryHolders } from "../../core/memory";
 import type { Layer } from "../../core/records";
@@ -12,6 +13,7 @@ import { UI } from "../../ui/api";
 import { VideoDecodeSource } from "../decode/api";
 import { Media } from "../media/api";
 import { Engine } from "../playback/api";
+import { canPreview, requestPreview } from "../previews";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "./api";
 import { frameAt } from "./caches";
@@ -72,6 +74,22 @@ test.each([
   expect(await shown(clip, 0)).toBe(COUNTER.pictures - 1);
   expect(cache().bmp.size).toBeLessThanOrEqual(40);
   expect(VideoReverse.memory()).toBe(cache().bytes + cache().bmp.size * 160 * 32 * 4);
+});
+
+test("a transparent film stays transparent in reverse, and isn't shown by opaque previews", async () => {
+  Media.reset();
+  await Media.importFiles([await film(transparentUrl, "a.webm")]);
+  const clip = reversed("a", { dur: 1 });
+  open(clip);
+  expect(await VideoReverse.build(clip)).toBe(true);
+  const picture = await VideoReverse.frameExact(clip, 0.5);
+  const ctx = new OffscreenCanvas(64, 48).getContext("2d")!;
+  ctx.drawImage(picture!, 0, 0);
+  const alphaAt = (x: number) => ctx.getImageData(x, 24, 1, 1).data[3];
+  expect([alphaAt(10), alphaAt(54)]).toEqual([255, 0]);
+  const { url = "" } = Media.get("m1")!;
+  requestPreview({}, url, 0.5);
+  await expect.poll(() => canPreview(url)).toBe(false);
 });
 
 test("clips of one film share its pictures, and capture one after another", async () => {
