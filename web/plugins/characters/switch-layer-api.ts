@@ -110,11 +110,6 @@ export interface SwitchApi {
    * Returns true if the list has changed.
    */
   syncItems(layer: Layer): boolean;
-  /**
-   * Several layers can switch between the same pictures, for example after a clip was cut in two. Returns all layers
-   * that use the same pictures as `layer`, including `layer` itself.
-   */
-  sharing(layer: Layer): Layer[];
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;
   /** Moves the selected layers into a hidden composition and creates a switch layer that shows them. */
   fromSelection(): Promise<Layer | null>;

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { commitWorks } from "../../../model/history/api";
@@ -32,12 +33,44 @@ function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
   };
 }
 
+/**
+ * Returns the new position of each picture after pictures were added or removed; null if there were none of this.
+ * `before` contains the ids of the old pictures. The place of a removed one is taken by a new one in the same place, for
+ * example a merged drawing, else by the picture before it.
+ */
+function newPositions(before: readonly (string | undefined)[], kids: readonly Layer[]): number[] | null {
+  const places = before.map((id) => kids.findIndex((kid) => kid.id === id));
+  // If the user has only changed the order, the positions choose other pictures from now on.
+  if (!before.every(Boolean) || (kids.length === before.length && !places.includes(-1))) return null;
+  let last = -1;
+  return places.map((place) => {
+    if (place >= 0) last = place;
+    const isReplaced = place < 0 && kids[last + 1] && !before.includes(kids[last + 1]!.id);
+    return isReplaced ? last + 1 : Math.max(0, last);
+  });
+}
+
+/** Makes the layer show the same pictures as before, after pictures were added or removed. */
+function keepPictures(layer: Layer, kids: readonly Layer[]): void {
+  const data = switchData(layer);
+  const places = newPositions(
+    data.items.map((item) => ("layerId" in item ? item.layerId : undefined)),
+    kids,
+  );
+  if (!places?.length) return;
+  const renumbered = (value: unknown) =>
+    places[util.clamp(Math.round(Number(value) || 0), 0, places.length - 1)]!;
+  for (const key of layer.keys[Switch.PROP] ?? []) key.v = renumbered(key.v);
+  data.index = renumbered(data.index);
+}
+
 export const copying = {
   syncItems(layer) {
     const child = Switch.inner(layer);
     if (!child) return false;
     const { width, height } = child.comp;
     const data = switchData(layer);
+    keepPictures(layer, Switch.kids(layer));
     const savedItem = ({ id }: Layer) => data.items.find((item) => "layerId" in item && item.layerId === id);
     const items = Renderer.within({ cur: child }, () =>
       Switch.kids(layer).map((kid) => (!isKnown(kid) && savedItem(kid)) || itemOf(kid, width, height)),

@@ -74,20 +74,13 @@ export async function addPictures({ id }: Layer): Promise<void> {
   App.edit(ADD, () => Project.withComp(compId, add), { change: { structure: true } });
 }
 
-/**
- * Returns the new index of a picture after the picture `deletedIndex` was deleted. Keyframes that showed the deleted
- * picture show the one before it.
- */
-const renumbered = (value: number, deletedIndex: number): number =>
-  value > deletedIndex ? value - 1 : value === deletedIndex ? Math.max(0, deletedIndex - 1) : value;
-
-function renumber(layer: Layer, deletedIndex: number): void {
-  for (const key of layer.keys[Switch.PROP] ?? []) {
-    const value = Math.round(Number(key.v) || 0);
-    if (value >= deletedIndex) key.v = renumbered(value, deletedIndex);
-  }
+/** Deletes an image file from the pictures. Keyframes that showed it show the picture before it. */
+function removeItem(layer: Layer, deletedIndex: number): void {
   const data = switchData(layer);
-  data.index = renumbered(data.index || 0, deletedIndex);
+  data.items.splice(deletedIndex, 1);
+  const renumbered = (value: number) => (value < deletedIndex ? value : Math.max(0, value - 1));
+  for (const key of layer.keys[Switch.PROP] ?? []) key.v = renumbered(Math.round(Number(key.v) || 0));
+  data.index = renumbered(data.index || 0);
 }
 
 /**
@@ -101,11 +94,7 @@ export function removeShown(id: string): void {
   const kid = Switch.kids(layer)[index];
   const remove = () => {
     if (kid) withInnerComp(layer, () => Project.removeLayers([kid.id]));
-    else switchData(layer).items.splice(index, 1);
-    for (const one of Switch.sharing(layer)) {
-      renumber(one, index);
-      Switch.syncItems(one);
-    }
+    else removeItem(layer, index);
   };
   App.edit("Xóa hình", remove, { change: { structure: true } });
 }

@@ -3,10 +3,9 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
-import { Project } from "../../../model/project/api";
 import { allLayersIn, isKnown } from "../../../model/project/format/aside";
 import { compIn } from "../../../model/project/within";
-import { isSwitch, Switch, type SwitchApi, switchData } from "../switch-layer-api";
+import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
 
 /** Tolerance in seconds: a picture is already shown this long before its keyframe. */
 const KEY_TOLERANCE_S = 1e-6;
@@ -72,11 +71,5 @@ export const pictures = {
     const key = Anim.setKey(layer, Switch.PROP, t, index);
     Anim.setInterp(key, "hold");
     return key;
-  },
-
-  sharing(layer) {
-    const { compId } = switchData(layer);
-    if (!compId) return [layer];
-    return Project.allLayers().filter((one) => isSwitch(one) && switchData(one).compId === compId);
   },
 } satisfies Partial<SwitchApi>;

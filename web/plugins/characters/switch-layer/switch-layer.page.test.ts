@@ -320,6 +320,30 @@ describe("the pictures", () => {
     expect(values(layer)).toEqual([1, 0, 2]);
   });
 
+  test("keyframes keep their pictures when others are added or deleted in the timeline, but not when they change places", async () => {
+    const layer = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
+    const twin = App.edit("Nhân đôi", () => Project.duplicate(layer));
+    App.edit("Khóa", () => [0, 1, 2].forEach((v) => void Switch.setKeyAt(twin, v, v)));
+    const { compId } = switchData(layer);
+    const edit = (work: () => void) => App.edit("Sửa hình", () => Project.withComp(compId!, work));
+    const names = () => {
+      const now = App.getLayer(twin.id)!;
+      return now.keys[PROP]!.map(({ v }) => Switch.nameOf(now, Number(v))).join(" ");
+    };
+    const [before, inOrder] = [names(), App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)];
+    const kid = (i: number) => Switch.kids(layer)[i]!;
+    edit(() => void Project.addLayer("drawing", { name: "Mới", index: App.project.layers.length }));
+    expect(names()).toBe(before);
+    edit(() => Project.removeLayers([kid(2).id]));
+    const [first, , last] = before.split(" ");
+    expect(names()).toBe([first, first, last].join(" "));
+    History.undo();
+    History.undo();
+    expect(names()).toBe(before);
+    edit(() => Project.moveLayer(kid(0).id, 0));
+    expect(App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)).toEqual(inOrder);
+  });
+
   test("choosing one keys it only where keys are wanted or there already", async () => {
     const layer = await gathered(red(), lime());
     choosePicture(layer.id, 1, false);
