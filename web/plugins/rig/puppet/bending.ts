@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import type { Pair } from "../../../core/geometry";
 import type { Layer, LayerRuntime, LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
@@ -8,6 +9,7 @@ import type { Output, Pins, Points, PuppetApi, PuppetMesh } from "../puppet-api"
 import { Puppet, type PuppetData } from "../puppet-api";
 import { deform, skin, skinHard } from "./kernel/deform";
 import { buildMesh, type Opaque, restingPoint } from "./kernel/mesh";
+import { originalPlace, type Rule } from "./kernel/rest";
 import { DEFAULTS, fillPins, JOINT_SOFTNESS, MAX_PINS } from "./pins";
 
 /**
@@ -81,6 +83,33 @@ function byRule(data: PuppetData, points: Points, from: Pins, pinCount: number, 
   return deform(points, from, pinCount, util.clamp(Number(data.stiffness) || 2, 0.5, 4), into);
 }
 
+/**
+ * Returns the point of the original picture that the deformed mesh shows at a position. Returns undefined if the
+ * position lies outside the mesh, and null if the picture isn't deformed.
+ */
+function placeOnMesh(layer: Layer, t: number, [x, y]: Pair): Pair | null | undefined {
+  const size = layer.puppet?.pins.length ? Renderer.layerSize(layer, t) : null;
+  const picture = size?.w && size.h ? pictureOf(layer, t) : null;
+  if (!picture) return null;
+  // First, use the mesh that covers only the visible part of the picture. If the point lies outside this mesh, use
+  // the mesh that covers the whole picture.
+  for (const source of [picture, null]) {
+    const bent = Puppet.computeDeform(layer, t, source, size!);
+    if (!bent?.mesh) return null;
+    const found = restingPoint(bent.mesh, bent.out, x, y);
+    if (found && found.miss < MAX_MISS) return [found.x, found.y];
+  }
+  return undefined;
+}
+
+/** Like `placeOnMesh`, but exact and also outside the mesh. `start` is a place near the result, if one is known. */
+function placeByRule(layer: Layer, t: number, place: Pair, start?: Pair): Pair {
+  const data = layer.puppet!;
+  const { np: pinCount } = fillPins(layer, data, t, pinsForPoints);
+  const rule: Rule = (points, pins, into) => byRule(data, points, pins, pinCount, into);
+  return originalPlace(rule, pinsForPoints, place, start);
+}
+
 export const bending = {
   skin,
   skinHard,
@@ -99,18 +128,9 @@ export const bending = {
   },
 
   toRest(layer, t, lx, ly) {
-    const size = layer.puppet?.pins.length ? Renderer.layerSize(layer, t) : null;
-    const picture = size?.w && size.h ? pictureOf(layer, t) : null;
-    if (!picture) return null;
-    // First, use the mesh that covers only the visible part of the picture. If the point lies outside this mesh, use
-    // the mesh that covers the whole picture.
-    for (const source of [picture, null]) {
-      const bent = Puppet.computeDeform(layer, t, source, size!);
-      if (!bent?.mesh) return null;
-      const found = restingPoint(bent.mesh, bent.out, lx, ly);
-      if (found && found.miss < MAX_MISS) return { x: found.x, y: found.y };
-    }
-    const [x, y] = Puppet.restFor(layer, t, lx, ly);
+    const found = placeOnMesh(layer, t, [lx, ly]);
+    if (found === null) return null;
+    const [x, y] = found ?? placeByRule(layer, t, [lx, ly]);
     return { x, y };
   },
 
@@ -125,17 +145,8 @@ export const bending = {
   },
 
   restFor(layer, t, qx, qy) {
-    const data = layer.puppet;
-    if (!data?.pins.length) return [qx, qy];
-    const { np: pinCount } = fillPins(layer, data, t, pinsForPoints);
-    const point = { n: 1, rx: [qx], ry: [qy] };
-    const moved = new Float64Array(2);
-    for (let step = 0; step < 12; step++) {
-      byRule(data, point, pinsForPoints, pinCount, moved);
-      point.rx[0]! += qx - moved[0]!;
-      point.ry[0]! += qy - moved[1]!;
-    }
-    return [point.rx[0]!, point.ry[0]!];
+    if (!layer.puppet?.pins.length) return [qx, qy];
+    return placeByRule(layer, t, [qx, qy], placeOnMesh(layer, t, [qx, qy]) ?? undefined);
   },
 
   warm(layer, t) {

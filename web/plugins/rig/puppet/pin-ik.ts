@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Pair } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
@@ -17,8 +18,11 @@ const sideOf = (root: Pair, joint: Pair, end: Pair): number =>
 /**
  * Moves a pin to a position. Only the keyframed value changes. Movements that a sound or a skeleton adds to this
  * value are kept.
+ *
+ * A pin that a bone holds stays: its own value isn't shown now, but would deform the picture once the bone is gone.
  */
 export function movePin(layer: Layer, pin: PuppetPin, to: Pair, t: number): void {
+  if (App.Skeleton?.pinNow(layer, pin, t)) return;
   const prop = propOf(pin.id);
   const now = Puppet.pinNow(layer, pin, t);
   const value = Anim.valueRaw(layer, prop, t) as Pair;

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Output, Points } from "../../puppet-api";
 import { deform, skin, skinHard } from "./deform";
 import { buildMesh, restingPoint } from "./mesh";
+import { originalPlace, type Rule } from "./rest";
 
 const points = (...list: [number, number][]): Points => ({
   n: list.length,
@@ -82,4 +83,34 @@ test("a point of the bent picture is found at rest, a little outside too", () =>
   expect(find(131, 5)).toMatchObject({ x: expect.closeTo(101, 3), miss: expect.any(Number) });
   expect(find(131, 5).miss).toBeLessThan(0.05);
   expect(find(200, 5).miss).toBeGreaterThan(0.05);
+});
+
+const RULES: [string, Rule][] = [
+  ["free pins", (at, from, into) => deform(at, from, 3, 2, into)],
+  ["soft joints", (at, from, into) => skin(at, from, 3, 0.35, into)],
+  ["hard joints", (at, from, into) => skinHard(at, from, 3, 0.15, into)],
+];
+
+test.each(RULES)("points around a limb that is bent sharply are found at rest, with %s", (_, rule) => {
+  for (const degrees of [30, 75, 120]) {
+    const angle = (degrees * Math.PI) / 180;
+    const limb = pins(
+      [0, 0, 0, 0],
+      [100, 0, 100, 0],
+      [200, 0, 100 + 100 * Math.cos(angle), 100 * Math.sin(angle)],
+    );
+    for (const place of [
+      [-90, 60],
+      [20, 30],
+      [90, -60],
+      [140, -30],
+      [190, 20],
+      [300, -80],
+    ] as const) {
+      const [x, y] = rule(points([...place]), limb, new Float64Array(2));
+      const found = originalPlace(rule, limb, [x!, y!]);
+      const shown = rule(points(found), limb, new Float64Array(2));
+      expect(Math.hypot(shown[0]! - x!, shown[1]! - y!)).toBeLessThan(0.1);
+    }
+  }
 });

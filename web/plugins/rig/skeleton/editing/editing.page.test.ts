@@ -215,6 +215,23 @@ test("moved together with its skeleton, a picture keeps up with the pointer and 
   expect(places()).toEqual(before.map(([x, y]) => round([x! + 40, y! - 10])));
 });
 
+test("a drag of a pin that a bone holds changes nothing that would show once the bone is gone", () => {
+  const bent = picture({ type: "drawing", pos: [960, 540] });
+  Skeleton.attachPuppet(bent, s, ["thighL", "shinL"]);
+  App.setSelection([bent.id]);
+  App.setTool("puppet");
+  const pin = bent.puppet!.pins[1]!;
+  const { x, y } = App.Renderer.toComp(bent, 0, ...App.Puppet!.pinNow(bent, pin, 0));
+  const before = JSON.stringify([bent.puppet, bent.keys]);
+  const place = Object.values(App.Viewer.compToScreen(x, y)) as Pair;
+  const tool = App.getTool()!;
+  tool.onPointerDown!(event([x, y], { sx: place[0], sy: place[1] }));
+  expect(bent.rt.pinSel).toBe(pin.id);
+  tool.onPointerMove!(event([x + 50, y + 20]));
+  tool.onPointerUp!(event([x + 50, y + 20]));
+  expect([JSON.stringify([bent.puppet, bent.keys]), steps()]).toEqual([before, []]);
+});
+
 test("Escape leaves one thing after another; what is gone or hidden can't be taken", () => {
   Skeleton.setBones(s, ["head"]);
   Skeleton.editJoints = true;

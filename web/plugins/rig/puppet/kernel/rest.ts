@@ -1,0 +1,63 @@
+import {
+  areaFactor,
+  distance,
+  invMat,
+  minus,
+  type Pair,
+  plus,
+  transformDirection,
+} from "../../../../core/geometry";
+import type { Matrix } from "../../../../core/records";
+import type { Output, Pins, Points } from "../../puppet-api";
+
+/** Calculates the new positions of a picture's points after its pins have moved. */
+export type Rule = (points: Points, pins: Pins, into: Output) => Output;
+
+const STEPS = 12;
+const EXACT_PX = 1e-3;
+/** Distance of the neighbouring points that show how the picture is rotated and stretched at a point. */
+const PROBE_PX = 0.5;
+/** Where the picture is squeezed to less than this part of its area, its rotation there says nothing. */
+const MIN_AREA = 0.05;
+
+/** Exchanges the original and the current positions of the pins. */
+const reversed = (pins: Pins): Pins => pins.map((_, i) => pins[i ^ 2]!);
+
+/** Estimates a point's original position by deforming the picture backwards. */
+function estimate(rule: Rule, pins: Pins, [x, y]: Pair): Pair {
+  const [backX, backY] = rule({ n: 1, rx: [x], ry: [y] }, reversed(pins), new Float64Array(2));
+  return [backX!, backY!];
+}
+
+/** Returns the new position of a point, and a matrix that tells how the picture is rotated and stretched there. */
+function movedWithSurroundings(rule: Rule, pins: Pins, [x, y]: Pair): { place: Pair; change: Matrix } {
+  const points = { n: 3, rx: [x, x + PROBE_PX, x], ry: [y, y, y + PROBE_PX] };
+  const out = rule(points, pins, new Float64Array(6));
+  const [place, right, below] = [0, 2, 4].map((i) => [out[i]!, out[i + 1]!]) as [Pair, Pair, Pair];
+  const change = [...minus(right, place), ...minus(below, place)].map((value) => value / PROBE_PX);
+  return { place, change: [...change, 0, 0] as Matrix };
+}
+
+/**
+ * Returns the original position of the point that the pins have moved to `target`. If no point has moved there, returns
+ * one that has come near. The search begins at `start`, or at an estimate.
+ */
+export function originalPlace(
+  rule: Rule,
+  pins: Pins,
+  target: Pair,
+  start = estimate(rule, pins, target),
+): Pair {
+  let point = start;
+  let best = { point, miss: Number.POSITIVE_INFINITY };
+  for (let step = 0; step < STEPS && best.miss > EXACT_PX; step++) {
+    const { place, change } = movedWithSurroundings(rule, pins, point);
+    const error = minus(target, place);
+    const miss = distance(target, place);
+    if (miss < best.miss) best = { point, miss };
+    const correction =
+      Math.abs(areaFactor(change)) > MIN_AREA ? transformDirection(invMat(change), error) : error;
+    point = plus(point, correction);
+  }
+  return best.point;
+}
