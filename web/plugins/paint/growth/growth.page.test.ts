@@ -141,6 +141,14 @@ test("a bent drawing keeps its shape while it has room for a stroke", () => {
   Draw.cancelGrow(layer);
 });
 
+test("a stroke far from a picture that pins have turned is kept where it was painted", () => {
+  const layer = drawing({ rotation: 0, flipH: false });
+  const pins = [-20, 0, 20].map((x, i) => ({ id: `p${i}`, n: i + 1, rest: [x, 0], pos: [0, x] }));
+  Object.assign(layer, { puppet: { pins, density: 6, expand: 1, stiffness: 2, showMesh: true, nextN: 4 } });
+  for (const x of [10, 390]) dab(layer, x, 100);
+  expect([colourAt(10, 100), colourAt(390, 100)]).toEqual(["0101", "0101"]);
+});
+
 test("a project saved while the pen is down has the drawing as it was before the stroke", async () => {
   const layer = drawing();
   Draw.pixelsChanged(layer);

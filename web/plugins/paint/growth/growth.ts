@@ -1,10 +1,10 @@
 import { App } from "../../../core/app";
 import { type Bitmap, cropOf, penOf, requireMemory } from "../../../core/bitmap";
 import { type Box, boxAt } from "../../../core/box";
+import type { Point } from "../../../core/geometry";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { spares } from "../../../core/spares";
 import { util } from "../../../core/util";
-import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
 import { frameMove } from "../../../layers/drawing/frame";
 import { copyCachedPaintBox } from "../../../layers/drawing/paint";
@@ -25,18 +25,14 @@ function setFrame(layer: Layer, from: Bitmap, to: Bitmap, x: number, y: number):
   Object.assign(layer.data, sizeOf(to));
 }
 
-/** Returns the corners of the composition with a margin, converted to pixels of the layer's bitmap. */
-function corners(layer: Layer, { width, height }: Bitmap) {
+/**
+ * Returns points around the composition, with a margin, converted to pixels of the layer's bitmap. Pins may have bent the
+ * bitmap, so the corners alone don't tell how far the composition reaches.
+ */
+function edgePoints(layer: Layer): Point[] {
   const { comp } = App.project;
-  return [
-    [-MARGIN, -MARGIN],
-    [comp.width + MARGIN, -MARGIN],
-    [-MARGIN, comp.height + MARGIN],
-    [comp.width + MARGIN, comp.height + MARGIN],
-  ].map(([x, y]) => {
-    const point = Renderer.toLocal(layer, App.state.time, x!, y!);
-    return { x: point.x + width / 2, y: point.y + height / 2 };
-  });
+  const [xs, ys] = [comp.width, comp.height].map((side) => [-MARGIN, side / 2, side + MARGIN]);
+  return xs!.flatMap((x) => ys!.map((y) => Draw.toLocal(layer, x, y)));
 }
 
 /**
@@ -46,7 +42,7 @@ function corners(layer: Layer, { width, height }: Bitmap) {
 function enlargedFrame(layer: Layer): WideFrame | null {
   const { canvas } = layer.rt;
   if (!canvas || layer.locked || layer.alphaLock || Draw.keepsFrame(layer)) return null;
-  return frameAround(canvas, corners(layer, canvas), Draw.MAX_SIDE);
+  return frameAround(canvas, edgePoints(layer), Draw.MAX_SIDE);
 }
 
 /**
