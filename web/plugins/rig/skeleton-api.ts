@@ -214,7 +214,12 @@ export interface SkeletonApi {
   rootWorld(skeleton: Layer, t?: number): Pair | null;
   /** Moves the layer's anchor to the root joint. The skeleton doesn't move. */
   anchorToHip(skeleton: Layer, t?: number): void;
-  /** Returns the skeleton that the skeleton tools change: the selected one, else the first visible one. */
+  /** Returns the skeletons that move the layer, or parts of it. The nearest one comes first. */
+  skeletonsOf(layer: Layer): Layer[];
+  /**
+   * Returns the skeleton that the skeleton tools change: the one whose bones or pictures are selected, else one that is
+   * visible.
+   */
   activeSkel(): Layer | null;
 
   // Attaching pictures to bones. Call these functions inside `App.edit`, which makes an undo step.

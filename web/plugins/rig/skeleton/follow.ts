@@ -5,7 +5,7 @@ import { UI } from "../../../ui/api";
 import { Skeleton } from "../skeleton-api";
 import { clearBones, syncDrawTarget } from "./editing/selection";
 import { chosenSkel } from "./figure/find";
-import { refreshSoon } from "./panel";
+import { refreshSoon, shownSkeleton } from "./panel";
 import { editJoints } from "./panel/build";
 
 /**
@@ -39,6 +39,10 @@ selectedKinds.add({
 
 App.on("selection:changed", refreshSoon);
 App.on("comp:changed", refreshSoon);
+// At another time, another skeleton may be visible, or another clip of the same one.
+App.on("time:changed", () => {
+  if (Skeleton.activeSkel()?.id !== shownSkeleton()) refreshSoon();
+});
 App.on("tool:changed", () => {
   syncDrawTarget();
   refreshSoon();

@@ -21,7 +21,8 @@ import { drawing } from "./editing/joints";
 import "./editing/press";
 import { selecting } from "./editing/selection";
 import { scaling } from "./editing/whole";
-import { finding } from "./figure/find";
+import { choosing } from "./figure/active";
+import { isSkel } from "./figure/find";
 import { figure } from "./figure/joints";
 import "./figure/layer-type";
 import { posing } from "./figure/pose";
@@ -40,7 +41,8 @@ const members: Omit<SkeletonApi, SkeletonStart> = {
   ...figure,
   ...posing,
   ...rooting,
-  ...finding,
+  ...choosing,
+  isSkeleton: isSkel,
   ...layerBindings,
   ...groupBindings,
   ...rebasing,

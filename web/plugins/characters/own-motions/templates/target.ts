@@ -18,7 +18,9 @@ function characterTarget(): MotionTarget | null {
 }
 
 function targetIn(layer: Layer): MotionTarget | null {
-  if (isSkeleton(layer)) return { kind: "skel", s: layer };
+  const inCharacter = App.CharRig?.rootOfLayer(layer, App.project.layers);
+  const [mover] = inCharacter ? [] : (App.Skeleton?.skeletonsOf(layer) ?? []);
+  if (mover) return { kind: "skel", s: mover };
   const data = compIn(layer);
   const character = data?.layers.some(({ rig }) => rig?.root) ? characterTarget() : null;
   const skeleton = data?.layers.find(isSkeleton);

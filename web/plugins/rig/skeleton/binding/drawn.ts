@@ -3,6 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { commitWorks } from "../../../../model/history/api";
 import { Skeleton } from "../../skeleton-api";
 import { toolKind } from "../editing/selection";
+import { attachedTo } from "../figure/active";
 import { isBend } from "../figure/carry";
 import { chosenSkel } from "../figure/find";
 import { groupsOf } from "./groups";
@@ -34,7 +35,7 @@ function bindNew(layer: Layer, before: ExistingIds, skeleton: Layer, boneId: str
     return isDrawn && !layer.bone && Skeleton.attachRigid(layer, skeleton, boneId);
   }
   const { bone } = layer;
-  if (bone?.s === skeleton.id && !isBend(bone) && bone.b === boneId) return false;
+  if (attachedTo(skeleton)(layer) && !isBend(bone) && bone?.b === boneId) return false;
   const fresh = groupsOf(layer).filter(
     ({ id, store, paths }) => !before.groups.has(keyOf(layer, id)) && !store.bone && paths.length,
   );

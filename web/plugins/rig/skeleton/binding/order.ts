@@ -3,6 +3,7 @@ import type { Layer } from "../../../../core/records";
 import { Tracks } from "../../../../model/tracks/api";
 import { replaceItems } from "../../../../model/tracks/place";
 import { type BindingMark, Skeleton, type SkeletonApi } from "../../skeleton-api";
+import { attachedTo } from "../figure/active";
 import { isBend } from "../figure/carry";
 import { dataOf, depthOf } from "../figure/joints";
 import { BONE_BY_ID } from "../figure/tables";
@@ -13,9 +14,10 @@ const layerSide = ({ bone }: Layer): string | undefined =>
 
 function restackRows(skeleton: Layer): void {
   const rows = Tracks.rows();
+  const isAttached = attachedTo(skeleton);
   const depths = new Map(
     rows.flatMap((row) => {
-      const first = row.clips.find(({ bone }) => bone?.s === skeleton.id);
+      const first = row.clips.find(isAttached);
       return first ? [[row, depthOf(skeleton, layerSide(first))] as const] : [];
     }),
   );
@@ -27,8 +29,8 @@ function restackRows(skeleton: Layer): void {
 
 function restackGroups(layer: Layer, skeleton: Layer): void {
   const groups = groupsOf(layer);
-  const bound = ({ store }: (typeof groups)[number]) =>
-    store.bone?.s === skeleton.id ? store.bone : undefined;
+  const isAttached = attachedTo(skeleton);
+  const bound = ({ store }: (typeof groups)[number]) => (isAttached(store) ? store.bone : undefined);
   if (!groups.some(bound)) return;
   const depth = (group: (typeof groups)[number]) =>
     depthOf(skeleton, BONE_BY_ID[bound(group)?.b ?? ""]?.side);
@@ -41,13 +43,13 @@ function restackGroups(layer: Layer, skeleton: Layer): void {
  */
 export function attachInfo(skeleton: Layer): Record<string, BindingMark> {
   const marks: Record<string, BindingMark> = {};
+  const isAttached = attachedTo(skeleton);
   for (const layer of App.project.layers) {
-    const { bone } = layer;
-    if (bone?.s === skeleton.id && isBend(bone)) {
-      for (const id of bone.chain ?? []) marks[id] = Skeleton.isHard(layer) ? "hard" : "puppet";
-    } else if (bone?.s === skeleton.id && bone.b) marks[bone.b] ??= "rigid";
-    for (const { store } of groupsOf(layer))
-      if (store.bone?.s === skeleton.id) marks[store.bone.b] ??= "rigid";
+    const bone = isAttached(layer) ? layer.bone : undefined;
+    if (isBend(bone)) {
+      for (const id of bone?.chain ?? []) marks[id] = Skeleton.isHard(layer) ? "hard" : "puppet";
+    } else if (bone?.b) marks[bone.b] ??= "rigid";
+    for (const { store } of groupsOf(layer)) if (isAttached(store)) marks[store.bone!.b] ??= "rigid";
   }
   return marks;
 }

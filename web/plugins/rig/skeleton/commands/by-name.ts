@@ -8,12 +8,12 @@ import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { canAttachLayer } from "../binding/layers";
 import { restackSides } from "../binding/order";
+import { attachedTo } from "../figure/active";
 import { BONE_BY_ID } from "../figure/tables";
+import { staysElsewhere, whyNothingAttached } from "./left-out";
 import { isSided, keepingPictures, SWAP_LABEL, swapSides } from "./sides";
 
 const NO_SKELETON = 'Chưa có bộ xương. Dùng "Tạo bộ xương ảo..." trước.';
-const NO_NAMES =
-  'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_BINDINGS = 4;
 
 function boneOf(name: string, skeleton: Layer): string | null {
@@ -26,7 +26,7 @@ function boneOf(name: string, skeleton: Layer): string | null {
  * groups by the name of the group. Returns a description of each binding.
  */
 function attach(layer: Layer, skeleton: Layer): string[] {
-  if (layer.bone?.s === skeleton.id) return [];
+  if (attachedTo(skeleton)(layer)) return [];
   const bone = boneOf(layer.name, skeleton);
   if (bone)
     return Skeleton.attachRigid(layer, skeleton, bone) ? [`${layer.name} → ${BONE_BY_ID[bone]!.label}`] : [];
@@ -37,12 +37,14 @@ function attach(layer: Layer, skeleton: Layer): string[] {
   });
 }
 
-const hangsOnSide = (skeleton: Layer): boolean =>
-  App.project.layers.some((layer) =>
-    [layer.bone, ...groupsOf(layer).map(({ store }) => store.bone)].some(
-      (bone) => bone?.s === skeleton.id && isSided(bone.b ?? ""),
+function hangsOnSide(skeleton: Layer): boolean {
+  const isAttached = attachedTo(skeleton);
+  return App.project.layers.some((layer) =>
+    [layer, ...groupsOf(layer).map(({ store }) => store)].some(
+      (item) => isAttached(item) && isSided(item.bone?.b ?? ""),
     ),
   );
+}
 
 export const byName = {
   autoAttachByName() {
@@ -52,10 +54,11 @@ export const byName = {
       return 0;
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
-      const notes = keepingPictures((free) => {
+      const notes = keepingPictures((movable) => {
+        const free = movable.filter((layer) => !staysElsewhere(layer, skeleton));
+        const isAttached = attachedTo(skeleton);
         const coming = free.filter(
-          (layer) =>
-            layer.bone?.s !== skeleton.id && boneOf(layer.name, skeleton) && canAttachLayer(layer, skeleton),
+          (layer) => !isAttached(layer) && boneOf(layer.name, skeleton) && canAttachLayer(layer, skeleton),
         );
         withoutAutoKey(() => freeFromParents(coming, { motion: true }));
         return free.flatMap((layer) => attach(layer, skeleton));
@@ -63,7 +66,7 @@ export const byName = {
       restackSides(skeleton);
       return notes;
     });
-    if (!done.length) UI.toast(NO_NAMES, "warn");
+    if (!done.length) UI.toast(whyNothingAttached(skeleton), "warn");
     else {
       if (hangsOnSide(skeleton)) UI.toast(OWN_SIDES, undefined, { label: SWAP_LABEL, run: swapSides });
       const list =

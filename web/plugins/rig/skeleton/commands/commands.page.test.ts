@@ -53,7 +53,30 @@ test("layers and groups find their bones by name, once; the rest is left alone",
   expect(said()).toMatch(/^Đã gắn 5 mục theo tên: hình › tay trái → Cánh tay trái, .*…$/);
   expect(App.Shape!.groupList(layer).find(({ id }) => id === arm)!.store.bone?.b).toBe("upperArmL");
   expect([Skeleton.autoAttachByName(), steps()]).toEqual([0, ["Gắn theo tên lớp vào bộ xương"]]);
+  expect(said()).toMatch(/^Không gắn thêm lớp nào: .*"thân" và 2 lớp khác đã gắn.*; "tay phải" đang khóa\.$/);
+  Project.newProject();
+  figure();
+  picture({ name: "nền" });
+  Skeleton.autoAttachByName();
   expect(said()).toContain("Không có lớp / hình nào có tên bộ phận");
+});
+
+test("a second figure leaves the first one its parts, unless they are selected", () => {
+  const [arm, hand] = [picture({ name: "tay trái" }), picture({ name: "bàn tay trái" })];
+  Skeleton.attachRigid(arm, s, "upperArmL");
+  Project.setParent(hand, arm);
+  const own = picture({ name: "đầu" });
+  const second = figure();
+  expect([Skeleton.autoAttachByName(), own.bone?.s, arm.bone?.s, hand.parent]).toEqual([
+    1,
+    second.id,
+    s.id,
+    arm.id,
+  ]);
+  Skeleton.autoAttachByName();
+  expect(said()).toMatch(/"tay trái", "bàn tay trái" thuộc bộ xương khác .*; "đầu" đã gắn/);
+  App.setSelection([arm.id, second.id]);
+  expect([Skeleton.autoAttachByName(), arm.bone?.s]).toEqual([1, second.id]);
 });
 
 test("left and right are the figure's own; one press changes them and moves nothing", () => {

@@ -30,6 +30,7 @@ export const creating = {
       Skeleton.setDrawMode(true, "hips");
       UI.toast(DRAW_IT, "ok");
     } else {
+      Skeleton.setDrawMode(false);
       const { label } = tables.VIEWS.find(({ id }) => id === dataOf(skeleton).view)!;
       UI.toast(`Đã tạo bộ xương (${label}). Bấm một xương rồi vẽ, hoặc Ctrl+bấm lớp để gắn.`, "ok");
     }

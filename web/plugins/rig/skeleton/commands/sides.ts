@@ -10,6 +10,7 @@ import { UI } from "../../../../ui/api";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { restackSides } from "../binding/order";
+import { attachedTo } from "../figure/active";
 import { isSkel } from "../figure/find";
 import { BONE_BY_ID } from "../figure/tables";
 
@@ -54,8 +55,9 @@ function opposite(bone: string): string {
 export const isSided = (bone: string): boolean => opposite(bone) !== bone;
 
 function swapLayer(layer: Layer, skeleton: Layer): number {
+  const isAttached = attachedTo(skeleton);
   const { bone } = layer;
-  if (bone?.s === skeleton.id) {
+  if (bone && isAttached(layer)) {
     if (bone.chain?.some(isSided)) {
       return Number(
         Skeleton.attachPuppet(layer, skeleton, bone.chain.map(opposite), { hard: Skeleton.isHard(layer) }),
@@ -63,7 +65,7 @@ function swapLayer(layer: Layer, skeleton: Layer): number {
     }
     return bone.b && isSided(bone.b) ? Number(Skeleton.attachRigid(layer, skeleton, opposite(bone.b))) : 0;
   }
-  const bound = groupsOf(layer).filter(({ store }) => store.bone?.s === skeleton.id && isSided(store.bone.b));
+  const bound = groupsOf(layer).filter(({ store }) => isAttached(store) && isSided(store.bone!.b));
   return bound.filter(({ id, store }) => Skeleton.attachGroup(layer, id, skeleton, opposite(store.bone!.b)))
     .length;
 }

@@ -6,9 +6,10 @@ import { History } from "../../../../model/history/api";
 import { pressSteps } from "../../../../panels/timeline/api";
 import { UI } from "../../../../ui/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
-import { groupItem, groupsOf } from "../binding/groups";
+import { groupItem } from "../binding/groups";
 import { canBend } from "../binding/layers";
 import { restackSides } from "../binding/order";
+import { skeletonsOf } from "../figure/active";
 import { chosenSkel, isSkel } from "../figure/find";
 import { BONE_BY_ID } from "../figure/tables";
 import { clearBones, isSyncing, toolKind } from "./selection";
@@ -70,11 +71,7 @@ function clearUnrelatedBones(skeleton: Layer): void {
   // bones selected in this case.
   if (toolKind() && History.open) return;
   const selected = App.getSelectedLayers();
-  const belongs = (layer: Layer) =>
-    layer === skeleton ||
-    layer.bone?.s === skeleton.id ||
-    groupsOf(layer).some(({ store }) => store.bone?.s === skeleton.id) ||
-    Renderer.carriersOf(layer, App.state.time).includes(skeleton);
+  const belongs = (layer: Layer) => skeletonsOf(layer).includes(skeleton);
   if (selected.length && !selected.some(belongs)) clearBones();
 }
 

@@ -3,8 +3,9 @@ import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Viewer } from "../../../../panels/viewer/api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
+import { attachedTo } from "../figure/active";
 import { isBend } from "../figure/carry";
-import { chosenSkel } from "../figure/find";
+import { chosenBones, chosenSkel } from "../figure/find";
 import { BONE_BY_ID } from "../figure/tables";
 
 /** Returns what the current tool draws; null if it draws nothing. */
@@ -28,7 +29,7 @@ export const isSyncing = (): boolean => syncing;
  */
 function takesDrawing(layer: Layer, kind: string, skeleton: Layer): boolean {
   const { bone, type, locked, visible } = layer;
-  const isOnSelectedBone = bone?.s === skeleton.id && !isBend(bone) && bone.b === Skeleton.sel.bones[0];
+  const isOnSelectedBone = attachedTo(skeleton)(layer) && !isBend(bone) && bone?.b === Skeleton.sel.bones[0];
   return isOnSelectedBone && type === kind && !locked && visible && Renderer.isActive(layer, App.state.time);
 }
 
@@ -63,7 +64,7 @@ export const clearBones = (): void => Skeleton.setBones(null, [], { keepLayers: 
 
 /** Adds a bone to the selection or removes it. Bones of other skeletons are deselected. */
 export function toggleBone(skeleton: Layer, bone: string): void {
-  const chosen = Skeleton.sel.s === skeleton.id ? Skeleton.sel.bones : [];
+  const chosen = chosenBones(skeleton);
   const next = chosen.includes(bone) ? chosen.filter((id) => id !== bone) : [...chosen, bone];
   Skeleton.setBones(skeleton, next);
 }

@@ -27,6 +27,30 @@ test("a new figure stands in the frame and is numbered; its size is that of its 
   ]);
 });
 
+test("tools work on the figure whose bones or pictures are selected, and on the clip that is shown", () => {
+  const [first, second] = [figure(), figure()];
+  const [arm, sleeve, free] = [picture(), picture(), picture()];
+  Skeleton.attachRigid(arm, first, "upperArmL");
+  Project.setParent(sleeve, arm);
+  const active = (...ids: string[]) => {
+    App.setSelection(ids);
+    return Skeleton.activeSkel()?.id;
+  };
+  expect([active(sleeve.id), active(second.id), active(first.id)]).toEqual([first.id, second.id, first.id]);
+  Skeleton.setBones(second, ["head"]);
+  expect([Skeleton.activeSkel()?.id, active(arm.id)]).toEqual([second.id, first.id]);
+  second.visible = false;
+  expect([active(free.id), active()]).toEqual([first.id, first.id]);
+
+  const later = App.edit("Cắt", () => Project.split(first, 4)!);
+  Skeleton.setBones(first, ["head"]);
+  App.state.time = 5;
+  expect([Skeleton.activeSkel()?.id, Skeleton.keyBranch()]).toEqual([later.id, 1]);
+  expect([Anim.hasKeys(first, "bone:head"), Anim.hasKeys(later, "bone:head")]).toEqual([false, true]);
+  Skeleton.setBones(null, []);
+  expect([active(first.id), active(arm.id), active()]).toEqual([later.id, later.id, later.id]);
+});
+
 test("a bone turns about its root and takes along what follows it", () => {
   const s = figure({ k: 1 }, true);
   turn(s, "upperArmL", 90);

@@ -22,23 +22,15 @@ export function findSkel(id: string | null | undefined, t?: number): Layer | nul
   return found && t !== undefined ? pieceAt(found, t, layers) : found;
 }
 
-/** Returns the skeleton whose bones are selected. */
+/**
+ * Returns the skeleton whose bones are selected. If it was cut into several clips, returns the clip at the playhead: its
+ * bones are those that the user sees.
+ */
 export const chosenSkel = (): Layer | null => {
   const layer = App.getLayer(Skeleton.sel.s);
-  return isSkel(layer) ? layer : null;
+  return layer && isSkel(layer) ? pieceAt(layer, App.state.time) : null;
 };
 
 /** Returns the ids of the selected bones of this skeleton. */
 export const chosenBones = (skeleton: Layer | null): string[] =>
-  skeleton && Skeleton.sel.s === skeleton.id ? Skeleton.sel.bones : [];
-
-export const finding = {
-  isSkeleton: isSkel,
-
-  activeSkel() {
-    const selected = App.getSelectedLayer();
-    return (
-      chosenSkel() ?? (isSkel(selected) ? selected : null) ?? skels().find(({ visible }) => visible) ?? null
-    );
-  },
-} satisfies Partial<SkeletonApi>;
+  skeleton && chosenSkel() === skeleton ? Skeleton.sel.bones : [];

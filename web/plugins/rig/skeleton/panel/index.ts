@@ -58,11 +58,17 @@ function show(el: HTMLElement, skeleton: Layer): void {
   el.scrollTop = places[0];
 }
 
+let shownId: string | undefined;
+
+/** Returns the id of the skeleton that the panel shows, even if it is hidden with its skeleton. */
+export const shownSkeleton = (): string | undefined => shownId;
+
 export const hud = {
   refreshHud() {
     const el = ensureHud();
-    const skeleton = el && Skeleton.activeSkel();
     if (!el) return;
+    const skeleton = Skeleton.activeSkel();
+    shownId = skeleton?.id;
     el.hidden = !skeleton?.visible;
     if (skeleton?.visible) show(el, skeleton);
   },
