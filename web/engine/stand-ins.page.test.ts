@@ -72,6 +72,26 @@ test("each place shows the picture of its own time when the playhead rests, in s
   expect(film.map(([, second]) => second)).toEqual([0, 0, 1, 44, 45]);
 });
 
+test("a frame waits for no film that nobody sees, but for hidden mattes", async () => {
+  const layers = App.project.layers;
+  const decoded = async () => {
+    App.FrameStep.openDecoders();
+    await App.FrameStep.prepareFrame();
+    const { dec, seek } = App.FrameStep.decStats;
+    App.FrameStep.closeDecoders();
+    return dec + seek;
+  };
+  App.state.time = 1;
+  expect(await decoded()).toBe(2);
+  layers[0]!.visible = false;
+  expect(await decoded()).toBe(1);
+  layers[1]!.visible = false;
+  expect(await decoded()).toBe(0);
+  const title = App.Project.addLayer("solid");
+  title.matte = { src: layers[1]!.id, mode: "alpha" };
+  expect(await decoded()).toBe(1);
+});
+
 test("a reversed clip shows each place its own picture", async () => {
   clip().reverse = true;
   expect(await App.VideoReverse.build(clip())).toBe(true);

@@ -16,3 +16,22 @@ export const namedByAny = (layers: Iterable<Layer>, kind: RefKind): Set<string> 
 export function usersOf(kind: RefKind, id: string): Layer[] {
   return [...Project.allLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
 }
+
+/**
+ * Returns a function that tells whether a layer may be visible in the picture. A hidden layer may be, if another one
+ * shows it: as its matte, or as its drawing hand. The layer that is named stands for its whole timeline row and for all
+ * parts of a cut clip.
+ */
+export function findShowable(layers: readonly Layer[]): (layer: Layer) => boolean {
+  let shown: Set<string | undefined> | null = null;
+  const findShown = () => {
+    const ids = namedByAny(layers, "layer");
+    const named = layers.filter(({ id }) => ids.has(id));
+    return new Set(named.flatMap(({ id, row, pieceOf }) => [id, row, pieceOf]).filter(Boolean));
+  };
+  return ({ visible, id, row, pieceOf }) => {
+    if (visible) return true;
+    shown ??= findShown();
+    return [id, row, pieceOf].some((one) => shown!.has(one));
+  };
+}

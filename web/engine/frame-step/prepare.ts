@@ -3,6 +3,8 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { runsFilm } from "../../model/layer";
 import { Project } from "../../model/project/api";
+import type { NestingStep } from "../../model/project/within";
+import { findShowable } from "../../model/ref-users";
 import { type FrameSource, VideoDecodeSource } from "../decode/api";
 import { pictureAt } from "../decode/film-pictures";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
@@ -60,10 +62,17 @@ function begin(options: PrepareOptions): Preparation {
 
 /**
  * Returns the video clips that are visible in the frame. If a clip is visible at several of its times, because its
- * composition is nested several times, the list also contains stand-ins for it.
+ * composition is nested several times, the list also contains stand-ins for it. Hidden clips and those in hidden
+ * compositions are left out, since decoding them takes as long as decoding what is seen.
  */
 function shownClips(place?: FramePlace): Clip[] {
-  const found = findOccurrences((layer) => runsFilm(layer) && Boolean(layer.rt), place);
+  const mayShow = findShowable(Project.allLayers());
+  const isSeen = (above: NestingStep | null): boolean =>
+    !above || (mayShow(above.layer) && isSeen(above.above));
+  const found = findOccurrences(
+    (layer, above) => runsFilm(layer) && Boolean(layer.rt) && mayShow(layer) && isSeen(above),
+    place,
+  );
   const shown = new Map([...found].map(([layer, { playing }]) => [layer, playing]));
   const frame = util.timeOfFrame(1);
   return castPlaces(shown).map(([layer, { context }]) => {

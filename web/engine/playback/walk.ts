@@ -104,15 +104,18 @@ function addPlaying({ playing }: Occurrences, occurrence: Occurrence): void {
   else playing[same] = joined(playing[same]!, occurrence);
 }
 
-/** Finds the occurrences of all clips that are `wanted`, at the playhead or at `place`. */
+/**
+ * Finds the occurrences of clips that are `wanted`, at the playhead or at `place`. `above` is the layer that shows the
+ * clip's composition.
+ */
 export function findOccurrences(
-  wanted: (layer: Layer) => boolean,
+  wanted: (layer: Layer, above: NestingStep | null) => boolean,
   place?: Pick<Place, "layers" | "t">,
 ): Map<Layer, Occurrences> {
   const found = new Map<Layer, Occurrences>();
   Engine.walkMedia((layer, context, above) => {
+    if (!wanted(layer, above)) return;
     const known = found.get(layer);
-    if (!known && !wanted(layer)) return;
     const occurrences = known ?? { playing: [], next: null };
     if (!known) found.set(layer, occurrences);
     const one = { context, above };

@@ -5,6 +5,7 @@ import { History } from "../../../model/history/api";
 import { Inplace } from "../../../model/inplace/api";
 import { Project } from "../../../model/project/api";
 import { type Place, walkWithin } from "../../../model/project/within";
+import { findShowable } from "../../../model/ref-users";
 
 export interface ExpectedDrawing {
   rt: LayerRuntime;
@@ -47,16 +48,6 @@ function switchedPictures({ layer, t }: NonNullable<Place["above"]>): Map<Layer,
   return waits;
 }
 
-/**
- * Returns a function that tells whether a layer is the matte of another layer in the same composition. A matte is needed
- * although it is hidden itself. If a clip is a matte, so may be the other clips of its timeline row.
- */
-function findMattes(layers: readonly Layer[]): (layer: Layer) => boolean {
-  const ids = new Set(layers.map(({ matte }) => matte?.src));
-  const rows = new Set(layers.flatMap(({ id, row }) => (row && ids.has(id) ? row : [])));
-  return ({ id, row }) => ids.has(id) || (row !== undefined && rows.has(row));
-}
-
 /** Yields the drawings of deleted layers, which undo or redo can bring back. */
 function* removedDrawings(): Generator<LayerRuntime> {
   for (const { before, _bytes } of History.undoStack) if (before && _bytes) yield* before.runtimes();
@@ -75,14 +66,13 @@ export function expectedDrawings(): ExpectedDrawing[] {
   };
   const { layers, comp } = Inplace.hostData();
   const switched = new Map<Place["above"], Map<Layer, number> | null>();
-  const mattes = new Map<Place["layers"], (layer: Layer) => boolean>();
+  const showable = new Map<Place["layers"], (layer: Layer) => boolean>();
   walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above, layers: beside }, outer: number) => {
     if (above && !switched.has(above)) switched.set(above, switchedPictures(above));
     const pictures = above && switched.get(above);
     const own = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
-    if (!mattes.has(beside)) mattes.set(beside, findMattes(beside));
-    const isNeeded = layer.visible || mattes.get(beside)!(layer);
-    const seconds = Math.max(outer, isNeeded ? own : comp.duration);
+    if (!showable.has(beside)) showable.set(beside, findShowable(beside));
+    const seconds = Math.max(outer, showable.get(beside)!(layer) ? own : comp.duration);
     if (layer.type === "drawing") add(layer.rt, seconds, layer);
     return seconds;
   });
