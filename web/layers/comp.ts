@@ -104,7 +104,11 @@ layerTypes.add({
     return seen ? seen.box && toLayerBox(seen.box, child!) : undefined;
   },
 
-  mediaDuration: (layer) => compIn(layer)?.comp.duration ?? 0,
+  /** A composition that was cut together with its clip grows with it again, so it counts as long as it was. */
+  mediaDuration(layer) {
+    const { duration = 0, cut } = compIn(layer)?.comp ?? {};
+    return Math.max(duration, Number(cut?.duration) || 0);
+  },
 
   renderTo(layer, t) {
     const child = compIn(layer);

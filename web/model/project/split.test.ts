@@ -100,6 +100,63 @@ test("what others show stays whole, inside too", () => {
   expect(inside).toEqual([["a 0+9 from 0"], ["a 0+4 from 0"], ["a 4+5 from 4"]]);
 });
 
+/** Changes the start and end of a clip in one edit, as dragging its edges does. */
+function dragEdges(layer: Layer, start: number, end: number): void {
+  App.edit("Kéo", () => {
+    layer.srcOffset += start - layer.start;
+    Object.assign(layer, { start, dur: end - start });
+  });
+}
+
+test("what a cut has shortened grows again with its clip, at any depth, but not beyond its old length", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "qua", start: 1, dur: 6, fadeIn: 1, fadeOut: 2 });
+    nest("Trong", () => clip({ name: "a", dur: 9 }), { start: 1, dur: 8 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  dragEdges(host, 0, 3.5);
+  dragEdges(second, 3.5, 10);
+  expect(spans(second)).toEqual(["qua 3.5+3.5 from 2.5", "Trong 3.5+5.5 from 2.5"]);
+  expect(spans(compOf(second).layers[1]!)).toEqual(["a 2.5+6.5 from 2.5"]);
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 5);
+  expect(spans(host)).toEqual(["qua 1+4 from 0", "Trong 1+4 from 0"]);
+  dragEdges(host, 0, 10);
+  expect([spans(host), spans(compOf(host).layers[1]!)]).toEqual([
+    ["qua 1+6 from 0", "Trong 1+8 from 0"],
+    ["a 0+8 from 0"],
+  ]);
+  expect(compOf(host).layers[0]).toMatchObject({ fadeIn: 1, fadeOut: 2 });
+});
+
+test("a clip that takes over time from the part behind the cut also shows what began there", () => {
+  const host = nest("Cảnh", () => {
+    const body = clip({ name: "thân", dur: 9 });
+    clip({ name: "mũ", start: 5, dur: 2, parent: body.id });
+    clip({ name: "xa", start: 8, dur: 1 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Dời", () => {
+    Object.assign(second, { start: 6, srcOffset: 6, dur: 4 });
+    host.dur = 6;
+  });
+  expect(spans(host).sort()).toEqual(["mũ 5+2 from 0", "thân 0+6 from 0"]);
+  const [body, hat] = ["thân", "mũ"].map((name) => compOf(host).layers.find((one) => one.name === name)!);
+  expect(hat!.parent).toBe(body!.id);
+  expect(spans(second)).toHaveLength(3);
+});
+
+test("what was shortened by hand in a cut composition stays so", () => {
+  const host = nest("Cảnh", () => clip({ name: "a", dur: 9 }));
+  App.Tracks.normalizeAll();
+  App.edit("Chia", () => Project.split(host, 4));
+  compOf(host).layers[0]!.dur = 3;
+  dragEdges(host, 0, 6);
+  expect(spans(host)).toEqual(["a 0+3 from 0"]);
+});
+
 test("layers keep those that they follow or are cut out by, whatever their time", () => {
   const host = nest("Cảnh", () => {
     const [body, sleeve, gone] = ["thân", "khuôn", "thừa"].map((name) => clip({ name, dur: 2 }));

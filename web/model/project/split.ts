@@ -8,6 +8,7 @@ import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
+import { cutEnd, cutStart } from "./regrow";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
@@ -121,9 +122,9 @@ function keepBeforeCut(data: CompData | null, cut: number): void {
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], cut));
-    layer.dur = util.exactTime(end - layer.start, data.comp.fps);
-    layer.fadeOut = 0;
+    cutEnd(layer, data.comp, end);
   }
+  data.comp.cut = { duration: data.comp.duration, ...data.comp.cut, to: end };
 }
 
 /**
@@ -138,11 +139,9 @@ function keepAfterCut(data: CompData | null, cut: number): void {
   for (const layer of kept) {
     if (layer.start >= start - EPS) continue;
     keepAfterCut(ownComp(layer), timeInside([layer], cut));
-    layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
-    layer.srcOffset = offsetAt(layer, start, fps);
-    layer.start = start;
-    layer.fadeIn = 0;
+    cutStart(layer, data.comp, start);
   }
+  data.comp.cut = { duration: data.comp.duration, ...data.comp.cut, from: start };
 }
 
 export const splitting = {

@@ -1,0 +1,123 @@
+import { App } from "../../core/app";
+import type { CompData, Composition, Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { commitWorks } from "../history/api";
+import { isCounterpart, piecesOf } from "../pieces";
+import { Tracks } from "../tracks/api";
+import { Project } from "./api";
+import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
+import { compIn, timeInside } from "./within";
+
+declare module "../../core/records" {
+  interface Composition {
+    /**
+     * Set if the composition was cut together with a clip that shows it. It then only contains what lies between the
+     * times `from` and `to`. `duration` is its duration before the cut.
+     */
+    cut?: { from?: number; to?: number; duration: number };
+  }
+  interface Layer {
+    /** Start, end and fades of the layer before it was shortened together with its composition. */
+    uncut?: { start?: number; fadeIn?: number; end?: number; fadeOut?: number };
+  }
+}
+
+const TOLERANCE = 1e-3;
+
+/** Returns the times between which the composition was left by cuts. */
+const limitsOf = ({ cut }: Composition) => ({
+  from: cut?.from ?? Number.NEGATIVE_INFINITY,
+  to: cut?.to ?? Number.POSITIVE_INFINITY,
+});
+
+/** Whether the layer ends where its composition was cut, but lasted longer before. */
+function endsAtCut(layer: Layer, comp: Composition): boolean {
+  const { to } = limitsOf(comp);
+  return Math.abs(Project.layerEnd(layer) - to) < TOLERANCE && (layer.uncut?.end ?? to) > to + TOLERANCE;
+}
+
+/** Whether the layer begins where its composition was cut, but began earlier before. */
+function beginsAtCut(layer: Layer, comp: Composition): boolean {
+  const { from } = limitsOf(comp);
+  return Math.abs(layer.start - from) < TOLERANCE && (layer.uncut?.start ?? from) < from - TOLERANCE;
+}
+
+/** Ends a layer at the time `to`, where its composition is cut. */
+export function cutEnd(layer: Layer, comp: Composition, to: number): void {
+  if (!endsAtCut(layer, comp))
+    layer.uncut = { ...layer.uncut, end: Project.layerEnd(layer), fadeOut: layer.fadeOut };
+  layer.dur = util.exactTime(to - layer.start, comp.fps);
+  layer.fadeOut = 0;
+}
+
+function moveStart(layer: Layer, start: number, fps: number): void {
+  layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
+  layer.srcOffset = offsetAt(layer, start, fps);
+  layer.start = start;
+}
+
+/** Begins a layer at the time `from`, where its composition is cut. */
+export function cutStart(layer: Layer, comp: Composition, from: number): void {
+  if (!beginsAtCut(layer, comp)) layer.uncut = { ...layer.uncut, start: layer.start, fadeIn: layer.fadeIn };
+  moveStart(layer, from, comp.fps);
+  layer.fadeIn = 0;
+}
+
+function growEnd(layer: Layer, { fps }: Composition, to: number): void {
+  const { end = to, fadeOut = 0 } = layer.uncut!;
+  layer.dur = util.exactTime(Math.min(to, end) - layer.start, fps);
+  if (to >= end) layer.fadeOut = fadeOut;
+}
+
+function growStart(layer: Layer, { fps }: Composition, from: number): void {
+  const { start = from, fadeIn = 0 } = layer.uncut!;
+  moveStart(layer, Math.max(from, start), fps);
+  if (from <= start) layer.fadeIn = fadeIn;
+}
+
+/**
+ * Layers that lay wholly behind the cut only exist in the composition of the other part of the clip. Copies those that
+ * are seen between `from` and `to`, so that they stay visible when `clip` takes over this time.
+ */
+function bringOver(clip: Layer, { layers }: CompData, from: number, to: number): void {
+  const others = piecesOf(clip).map((piece) => compIn(piece)?.layers ?? []);
+  for (const there of others.filter((list) => list !== layers)) {
+    const hereFor = (other?: Layer) => other && layers.find((layer) => isCounterpart(layer, other));
+    const isMissing = (other: Layer) =>
+      other.start < to - TOLERANCE && Project.layerEnd(other) > from + TOLERANCE && !hereFor(other);
+    const missing = there.filter(isMissing);
+    const outside = (id: string) => hereFor(there.find((other) => other.id === id))?.id ?? id;
+    const copies = Project.copyLayers(missing, { piece: true, outside: { layer: outside } });
+    for (const [i, copy] of copies.entries()) {
+      const above = hereFor(there.slice(0, there.indexOf(missing[i]!)).findLast(hereFor));
+      layers.splice(above ? layers.indexOf(above) + 1 : 0, 0, copy);
+    }
+  }
+}
+
+/**
+ * When a clip is cut, the composition that it shows is cut too. If the user then makes the clip longer again, for
+ * example by moving the cut, the layers that were shortened in the composition grow with it.
+ */
+function regrow(clip: Layer): void {
+  const data = compIn(clip);
+  const cut = data?.comp.cut;
+  if (!cut) return;
+  const { comp, layers } = data;
+  const from = floorToFrame(timeInside([clip], clip.start), comp.fps);
+  const to = ceilToFrame(timeInside([clip], Project.layerEnd(clip)), comp.fps);
+  const limits = limitsOf(comp);
+  const [isLater, isEarlier] = [to > limits.to + TOLERANCE, from < limits.from - TOLERANCE];
+  if (!isLater && !isEarlier) return;
+  const ended = isLater ? layers.filter((layer) => endsAtCut(layer, comp)) : [];
+  const begun = isEarlier ? layers.filter((layer) => beginsAtCut(layer, comp)) : [];
+  for (const layer of ended) growEnd(layer, comp, to);
+  for (const layer of begun) growStart(layer, comp, from);
+  if (isLater) bringOver(clip, data, limits.to, to);
+  if (isEarlier) bringOver(clip, data, from, limits.from);
+  Object.assign(cut, isLater && { to }, isEarlier && { from });
+  for (const layer of new Set([...ended, ...begun])) regrow(layer);
+  Tracks.normalize(layers, comp);
+}
+
+commitWorks.add({ id: "regrow", order: 15, run: () => App.project.layers.forEach(regrow) });
