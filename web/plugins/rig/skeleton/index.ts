@@ -3,7 +3,6 @@ import { plugins } from "../../../core/registry";
 import "./refs";
 import { Skeleton, type SkeletonApi, type SkeletonStart } from "../skeleton-api";
 import "./binding/companions";
-import "./binding/cut";
 import "./binding/drawn";
 import { groupBindings, groupMatrixOnBone } from "./binding/groups";
 import { layerBindings } from "./binding/layers";
