@@ -62,11 +62,13 @@ function begin(options: PrepareOptions): Preparation {
 
 /**
  * Returns the video clips that are visible in the frame. If a clip is visible at several of its times, because its
- * composition is nested several times, the list also contains stand-ins for it. Hidden clips and those in hidden
- * compositions are left out, since decoding them takes as long as decoding what is seen.
+ * composition is nested several times, the list also contains stand-ins for it.
+ *
+ * Exported films leave out hidden clips and those in hidden compositions, since decoding them takes as long as decoding
+ * what is seen. Exported layers need their pictures.
  */
 function shownClips(place?: FramePlace): Clip[] {
-  const mayShow = findShowable(Project.allLayers());
+  const mayShow = FrameStep.dec ? findShowable(Project.allLayers()) : () => true;
   const isSeen = (above: NestingStep | null): boolean =>
     !above || (mayShow(above.layer) && isSeen(above.above));
   const found = findOccurrences(
