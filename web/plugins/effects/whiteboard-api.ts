@@ -297,6 +297,11 @@ export interface WhiteboardApi {
    * by bit.
    */
   srcOf(layer: Layer, t: number, plan: WhiteboardPlan): CanvasImageSource | null;
+  /**
+   * Draws the animated hand that seems to draw the layer, if there is one at this time. Compositions do this by
+   * themselves. Call it after drawing a layer alone, without its composition.
+   */
+  drawHandAbove(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /** Returns where the pen of an animated hand is in the layer, or null if no hand is drawing at this time. */
   tipAt(layer: Layer, t: number): PathPoint | null;
   hands(): readonly { id: string; label: string }[];

@@ -35,6 +35,7 @@ export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid:
   const drawAlone = () => {
     if (kid.matte?.src) Renderer.drawMatted(ctx, comp, layers, kid, time);
     else Renderer.drawLayer(ctx, kid, time);
+    App.Whiteboard?.drawHandAbove(ctx, kid, time);
   };
   const draw = () => {
     ctx.save();

@@ -3,11 +3,11 @@ import { invMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
 import { drawHooks } from "../../../core/registry";
 import { util } from "../../../core/util";
-import { drawStages, Renderer } from "../../../engine/renderer/api";
+import { planners, Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
-import { type RevealState, Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "../whiteboard-api";
+import { Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "../whiteboard-api";
 import { isDetectingLines } from "./plans";
-import { penTipAt, phaseOf, progressAt } from "./progress";
+import { phaseOf, progressAt } from "./progress";
 import { render } from "./render";
 import { isOn } from "./settings";
 import { sheetOf } from "./sources";
@@ -31,30 +31,16 @@ const PEN_HEIGHT = 160;
 /** Maximum side in pixels of the picture that is drawn for a shape layer. */
 const MAX_SIDE_PX = 4096;
 
-let pen: Pen | null = null;
-
-/**
- * Draws a layer's picture by calling `draw`. If an animated hand seems to draw the layer at this time, returns where
- * the hand's pen must be drawn.
- */
-function drawAndReturnPen(draw: () => void): Pen | null {
-  const before = pen;
-  pen = null;
-  try {
-    draw();
-    return pen;
-  } finally {
-    pen = before;
-  }
-}
-
 export function isPainted({ rt }: Layer): boolean {
   return Boolean(rt?.stroke && !rt.stroke.done);
 }
 
-function penOf(plan: WhiteboardPlan, state: RevealState, [left, top]: PathPoint): Pen {
-  const [x, y] = penTipAt(plan, state);
-  return { tip: [x + left, y + top], gone: state.phase === "out" ? state.u : 0 };
+/** Returns where the animated hand that draws the layer is now; null if none does. */
+function penAt(layer: Layer, t: number): Pen | null {
+  const tip = isPainted(layer) ? null : Whiteboard.tipAt(layer, t);
+  if (!tip) return null;
+  const { phase, u } = Whiteboard.stateAt(layer, t);
+  return { tip, gone: phase === "out" ? u : 0 };
 }
 
 /**
@@ -86,13 +72,10 @@ function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean
   }
   const picture = plan && Whiteboard.srcOf(layer, t, plan);
   if (!plan || !picture) return false;
-  const state = phaseOf(plan, prog);
-  const at = plan.at ?? [0, 0];
   ctx.save();
-  ctx.translate(...at);
-  render(ctx, plan, picture, Whiteboard.cfg(layer), state);
+  ctx.translate(...(plan.at ?? [0, 0]));
+  render(ctx, plan, picture, Whiteboard.cfg(layer), phaseOf(plan, prog));
   ctx.restore();
-  pen = penOf(plan, state, at);
   return true;
 }
 
@@ -130,27 +113,20 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   ctx.restore();
 }
 
-// Draw the animated hand after masks, colour correction and distortion. These must change only the layer's picture,
-// not the hand that seems to draw it.
-drawStages.add({
+// Each composition draws the animated hand after the layer's matte, masks, colour correction and distortion. These must
+// change only the layer's picture, not the hand that seems to draw it.
+planners.add({
   id: "drawing-hand",
-  order: 10,
-  needed: ({ layer }) => isOn(layer),
-  run(ctx, { layer, t, state, size, world }, next) {
-    const penNow = drawAndReturnPen(() => next(ctx));
-    if (!penNow) return;
-    ctx.save();
-    ctx.globalAlpha *= state.opacity;
-    ctx.transform(...world);
-    // Draw the hand that seems to draw this layer. Its picture consists of overlapping shapes, so `asOne` draws them
-    // on a separate canvas first. Otherwise the overlaps would be visible in a semitransparent layer.
-    Renderer.asOne(ctx, (separateCtx) =>
-      drawHand(separateCtx, layer, t, {
-        ...penNow,
-        tip: positionAfterDistortion(layer, t, size, penNow.tip),
-      }),
-    );
-    ctx.restore();
+  order: 200,
+  plan(plan) {
+    const { layers, t } = plan;
+    for (const layer of layers) {
+      if (!isOn(layer) || !Renderer.isActive(layer, t)) continue;
+      plan.around(layer, (ctx, draw) => {
+        draw(ctx);
+        Whiteboard.drawHandAbove(ctx, layer, t);
+      });
+    }
   },
 });
 
@@ -159,8 +135,9 @@ drawStages.add({
  * layer at this time, draws the hand too.
  */
 export function drawPicture(ctx: Ctx, layer: Layer, t: number, size: LayerSize): void {
-  const penNow = drawAndReturnPen(() => Renderer.drawContent(ctx, layer, t, size));
-  if (penNow) drawHand(ctx, layer, t, penNow);
+  Renderer.drawContent(ctx, layer, t, size);
+  const pen = isOn(layer) && penAt(layer, t);
+  if (pen) drawHand(ctx, layer, t, pen);
 }
 
 /**
@@ -179,6 +156,20 @@ function shapePicture(layer: Layer, t: number, { w, h }: WhiteboardPlan): Canvas
 }
 
 export const pictures = {
+  drawHandAbove(ctx, layer, t) {
+    const pen = isOn(layer) && penAt(layer, t);
+    const state = Renderer.layerState(layer, t);
+    if (!pen || !state.opacity) return;
+    const tip = positionAfterDistortion(layer, t, Renderer.layerSize(layer, t), pen.tip);
+    ctx.save();
+    ctx.globalAlpha *= state.opacity;
+    ctx.transform(...Renderer.worldMatrix(layer, t, state));
+    // The hand's picture consists of overlapping shapes, so `asOne` draws them on a separate canvas first. Otherwise
+    // the overlaps would be visible in a semitransparent layer.
+    Renderer.asOne(ctx, (separateCtx) => drawHand(separateCtx, layer, t, { ...pen, tip }));
+    ctx.restore();
+  },
+
   srcOf(layer, t, plan) {
     if (App.Shape?.isShape(layer)) return shapePicture(layer, t, plan);
     return App.layerType(layer)?.picture?.(layer, t) ?? null;

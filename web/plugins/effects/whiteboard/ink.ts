@@ -15,6 +15,7 @@ interface Lines {
   ctx: Ctx;
   /** Number of pen movements whose lines are already on the canvas. */
   count: number;
+  hasInk: boolean;
 }
 
 /**
@@ -48,7 +49,7 @@ function linesFor(target: Ctx, plan: WhiteboardPlan, style: string, upTo: number
   const ctx = emptySheet(target, plan);
   ctx.setTransform(a, b, c, d, e, f);
   ctx.lineCap = ctx.lineJoin = "round";
-  return cachedLines.keep(plan, { ctx, count: 0 }, "nothing", look);
+  return cachedLines.keep(plan, { ctx, count: 0, hasInk: false }, "nothing", look);
 }
 
 /** Draws a line up to the given length. */
@@ -84,8 +85,10 @@ export function drawInk(
     if (op.k !== "ink") continue;
     dip(sheet.ctx, op);
     sheet.ctx.stroke(op.path);
+    sheet.hasInk = true;
   }
-  Renderer.paste(ctx, sheet.ctx);
+  // On a graphics card, an emptied canvas may keep its old picture until something is painted on it.
+  if (sheet.hasInk) Renderer.paste(ctx, sheet.ctx);
   const op = plan.ops[current];
   if (op?.k !== "ink") return;
   ctx.save();

@@ -88,7 +88,8 @@ export const progress = {
     const prog = progressAt(layer, t);
     if (!isOn(layer) || prog <= 0 || prog >= 1) return null;
     const plan = Whiteboard.plan(layer, t);
-    if (!plan || !Whiteboard.srcOf(layer, t, plan)) return null;
+    // The picture of a shape layer is always there, and making it only to know this would be slow.
+    if (!plan || !(App.Shape?.isShape(layer) || Whiteboard.srcOf(layer, t, plan))) return null;
     const [x, y] = penTipAt(plan, phaseOf(plan, prog));
     const [left, top] = plan.at ?? [0, 0];
     return [x + left, y + top];

@@ -313,6 +313,22 @@ describe("the hand", () => {
     expect(handAt(layer, 10).place).toBeUndefined();
   });
 
+  test("is seen whole although the layer has a matte, and isn't part of a matte", async () => {
+    const layer = await drawing({ hand: "but-bi" });
+    const photo = add("solid");
+    const draw = vi.spyOn(App.WBHands!, "draw").mockImplementation((ctx) => ctx.fillRect(-50, -50, 100, 100));
+    layer.matte = { src: photo.id, mode: "alphaInv" };
+    photo.visible = false;
+    expect(covered(frame(4))).toBeGreaterThan(0);
+    delete layer.matte;
+    Object.assign(photo, { visible: true, matte: { src: layer.id, mode: "alpha" } });
+    layer.visible = false;
+    draw.mockClear();
+    frame(4);
+    expect(draw).not.toHaveBeenCalled();
+    draw.mockRestore();
+  });
+
   test("may be a layer, which is then seen nowhere else; hands that hold each other come to an end", async () => {
     const layer = await drawing();
     const hand = add("solid");

@@ -1,4 +1,5 @@
 import type { Layer as Node } from "ag-psd";
+import { App } from "../../../../core/app";
 import { requireMemory } from "../../../../core/bitmap";
 import type { Composition, Layer, Matrix } from "../../../../core/records";
 import { stateModifiers } from "../../../../core/registry";
@@ -69,7 +70,10 @@ export class LayerCanvas {
     ctx.setTransform(...matrix);
     drawnOpaque = layer;
     try {
-      Renderer.borrowing(() => Renderer.drawMatted(ctx, comp, layers, layer, t), ctx);
+      Renderer.borrowing(() => {
+        Renderer.drawMatted(ctx, comp, layers, layer, t);
+        App.Whiteboard?.drawHandAbove(ctx, layer, t);
+      }, ctx);
     } catch (error) {
       console.warn("[Xuất PSD] lỗi vẽ lớp", layer.name, error);
       Renderer.reportMissing("part", layer, error);
