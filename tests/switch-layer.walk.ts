@@ -85,3 +85,21 @@ test("speech moves the mouth", async () => {
   await app.said(/^Đã tạo \d+ keyframe khẩu hình/);
   await app.keys("Control+z");
 });
+
+test("a press that slips on a picture of the grid chooses it, and doesn't drag it into the film as a file", async () => {
+  await app.eval(async () => {
+    const { App } = window;
+    const photos = [1, 2].map(async (number) => {
+      const canvas = new OffscreenCanvas(200, 100);
+      canvas.getContext("2d")!.fillRect(0, 0, 100 * number, 100);
+      return new File([await canvas.convertToBlob()], `Hình ${number}.png`, { type: "image/png" });
+    });
+    App.setSelection([(await App.Switch!.fromFiles(await Promise.all(photos)))!.id]);
+  });
+  const picture = `${cell(2)} img`;
+  await app.page.locator(picture).scrollIntoViewIfNeeded();
+  const clips = await app.eval(() => window.App.project.layers.length);
+  await app.drag(picture, { dx: 6, dy: 5 });
+  expect(await app.eval(() => window.App.History.undoStack.at(-1)!.label)).toBe("Đổi hình → Hình 2");
+  expect(await app.eval(() => window.App.project.layers.length)).toBe(clips);
+});
