@@ -130,6 +130,8 @@ export interface Companions extends Ordered {
    * be moved together with them. `all` contains all layers of their composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
+  /** Whether these layers are also needed by copies of the others. */
+  copied?: boolean;
 }
 
 export interface OpenOptions {
@@ -331,9 +333,9 @@ export interface ProjectApi {
   /**
    * Returns the layers together with all layers that belong to them, such as a skeleton and the layers attached to
    * its bones. They must always be moved to another composition together. The order is that of `all` (default: the
-   * open composition).
+   * open composition). With `copied`, only adds layers without which copies of the others would look different.
    */
-  withCompanions(layers: readonly Layer[], all?: readonly Layer[]): Layer[];
+  withCompanions(layers: readonly Layer[], all?: readonly Layer[], options?: { copied?: boolean }): Layer[];
 
   // Saving and opening the document, and snapshots for undo
   snapshot(): ProjectSnapshot;

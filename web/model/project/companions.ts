@@ -3,13 +3,18 @@ import type { Layer } from "../../core/records";
 import { companionKinds, type ProjectApi } from "./api";
 
 export const companions = {
-  withCompanions(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
+  withCompanions(
+    layers: readonly Layer[],
+    all: readonly Layer[] = App.project.layers,
+    { copied = false } = {},
+  ): Layer[] {
     const known = new Set(all);
     const gathered = new Set(layers.filter((layer) => known.has(layer)));
     // Each added layer may require further layers, so repeat until no layer is added.
     for (let before = 0; gathered.size > before; ) {
       before = gathered.size;
       companionKinds.each((entry) => {
+        if (copied && !entry.copied) return;
         for (const layer of entry.of(gathered, all)) if (known.has(layer)) gathered.add(layer);
       });
     }

@@ -15,8 +15,8 @@ export interface IKData {
   end: string | null;
   target: string | null;
   /**
-   * Position of the limb's end, in the coordinates of the lower segment. Null if the end is a layer of its own, such
-   * as a hand.
+   * Position of the limb's end, in the coordinates of the lower segment. Only used while the limb has no hand (`end`).
+   * After the hand was deleted, this is where it was. Null if the limb was created with a hand that it still has.
    */
   tip: [number, number] | null;
   /**

@@ -29,6 +29,11 @@ export interface LayerClipboard {
   /** Ids of the original layers, in the same order as `layers`. */
   srcIds: string[];
   /**
+   * Ids of those layers that weren't chosen, but without which the others would look different, such as the invisible
+   * target of an arm. They are only pasted where the originals don't exist.
+   */
+  along: ReadonlySet<string>;
+  /**
    * One function for each copied layer. After pasting, it moves the copy to the place where the original was visible.
    * This is needed if the layer's parent wasn't copied.
    */

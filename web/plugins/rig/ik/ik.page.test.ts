@@ -109,3 +109,30 @@ test("dragging hand or forearm means the target, while the chain is on and the t
   expect([IK.create({ layers: [c] }), IK.create({ layers: [a] })]).toEqual([null, null]);
   expect(History.undoStack).toHaveLength(steps);
 });
+
+/** Returns where the upper arm and the forearm are, whichever composition contains them. */
+const pose = (...ids: string[]) =>
+  ids.map((id) => {
+    const layer = App.findLayer(id)!;
+    const cur = Project.getCompData(Project.compIdOf(layer));
+    return Renderer.within({ cur }, () => Renderer.worldMatrix(layer, 1)).map((value) => value.toFixed(3));
+  });
+
+test.each<[string, (arm: { a: Layer; b: Layer; c: Layer; target: Layer }) => Layer[] | null]>([
+  ["its hand", ({ c }) => [c]],
+  ["its forearm", ({ b }) => [b]],
+  ["all but the invisible target", ({ a, b, c }) => [a, b, c]],
+  ["its target", ({ target }) => [target]],
+  ["nothing: its hand is deleted", () => null],
+])("an arm keeps its pose when this part is pre-composed: %s", (_, parts) => {
+  const { a, b, c } = arm();
+  const { target } = IK.create({ layers: [c] })!;
+  Anim.setKey(target, "pos", 0, [130, 140]);
+  Anim.setKey(target, "pos", 2, [90, 160]);
+  const before = pose(a.id, b.id);
+  const chosen = parts({ a, b, c, target });
+  App.edit("Đổi", () => void (chosen ? Project.precompose(chosen) : Project.removeLayers([c.id])));
+  expect(pose(a.id, b.id)).toEqual(before);
+  History.undo();
+  expect(pose(a.id, b.id)).toEqual(before);
+});

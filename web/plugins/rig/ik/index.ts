@@ -11,7 +11,8 @@ import { leaders } from "../../../tools/edited-layers";
 import { IK } from "../ik-api";
 import { edits } from "./edits";
 import { buildSection } from "./section";
-import { bend, solving, updateChainReferences, usesInverseKinematics } from "./solve";
+import { bend, repairChains, solving, usesInverseKinematics, wristsNow } from "./solve";
+import { keepTargets } from "./target";
 
 Object.assign(IK, solving, edits);
 
@@ -32,7 +33,7 @@ frameFollowers.add({
   },
 });
 
-commitWorks.add({ id: "ik", order: 96, run: updateChainReferences });
+commitWorks.add({ id: "ik", order: 96, begin: () => wristsNow(), run: repairChains });
 
 leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
 
@@ -48,6 +49,7 @@ refs.add({
     }
     if (layer.ikLower) layer.ikLower = ref("layer", layer.ikLower, "together") ?? undefined;
   },
+  nest: keepTargets,
 });
 
 commands.add({

@@ -4,6 +4,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { pieceAt } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { IKApi } from "../ik-api";
 import { IK, type IKChain } from "../ik-api";
@@ -60,8 +61,7 @@ export const solving = {
     const { ik: k } = lower;
     const a = k && Renderer.parentOf(lower, t);
     if (!a || !(shownClipAndLayer(k.upper, t).includes(a) || a.ikLower === lower.id)) return null;
-    const ends = k.end && !find(k.end) ? Renderer.curLayers() : shownClipAndLayer(k.end, t);
-    const end = ends.find((one) => Renderer.parentOf(one, t) === lower) ?? null;
+    const end = shownClipAndLayer(k.end, t).find((one) => Renderer.parentOf(one, t) === lower) ?? null;
     return { a, b: lower, c: end, target: shownClipAndLayer(k.target, t)[0] ?? null, k };
   },
 
@@ -88,12 +88,43 @@ export const solving = {
   },
 } satisfies Partial<IKApi>;
 
+/** Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at the time `t`. */
+interface Wrist {
+  lowerId: string;
+  tip: Pair;
+  t: number;
+}
+
+/**
+ * Called before each edit. Returns the wrists of all limbs that end with a layer of their own, such as a hand. The edit
+ * may delete this layer or replace it.
+ */
+export const wristsNow = (t = App.state.time): Wrist[] =>
+  App.project.layers.flatMap((lower) => {
+    const end = lower.ik && IK.chainOf(lower, t)?.c;
+    return end ? [{ lowerId: lower.id, tip: Anim.value(end, "pos", t) as Pair, t }] : [];
+  });
+
+/**
+ * If a limb has lost its hand in the edit, it goes on ending at the same point, so that it doesn't move. The edit may
+ * have moved the limb to another composition.
+ */
+function keepWrists(before: readonly Wrist[]): void {
+  for (const { lowerId, tip, t } of before) {
+    const lower = App.findLayer(lowerId);
+    const cur = Project.getCompData(Project.compIdOf(lower));
+    const chainAt = (time: number) => lower && Renderer.within({ cur }, () => IK.chainOf(lower, time));
+    const chain = lower && chainAt(App.getLayer(lowerId) ? t : lower.start);
+    if (chain && !chain.c) lower.ik = { ...chain.k, tip: [tip[0], tip[1]] };
+  }
+}
+
 /**
  * A limb with inverse kinematics stores the ids of its layers. If the layers were cut into clips, these ids may
  * belong to clips that are shown at another time. Replaces them by the ids of clips that are shown together with the
  * lower segment (`lower`).
  */
-export function updateChainReferences(): void {
+function updateChainReferences(): void {
   for (const lower of App.project.layers) {
     const chain = lower.ik && IK.chainOf(lower, lower.start);
     if (!chain) continue;
@@ -104,6 +135,12 @@ export function updateChainReferences(): void {
     if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))
       lower.ik = { ...k, ...now };
   }
+}
+
+/** Called after each edit. `before` contains the result of `wristsNow`. */
+export function repairChains(before: readonly Wrist[]): void {
+  updateChainReferences();
+  keepWrists(before);
 }
 
 /**

@@ -56,8 +56,13 @@ function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
   return shown !== null && Project.compUses(shown, App.project.comp.id);
 }
 
-function timeFor({ layers }: LayerClipboard, { original, time }: PasteOptions): number {
-  const earliest = Math.min(...layers.map(({ start }) => start));
+/** Whether the original of a layer that was only copied along with others is still there for their copies too. */
+const isHereAlready = (clip: LayerClipboard, { id }: Layer): boolean =>
+  clip.along.has(id) && isFromOpenProject(clip) && App.getLayer(id) !== null;
+
+function timeFor({ layers, along }: LayerClipboard, { original, time }: PasteOptions): number {
+  const chosen = layers.filter(({ id }) => !along.has(id));
+  const earliest = Math.min(...chosen.map(({ start }) => start));
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
 
@@ -97,7 +102,7 @@ export const pasting = {
     const clip = LayerClip.get();
     if (!clip?.layers.length) return [];
     const loops = clip.layers.filter((layer) => wouldLoop(clip, layer));
-    const sources = clip.layers.filter((layer) => !loops.includes(layer));
+    const sources = clip.layers.filter((layer) => !loops.includes(layer) && !isHereAlready(clip, layer));
     const layers = copiesOf(clip, sources);
     if (!layers.length) return [];
     for (const layer of layers) layer.row = Tracks.newRowId();

@@ -45,19 +45,22 @@ export const taking = {
   },
 
   copy(given = App.getSelectedLayers()) {
-    const layers = openOnes(given);
-    if (!layers.length) return 0;
+    const chosen = openOnes(given);
+    if (!chosen.length) return 0;
+    const layers = Project.withCompanions(chosen, App.project.layers, { copied: true });
+    const along = layers.filter((layer) => !chosen.includes(layer));
     held = {
       compId: App.project.comp.id,
       mark: App.project.mark,
       layers: layers.map(copyForClipboard),
       srcIds: layers.map(({ id }) => id),
+      along: new Set(along.map(({ id }) => id)),
       stay: rememberPlaces(layers),
       linkRows: rememberRowLinks(layers),
       shown: shownBy(layers),
     };
     App.clipKind = "layers";
-    return layers.length;
+    return chosen.length;
   },
 
   cut(given = App.getSelectedLayers()) {

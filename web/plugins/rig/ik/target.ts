@@ -1,0 +1,66 @@
+/** Keeps the layers of a limb together when some of them are copied, or move to another composition. */
+
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { isPiece } from "../../../model/pieces";
+import { companionKinds } from "../../../model/project/api";
+import type { NestedLayers } from "../../../model/refs";
+
+interface Limb {
+  lower: Layer;
+  upper: Layer;
+  target: Layer;
+}
+
+/** Returns all limbs that inverse kinematics moves. */
+function limbsIn(all: readonly Layer[]): Limb[] {
+  const byId = (id: string | null | undefined) => all.find((layer) => layer.id === id);
+  return all.flatMap((lower) => {
+    const { ik } = lower;
+    const [upper, target] = [byId(ik?.upper), byId(ik?.target)];
+    const parent = upper && target && ik?.on !== false && Renderer.parentOf(lower, lower.start);
+    return parent && isPiece(parent, upper) ? [{ lower, upper, target }] : [];
+  });
+}
+
+/** Without the forearm, the upper arm would fall back into the pose that it had before, and the other way round. */
+companionKinds.add({
+  id: "ik-segments",
+  of: (gathered, all) =>
+    limbsIn(all)
+      .map(({ lower, upper }) => [lower, upper])
+      .filter((segments) => segments.some((one) => gathered.has(one)))
+      .flat(),
+});
+
+/**
+ * The target of a limb is invisible, so users don't select it together with the arm that they copy or move to another
+ * composition. A target that other limbs follow too stays with them.
+ */
+companionKinds.add({
+  id: "ik-target",
+  copied: true,
+  of(gathered, all) {
+    const limbs = limbsIn(all);
+    const goesAlong = ({ lower, upper }: Limb) => gathered.has(lower) && gathered.has(upper);
+    const targets = new Set(limbs.filter(goesAlong).map(({ target }) => target));
+    return [...targets].filter((one) => limbs.every((limb) => limb.target !== one || goesAlong(limb)));
+  },
+});
+
+/**
+ * If only a limb or only its target has moved into a nested composition, the limb gets a copy of the target, which
+ * moves in the same way.
+ */
+export function keepTargets({ moved, before, copy }: NestedLayers): void {
+  const inside = new Set(moved);
+  const copies = new Map<Layer, Layer>();
+  for (const lower of before) {
+    const target = before.find(({ id }) => id === lower.ik?.target);
+    const isInside = inside.has(lower);
+    if (!lower.ik || !target || isInside === inside.has(target)) continue;
+    const own = copies.get(target) ?? copy(target, isInside ? "inside" : "outside");
+    copies.set(target, own);
+    lower.ik = { ...lower.ik, target: own.id };
+  }
+}
