@@ -155,13 +155,17 @@ export const edits = {
 
 /**
  * Called after each edit. If a layer's matte has been deleted, removes the reference to the matte, so that the layer
- * is completely visible again.
+ * is completely visible again. `before` contains the mattes of the open composition before the edit. Those that aren't
+ * used any more, for example because the last layer that used them was deleted, are shown again. The edit may have
+ * moved them to another composition.
  */
-export function removeDeletedMattes(): void {
-  for (const { layers } of App.project.comps.values()) {
+export function tidyMattes(before: ReadonlySet<Layer>): void {
+  for (const data of App.project.comps.values()) {
+    const { layers } = data;
     const matted = layers.filter((layer) => layer.matte?.src);
-    if (!matted.length) continue;
-    const ids = new Set(layers.map((layer) => layer.id));
+    const ids = new Set(matted.length ? layers.map((layer) => layer.id) : []);
     for (const layer of matted) if (!ids.has(layer.matte!.src)) delete layer.matte;
+    const hidden = before.size ? layers.filter((layer) => before.has(layer) && !layer.visible) : [];
+    if (hidden.length) showUnused(hidden, data);
   }
 }

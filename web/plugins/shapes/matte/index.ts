@@ -10,9 +10,9 @@ import { headCells, type TimelineView } from "../../../panels/timeline/api";
 import { UI } from "../../../ui/api";
 import { Matte } from "../matte-api";
 import { controls, modeOf } from "./controls";
-import { edits, removeDeletedMattes } from "./edits";
+import { edits, tidyMattes } from "./edits";
 import { buildSection } from "./section";
-import { looking } from "./sources";
+import { looking, mattesIn } from "./sources";
 
 const MODES = [
   ["alpha", "Alpha (độ mờ của khuôn)"],
@@ -25,9 +25,9 @@ const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lum
 Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
 
 documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
-// Removes references to deleted mattes after each edit. The rules for timeline rows (order 90) must run before this
-// step, because they may choose another clip as a layer's matte.
-commitWorks.add({ id: "matte", order: 95, run: removeDeletedMattes });
+// The rules for timeline rows (order 90) must run before this step, because they may choose another clip as a layer's
+// matte.
+commitWorks.add({ id: "matte", order: 95, begin: () => mattesIn(App.project), run: tidyMattes });
 
 interface Uses {
   tl: TimelineView;

@@ -111,3 +111,18 @@ test("older files tell with the target whether its source is hidden", () => {
   expect([Matte.migrate(), shown()]).toEqual([1, "a<b (b) c<d d"]);
   expect(a!.matte).toEqual({ src: b!.id, mode: "alpha" });
 });
+
+test.each<[string, (target: Layer, source: Layer) => void, string]>([
+  ["its last user was deleted", (target) => Project.removeLayers([target.id]), "b"],
+  ["its last user was pre-composed", (target) => void Project.precompose([target], "P"), "P b"],
+  ["it was pre-composed itself", (_, source) => void Project.precompose([source], "P"), "a P"],
+  ["both were pre-composed: it still serves there", (...both) => void Project.precompose(both, "P"), "P"],
+])("a matte is shown again after %s", (name, change, outside) => {
+  const [target, source] = [add("a", "R1"), add("b", "R2")];
+  Matte.set([target], source);
+  App.edit("Đổi", () => change(target, source));
+  expect(shown()).toBe(outside);
+  expect(App.findLayer(source.id)!.visible).toBe(!name.startsWith("both"));
+  History.undo();
+  expect(shown()).toBe("a<b (b)");
+});

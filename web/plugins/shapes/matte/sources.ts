@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import type { CompData, Layer } from "../../../core/records";
 import { hasPicture } from "../../../model/layer";
 import { Tracks } from "../../../model/tracks/api";
 import type { MatteApi } from "../matte-api";
@@ -35,18 +35,21 @@ export function sourceLayers(targets: readonly Layer[]): Layer[] {
   return unique(targets.flatMap(sourcesOf));
 }
 
-function isUsed(source: Layer): boolean {
-  const { comp, layers } = App.project;
-  if (layers.some((layer) => layer.matte?.src === source.id)) return true;
-  return Object.entries(comp.rows ?? {}).some(
-    ([row, meta]) =>
-      source.row && meta.matte?.row === source.row && Tracks.clipsOf(row).some((clip) => clip.matte),
-  );
+/** Returns all layers of a composition that serve as mattes of others. */
+export function mattesIn({ comp, layers }: Pick<CompData, "comp" | "layers">): Set<Layer> {
+  const matted = layers.filter(({ matte }) => matte);
+  const ids = new Set(matted.map(({ matte }) => matte!.src));
+  const rows = new Set(matted.map(({ row }) => comp.rows?.[row ?? ""]?.matte?.row));
+  return new Set(layers.filter(({ id, row }) => ids.has(id) || (row && rows.has(row))));
 }
 
 /** Makes layers visible again that no longer serve as mattes. */
-export function showUnused(sources: readonly Layer[]): void {
-  for (const source of sources) if (!isUsed(source)) source.visible = true;
+export function showUnused(
+  sources: Iterable<Layer>,
+  data: Pick<CompData, "comp" | "layers"> = App.project,
+): void {
+  const used = mattesIn(data);
+  for (const source of sources) if (!used.has(source)) source.visible = true;
 }
 
 const overlap = (a: Layer, b: Layer) =>
