@@ -47,6 +47,13 @@ export function outermost(layers: readonly Layer[], t: number, prop: PlaceProp =
 }
 
 /**
+ * Returns the layer that an edit of all `layers` must change in order to change `layer`, one of them: the outermost one
+ * that carries it at time `t`, or `layer` itself.
+ */
+export const outermostFor = (layer: Layer, layers: readonly Layer[], t: number): Layer =>
+  App.Renderer.carriersOf(layer, t).findLast((carrier) => layers.includes(carrier)) ?? layer;
+
+/**
  * Sorts layers so that each comes after those that carry it at time `t`. Use this order to give every layer its own
  * place in the frame: whoever moves a carrier later would move the finished layers again.
  */

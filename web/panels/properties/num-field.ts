@@ -4,6 +4,8 @@ import type { Layer, PropValue } from "../../core/records";
 import { util } from "../../core/util";
 import { MOVED, Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
+import { outermost, outermostFor } from "../../model/project/carriers";
+import { PLACE, type PlaceProp } from "../../model/project/standing";
 import { type Field, UI } from "../../ui/api";
 import type { NumOptions } from "./api";
 
@@ -23,6 +25,8 @@ export interface NumState {
 /** Properties that only move, rotate or scale a layer, so its own pixels needn't be drawn again. */
 const TRANSFORM_PROPS = ["anchor", "pos", "scale", "rotation"];
 
+const isPlaceProp = (prop: string): prop is PlaceProp => PLACE.some((one) => one === prop);
+
 const component = (value: PropValue | undefined, index: number | null): number =>
   Number(Array.isArray(value) && index !== null ? value[index] : value) || 0;
 
@@ -35,6 +39,19 @@ const currentValue = (layer: Layer, prop: string): PropValue =>
  */
 const shownOffset = (layer: Layer, prop: string, index: number | null): number =>
   prop === "anchor" && index !== null ? Renderer.layerOff(layer)[index]! : 0;
+
+/**
+ * Several selected layers are moved, scaled or rotated together. Those that are carried by others change along with
+ * them. Returns the layers whose property must be changed.
+ */
+const changedLayers = (layers: readonly Layer[], prop: string): readonly Layer[] =>
+  isPlaceProp(prop) ? outermost(layers, App.state.time, prop) : layers;
+
+/** Returns the layer whose value the field shows: of a selected arm and its hand, this is the arm. */
+function shownLayer(id: string, prop: string): Layer | null {
+  const layer = App.getLayer(id);
+  return layer && isPlaceProp(prop) ? outermostFor(layer, Anim.targetsFor(id, prop), App.state.time) : layer;
+}
 
 export function numField(state: NumState, prop: string, index: number | null, options: NumOptions): Field {
   const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = options;
@@ -64,6 +81,7 @@ export function numField(state: NumState, prop: string, index: number | null, op
     else if (info.first || !state.base) {
       state.base = new Map(targets.map((layer) => [layer.id, currentValue(layer, prop)]));
     }
+    const changed = changedLayers(targets, prop);
     const change = (layer: Layer) => {
       const value = currentValue(layer, prop);
       const from = state.base?.get(layer.id) ?? value;
@@ -75,7 +93,7 @@ export function numField(state: NumState, prop: string, index: number | null, op
     };
     const label = `Sửa ${Anim.propLabel(shown, prop)}`;
     const ids = targets.map((layer) => layer.id).join();
-    App.edit(many ? `${label} (${targets.length} lớp)` : label, () => targets.forEach(change), {
+    App.edit(many ? `${label} (${targets.length} lớp)` : label, () => changed.forEach(change), {
       coalesce: many ? `${prop}:${index}:${ids}` : `${ids}:${prop}`,
       change: { source: "prop", places: isTransform },
     });
@@ -83,7 +101,7 @@ export function numField(state: NumState, prop: string, index: number | null, op
   };
 
   const get = () => {
-    const layer = App.getLayer(state.layerId);
+    const layer = state.layerId ? shownLayer(state.layerId, prop) : null;
     if (!layer) return 0;
     return component(Anim.value(layer, prop, App.state.time), index) + shownOffset(layer, prop, index);
   };

@@ -7,6 +7,7 @@ import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { Project } from "../../model/project/api";
+import { parentsFirst } from "../../model/project/carriers";
 import { canTrimAt, offsetAt } from "../../model/project/timing";
 import { Tracks } from "../../model/tracks/api";
 import { UI } from "../../ui/api";
@@ -45,8 +46,9 @@ function editTogether(label: string, change: (layers: Layer[]) => void): void {
   });
 }
 
+/** Changes each selected layer. Parents come before their children, so that moving them doesn't spoil the result. */
 const editSelected = (label: string, change: (layer: Layer) => void): void =>
-  editTogether(label, (layers) => layers.forEach(change));
+  editTogether(label, (layers) => parentsFirst(layers, App.state.time).forEach(change));
 
 function trim(label: string, side: "in" | "out"): void {
   const t = util.snapTime(App.state.time);

@@ -6,7 +6,7 @@ import { stateModifiers } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
-import { outermost } from "../../model/project/carriers";
+import { outermost, outermostFor } from "../../model/project/carriers";
 import { pickLayers } from "../../shell/commands/targets";
 import { UI } from "../../ui/api";
 import {
@@ -103,8 +103,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const layers = outermost(chosen, now(), mode === "rot" ? "rotation" : "scale");
   // If the layer with the dragged handle moves along with another one, that one is scaled or rotated. The handle only
   // stays below the pointer if both are measured from the same anchor point.
-  const main =
-    [dragged, ...Renderer.carriersOf(dragged, now())].find((one) => layers.includes(one)) ?? dragged;
+  const main = outermostFor(dragged, chosen, now());
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));
   const center = Renderer.anchorWorld(main, now());
   const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);

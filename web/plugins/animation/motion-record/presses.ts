@@ -3,19 +3,23 @@ import type { PressOwner, ToolEvent } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { presses } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
+import { outermost } from "../../../model/project/carriers";
 import { pick } from "../../../shell/commands/targets";
+import { leadersOf } from "../../../tools/edited-layers";
 import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-record-api";
 
 const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
 
 /**
  * Returns the properties to record if the user starts dragging at the pointer's position. If a selected layer is
- * under the pointer, returns the positions of all selected layers, otherwise nothing.
+ * under the pointer, returns the positions that move all selected layers, as when they are dragged without recording.
+ * Otherwise returns nothing.
  */
 function layersUnder({ x, y }: ToolEvent): RecordedProperty[] {
   const movable = App.getSelectedLayers().filter(isFree);
   const hit = Renderer.hitTest(x, y, App.state.time);
-  return hit && movable.includes(hit) ? movable.map((layer) => ({ layer, prop: "pos" })) : [];
+  if (!hit || !movable.includes(hit)) return [];
+  return outermost(leadersOf(movable), App.state.time).map((layer) => ({ layer, prop: "pos" }));
 }
 
 function pinUnder(event: ToolEvent): RecordedProperty[] {

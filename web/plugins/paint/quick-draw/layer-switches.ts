@@ -6,6 +6,7 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw, type DrawingData, isPaintable } from "../../../layers/drawing/api";
 import { isVisual } from "../../../model/layer";
+import { outermost } from "../../../model/project/carriers";
 import { UI } from "../../../ui/api";
 import { QuickDraw, type QuickDrawApi } from "../quick-draw-api";
 
@@ -47,7 +48,7 @@ export const switches = {
     }
     const field = axis === "v" ? "flipV" : "flipH";
     App.edit(axis === "v" ? "Lật dọc" : "Lật ngang", () => {
-      for (const layer of layers) setSwitch(layer, field, !layer[field]);
+      for (const layer of outermost(layers, App.state.time, "scale")) setSwitch(layer, field, !layer[field]);
     });
     Renderer.request();
   },

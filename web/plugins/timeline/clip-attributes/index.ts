@@ -1,7 +1,10 @@
 import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
 import { commands, plugins } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { type AttributeClip, attributes } from "../../../model/attributes";
+import { outermost } from "../../../model/project/carriers";
+import { PLACE } from "../../../model/project/standing";
 import { UI } from "../../../ui/api";
 import { Attrs, type AttrsApi } from "../clip-attributes-api";
 import { pasteDialog } from "./dialog";
@@ -52,10 +55,15 @@ const members: AttrsApi = {
       return 0;
     }
     const wants = (group: string) => clip.groups.has(group) && (groups?.has(group) ?? true);
-    const results = App.edit("Dán thuộc tính", () => {
-      const all = targets.map((layer) => putAttributes(new PasteJob(layer, clip, wants, keyframes)));
-      return all;
-    });
+    // Whatever hangs on another target takes over the place of that one, and must not be moved a second time.
+    const placed = new Map<string, Layer[]>(
+      PLACE.map((prop) => [prop, outermost(targets, App.state.time, prop)]),
+    );
+    const wantsFor = (layer: Layer) => (group: string) =>
+      wants(group) && (placed.get(group)?.includes(layer) ?? true);
+    const results = App.edit("Dán thuộc tính", () =>
+      targets.map((layer) => putAttributes(new PasteJob(layer, clip, wantsFor(layer), keyframes))),
+    );
     Renderer.request();
     const count = results.filter(({ done }) => done).length;
     report(
