@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
+import { Inplace } from "../inplace/api";
 import { isPiece } from "../pieces";
 import { Project } from "./api";
 import { hostedComp } from "./nesting";
@@ -34,8 +35,18 @@ export function successorOf(clip: Layer): Layer | null {
   return later.length ? later.reduce((first, one) => (one.start < first.start ? one : first)) : null;
 }
 
+/**
+ * If the user edits this composition in place, returns the layer of the outer composition that shows it. Also works for
+ * the compositions between the outermost and the edited one.
+ */
+export function hostInPlace(compId: string | null): Layer | null {
+  const { st } = Inplace;
+  const links = (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [];
+  return links.find(({ layer }) => hostedComp(layer) === compId)?.layer ?? null;
+}
+
 interface LengthenOptions {
-  /** The layer through which the composition is visible. */
+  /** The layer through which the composition is visible. Default: the one in which the user edits it in place. */
   host?: Layer | null;
   /**
    * Unit to which the composition's new duration is rounded up: 1 means whole seconds, 10 means tenths of a second.
@@ -64,7 +75,8 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
  * `host`: the clip that shows the composition. It is lengthened too, but a part of a cut clip can't reach beyond the
  * start of the next part. In this case, the time of that start is returned instead of `end`.
  */
-export function lengthen(compId: string | null, end: number, { host, parts }: LengthenOptions = {}): number {
+export function lengthen(compId: string | null, end: number, options: LengthenOptions = {}): number {
+  const { host = hostInPlace(compId), parts } = options;
   const data = Project.getCompData(compId);
   if (!data) return end;
   const { comp, layers } = data;

@@ -215,3 +215,70 @@ describe("pictures of a moving figure that become one switched layer", () => {
     expect(CharRig.findChar()!.parts["ban_tay_L"]?.id).toBe(pictures === HANDS ? host.id : parts[5]!.id);
   });
 });
+
+describe("a motion that lasts longer than the pictures takes along all that was there with them", () => {
+  /** Creates a character of pictures that last from 1 to 5 s, with eyes on its head and a hat that it wears for a moment. */
+  function shortFigure(): Record<"eyes" | "head" | "hat", Layer> {
+    const add = ([name, x, y, w, h]: Place) => {
+      const layer = Project.addLayer("solid", { select: false, start: 0, name });
+      Object.assign(layer.data, { w, h });
+      return Object.assign(layer, { start: 1, dur: 4, pos: [x, y] });
+    };
+    const parts = PARTS.map(add);
+    CharRig.rig({ skeleton: "real" });
+    const [eyes, hat] = [add(["Mắt", 960, 350, 40, 10]), add(["Mũ", 960, 310, 90, 20])];
+    hat.dur = 2;
+    for (const layer of [eyes, hat]) Project.setParent(layer, parts[2]!);
+    return { eyes, head: parts[2]!, hat };
+  }
+  const spans = (figure: ReturnType<typeof shortFigure>) =>
+    Object.values(figure).map(({ id }) => {
+      const { start, dur } = Project.allLayers().find((layer) => layer.id === id)!;
+      return [start, start + dur];
+    });
+  const walk = () => CharRig.applyMotion!(CharRig.findChar()!, { motion: "walk", t0: 1, duration: 11 });
+  const WANTED = [
+    [1, 12],
+    [1, 12],
+    [1, 3],
+  ];
+
+  test("on a figure of body parts, also when the motion is slowed down", () => {
+    const figure = shortFigure();
+    walk();
+    expect(spans(figure)).toEqual(WANTED);
+    App.History.undo();
+    CharRig.applyMotion!(CharRig.findChar()!, { motion: "walk", t0: 1, duration: 4 });
+    MotionBlocks.setSpeed(block("walk"), 0.5);
+    expect(spans(figure)).toEqual([
+      [1, 9],
+      [1, 9],
+      [1, 3],
+    ]);
+  });
+
+  test("on bones, whose clip is longer than the pictures", () => {
+    const figure = shortFigure();
+    onBones();
+    App.state.time = 0;
+    const [skeleton] = App.project.layers.filter(Skeleton.isSkeleton);
+    CharRig.applyMotion!(Skeleton.proxyChar(skeleton!), { motion: "walk", t0: 1, duration: 11 });
+    expect(spans(figure)).toEqual(WANTED);
+  });
+
+  test("edited in place: the clip that shows the figure lasts as long", () => {
+    const figure = shortFigure();
+    const host = Project.precompose(App.project.layers, "Bé")!;
+    const { id } = host;
+    App.Inplace.enter(App.project.openId, [id]);
+    walk();
+    // The composition begins with the figure, so its times are one second earlier.
+    expect(spans(figure)).toEqual([
+      [0, 12],
+      [0, 12],
+      [0, 2],
+    ]);
+    App.Inplace.exit();
+    expect(Project.layerEnd(App.getLayer(id)!)).toBe(13);
+  });
+});

@@ -1,5 +1,8 @@
 import type { Keyframe, Layer } from "../../../core/records";
+import { util } from "../../../core/util";
+import { hasPicture } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
+import { extendFigure } from "../../../model/project/figure-span";
 import { lengthen, successorOf } from "../../../model/project/lengthen";
 import { hostedComp } from "../../../model/project/nesting";
 import { ceilToFrame } from "../../../model/project/timing";
@@ -51,15 +54,21 @@ function stateAtStart(): DragState {
   return state;
 }
 
-/** Extends the clip until `time` or until the next clip begins, and makes its composition long enough. */
+/**
+ * Extends the clip until `time` or until the next clip begins, together with what hangs on it. Makes its composition long
+ * enough.
+ */
 function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const compId = Project.compIdOf(clip);
   const fps = Project.getCompData(compId)?.comp.fps;
   const end = ceilToFrame(time, fps);
-  if (end <= Project.layerEnd(clip)) return;
+  const clipEnd = Project.layerEnd(clip);
+  // The pictures of a skeleton may end before the skeleton itself.
+  if (!compId || (end <= clipEnd && hasPicture(clip))) return;
   const host = owners.find((owner) => hostedComp(owner) === compId);
   const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);
-  clip.dur = Math.max(clip.dur, ceilToFrame(until, fps) - clip.start);
+  const from = Math.min(clipEnd, until) - util.timeOfFrame(1, fps);
+  Project.withComp(compId, () => extendFigure([clip], from, until));
 }
 
 /**

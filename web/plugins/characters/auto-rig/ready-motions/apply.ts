@@ -2,11 +2,11 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
-import { piecesOf } from "../../../../model/pieces";
+import { writeAlong } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
+import { extendFigure } from "../../../../model/project/figure-span";
 import { continueMovement } from "../../../../model/project/going-on";
-import { lengthen } from "../../../../model/project/lengthen";
-import { ceilToFrame } from "../../../../model/project/timing";
+import { hostInPlace, lengthen } from "../../../../model/project/lengthen";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -20,21 +20,7 @@ import { isTrack, MotionWriter, restOf, type Stance } from "./writer";
  */
 function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   const layer = App.getLayer(part.id);
-  const pieces = layer ? piecesOf(layer) : [];
-  const during = pieces.filter(({ start, dur }) => start < t1 && start + dur > t0);
-  return during.length ? during : [part];
-}
-
-/** Extends the first and the last clip of a body part, so that its clips cover the whole motion from `t0` to `t1`. */
-function extendClips(clips: readonly CharPart[], { t0, t1 }: Course): void {
-  const [first, last] = [clips[0]!, clips.at(-1)!];
-  const end = first.start + first.dur;
-  if (first.start > t0) {
-    first.dur = end - t0;
-    first.start = t0;
-  }
-  const after = ceilToFrame(t1);
-  if (last.start + last.dur < after) last.dur = after - last.start;
+  return layer ? writeAlong(layer, t0, t1, (piece) => piece) : [part];
 }
 
 /**
@@ -53,6 +39,12 @@ function splitByClips(character: CharHandle, course: Course): CharHandle[] {
       parts: Object.fromEntries(partsWithClip.map(([part, clips]) => [part, clips[i]!])),
     };
   });
+}
+
+/** Returns the layers that a motion moves: the body parts, or the skeleton whose bones stand for them. */
+function moversOf({ parts }: CharHandle): Layer[] {
+  const ids = new Set(Object.values(parts).map(({ id }) => id.split("#")[0]!));
+  return [...ids].flatMap((id) => App.getLayer(id) ?? []);
 }
 
 function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions, t0: number): Stance {
@@ -95,11 +87,10 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const stance = stanceOf(character, def, options, course.t0);
   character.skel ??= skeletonOf(character);
   const [first] = App.edit(`Chuyển động: ${def.label}`, () => {
-    const host = App.getLayer(character.cl?.id);
+    const host = App.getLayer(character.cl?.id) ?? hostInPlace(comp.id);
     const t1 = lengthen(comp.id, course.t1, { host, parts: 10 });
     const writers = CharRig.withComp(character.compId, () => {
-      for (const part of Object.values(character.parts))
-        extendClips(clipsDuring(part, course), { ...course, t1 });
+      extendFigure(moversOf(character), course.t0, t1);
       return splitByClips(character, course).map((figure) => {
         const writer = new MotionWriter(figure, course, stance);
         for (const track of tracks) writer.write(track);

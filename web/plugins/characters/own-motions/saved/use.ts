@@ -6,8 +6,9 @@ import { Anim } from "../../../../model/anim/api";
 import { valueOnFrame } from "../../../../model/anim/moving";
 import { History } from "../../../../model/history/api";
 import { Project } from "../../../../model/project/api";
+import { extendFigure } from "../../../../model/project/figure-span";
 import { continueMovement } from "../../../../model/project/going-on";
-import { lengthen } from "../../../../model/project/lengthen";
+import { hostInPlace, lengthen } from "../../../../model/project/lengthen";
 import { hostedComp } from "../../../../model/project/nesting";
 import { compIn, timeInside } from "../../../../model/project/within";
 import { UI } from "../../../../ui/api";
@@ -106,10 +107,13 @@ function applyAt(
   const run = () =>
     App.edit(label, () => {
       const inside = compId ?? App.project.comp.id;
-      const result = Project.withComp(inside, () => applying.applyMotionTo(skeleton, motion, t0, options));
       const end = t0 + ((Number(motion.dur) || 0) / speedOf(options)) * loopsOf(options);
-      const host = App.getLayer(cl?.id);
-      if (host) lengthen(compId, end, { host });
+      const host = App.getLayer(cl?.id) ?? hostInPlace(inside);
+      const until = lengthen(inside, end, { host });
+      const result = Project.withComp(inside, () => {
+        extendFigure([skeleton], t0, until);
+        return applying.applyMotionTo(skeleton, motion, t0, options);
+      });
       const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => skeleton.keys[prop] ?? []);
       const written = lists.filter(({ t }) => t > t0 - TIME_TOLERANCE_S && t < end + TIME_TOLERANCE_S);
       const isPose = (prop: string) => prop.startsWith(BONE_PREFIX);

@@ -1,0 +1,76 @@
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { hasPicture } from "../layer";
+import { isPiece, pieceAt, writeAlong } from "../pieces";
+import { Project } from "./api";
+import { lengthen, successorOf } from "./lengthen";
+import { hostedComp } from "./nesting";
+import { ceilToFrame, longestClip, offsetAt } from "./timing";
+import { timeInside } from "./within";
+
+const TOLERANCE_S = 1e-3;
+
+/** Lets the clip begin at `from`, or at the beginning of the film, sound or composition that it shows. */
+function beginEarlier(clip: Layer, from: number): void {
+  const isTimed = Number.isFinite(longestClip(clip)) || hostedComp(clip) !== null;
+  const hidden = isTimed ? (clip.srcOffset || 0) / App.clipSpeed(clip) : Number.POSITIVE_INFINITY;
+  const start = Math.max(from, clip.start - hidden);
+  if (start >= clip.start) return;
+  const end = Project.layerEnd(clip);
+  if (isTimed) clip.srcOffset = offsetAt(clip, start);
+  Object.assign(clip, { start, dur: end - start });
+}
+
+/** Lets the clip last until `to`, or until the next part of the same clip begins. */
+function endLater(clip: Layer, to: number): void {
+  if (Project.layerEnd(clip) >= to) return;
+  const inside = hostedComp(clip);
+  if (inside) lengthen(inside, timeInside([clip], to), { host: clip });
+  const end = Math.min(to, successorOf(clip)?.start ?? to);
+  clip.dur = Math.max(clip.dur, Math.min(end - clip.start, longestClip(clip)));
+}
+
+/** Returns the layers that each of the movers moves. `timeOf` tells for which time this is asked. */
+function movedBy(
+  movers: readonly Layer[],
+  layers: readonly Layer[],
+  timeOf: (layer: Layer) => number,
+): Map<Layer, Layer[]> {
+  const moved = new Map<Layer, Layer[]>(movers.map((mover) => [mover, []]));
+  for (const layer of layers) {
+    const t = timeOf(layer);
+    const carriers = App.Renderer.carriersOf(layer, t).map((one) => pieceAt(one, t));
+    const mover = carriers.find((one) => moved.has(one));
+    if (mover) moved.get(mover)!.push(layer);
+  }
+  return moved;
+}
+
+/**
+ * Extends a figure of the open composition, so that it is seen during a movement from `from` to `to`. `movers` are its
+ * moved body parts, or its skeleton.
+ *
+ * Whatever hangs on a body part and began or ended together with it, such as the eyes of a head, does so afterwards too. A
+ * skeleton isn't seen itself, so its figure begins with the first picture that hangs on it, and ends with the last one.
+ */
+export function extendFigure(movers: readonly Layer[], from: number, to: number): void {
+  const clips = movers.map((mover) => writeAlong(mover, from, to, (piece) => piece));
+  const others = App.project.layers.filter((one) => !movers.some((mover) => isPiece(one, mover)));
+  const firstClips = clips.map((pieces) => pieces[0]!);
+  for (const [mover, moved] of movedBy(firstClips, others, ({ start }) => start)) {
+    const seen = hasPicture(mover) ? [mover] : moved;
+    const start = Math.min(...seen.map((one) => one.start));
+    const together = moved.filter(
+      (one) => one.start - start < TOLERANCE_S && one.start > start - TOLERANCE_S,
+    );
+    for (const clip of [mover, ...together]) beginEarlier(clip, from);
+  }
+  const lastClips = clips.map((pieces) => pieces.at(-1)!);
+  const until = ceilToFrame(to);
+  for (const [mover, moved] of movedBy(lastClips, others, (one) => Project.layerEnd(one) - TOLERANCE_S)) {
+    const seen = hasPicture(mover) ? [mover] : moved;
+    const end = Math.max(...seen.map(Project.layerEnd));
+    const together = moved.filter((one) => Math.abs(Project.layerEnd(one) - end) < TOLERANCE_S);
+    for (const clip of [mover, ...together]) endLater(clip, until);
+  }
+}
