@@ -90,7 +90,8 @@ const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctr
  */
 const lastIndexById = new Map<string, number>();
 
-function layerIn(layers: readonly Layer[], id: string): Layer | null {
+/** Returns the layer with this id in the list of a composition. */
+export function layerIn(layers: readonly Layer[], id: string): Layer | null {
   const guess = layers[lastIndexById.get(id) ?? 0];
   if (guess?.id === id) return guess;
   const found = layers.find((layer) => layer.id === id);

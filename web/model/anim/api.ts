@@ -45,6 +45,13 @@ export interface AccessorDef {
 export interface LayerExpression {
   on?: boolean;
   text?: string;
+  /**
+   * Ids of the layers that the names and numbers in the text mean. The keys are the calls that contain them, such as
+   * `layer("Đầu")`. Missing if the text was written by a plugin or an older version, and not edited since.
+   */
+  layers?: Record<string, string>;
+  /** Ids of the compositions that the text names, by calls such as `comp("Cảnh 2")`. */
+  comps?: Record<string, string>;
 }
 
 /**

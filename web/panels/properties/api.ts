@@ -59,6 +59,11 @@ declare module "../../core/defs" {
 export interface ExprApi {
   has(layer: Layer, prop: string): boolean;
   isOn(layer: Layer, prop: string): boolean;
+  /**
+   * Whether the text of the expression names all its layers clearly. Otherwise, for example if two layers have the
+   * same name, a program that gets only the text would follow other layers.
+   */
+  isClear(layer: Layer, prop: string): boolean;
   /** Error message of the expression; empty while the expression works. */
   error(layer: Layer, prop: string): string | null | undefined;
   /** Opens or closes the expression editor of the property. */

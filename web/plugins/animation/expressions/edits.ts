@@ -4,6 +4,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim, type LayerExpression } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { record } from "./errors";
+import { forgetDeleted } from "./meant";
 import { keyOf } from "./running";
 
 /** The properties whose expression editors are open. The editors stay open after undo. This state is never saved. */
@@ -22,7 +23,9 @@ export function rebuild(): void {
 
 function put(layer: Layer, prop: string, change: LayerExpression): void {
   layer.expr ??= {};
-  layer.expr[prop] = { on: true, text: "", ...layer.expr[prop], ...change };
+  const expression = { on: true, text: "", ...layer.expr[prop], ...change };
+  layer.expr[prop] = expression;
+  if (change.text !== undefined) forgetDeleted(expression);
 }
 
 export function close(layerId: string, prop: string): void {

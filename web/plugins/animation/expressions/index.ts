@@ -2,13 +2,17 @@ import { App } from "../../../core/app";
 import { plugins } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
+import { Project } from "../../../model/project/api";
 import type { ExprApi } from "../../../panels/properties/api";
 import { UI } from "../../../ui/api";
+import { Expr } from "../expressions-api";
 import { editor, focusEditor } from "./editor";
 import { expressionOf, isOpen, toggle } from "./edits";
 import { errorOf } from "./errors";
 import { finalValue } from "./evaluate";
+import { isClear } from "./meant";
 import "./marks";
+import "./refs";
 import "./upgrade";
 import "./expressions.css";
 
@@ -29,9 +33,14 @@ function open(layerId: string, prop: string): void {
   focusEditor(layerId, prop);
 }
 
-const Expr: ExprApi = {
+const members: ExprApi = {
   has: (layer, prop) => Boolean(layer.expr?.[prop]),
   isOn: (layer, prop) => Boolean(layer.expr?.[prop]?.on),
+  isClear(layer, prop) {
+    const home = Project.getCompData(Project.compIdOf(layer));
+    const expression = layer.expr?.[prop];
+    return !home || !expression || isClear(expression, home);
+  },
   error: (layer, prop) => (Expr.isOn(layer, prop) ? errorOf(layer.id, prop) : null),
   open,
   isOpen,
@@ -45,7 +54,7 @@ const Expr: ExprApi = {
     return util.h("button", { type: "button", class: `icon-btn expr-btn ${look}`, title, onclick }, "=");
   },
 };
-App.Expr = Expr;
+Object.assign(Expr, members);
 
 plugins.add({
   id: "expressions",

@@ -1,5 +1,5 @@
 import { util } from "../../../core/util";
-import { mend } from "../../../model/mend";
+import { dropInvalid, mend } from "../../../model/mend";
 import { documentUpgrades } from "../../../model/project/api";
 
 /** Repairs expressions from damaged or older files. Invalid ones are removed. */
@@ -11,7 +11,8 @@ documentUpgrades.add({
       const own = Object.entries(util.isRecord(layer.expr) ? layer.expr : {}).filter(([, one]) =>
         util.isRecord(one),
       );
-      layer.expr = Object.fromEntries(own.map(([prop, one]) => [prop, mend(one, { on: false, text: "" })]));
+      for (const [, one] of own) dropInvalid(mend(one, { on: false, text: "" }), { layers: {}, comps: {} });
+      layer.expr = Object.fromEntries(own);
     }
   },
 });

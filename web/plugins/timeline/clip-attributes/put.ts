@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { type AttributeGroup, attributes } from "../../../model/attributes";
 import type { PasteJob } from "./job";
@@ -11,7 +12,9 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
     const to = job.renamed(prop) ?? (pasted.some((group) => group.drives?.(prop)) && prop);
     if (!to) continue;
     layer.expr ??= {};
-    layer.expr[to] = util.clone(expression);
+    const { layers: _, comps: __, ...plain } = expression;
+    // In another project, the names in the text lead to the layers there.
+    layer.expr[to] = util.clone(clip.mark === App.project.mark ? expression : plain);
     anyPasted = true;
   }
   return anyPasted;

@@ -1,14 +1,15 @@
-import { App } from "../../../../core/app";
+import { App, layerIn } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
-import { isSameName } from "../../../../core/text";
 import { Project } from "../../../../model/project/api";
+import { callText } from "../naming-calls";
 import { countSteps } from "../script/budget";
 import { numberOf, textOf, wholeOf } from "../script/convert";
-import { fail, Thrown } from "../script/failure";
+import { fail } from "../script/failure";
 import type { World } from "../script/scope";
 import { type Run, ScriptFunction, type Value } from "../script/things";
 import { key, keysOf, loop, nearestKey } from "./keys";
 import { compObject, findLayer, layerObject, readOnlyObject } from "./layers";
+import { amplitudeCalled, compCalled } from "./names";
 import * as numbers from "./numbers";
 import { type EvaluatedProperty, rawAt } from "./place";
 
@@ -41,33 +42,31 @@ function wiggle(property: EvaluatedProperty, args: Value[]): Value {
   return Array.isArray(property.keyed) ? property.keyed.map(moved) : moved(property.keyed, 0);
 }
 
-/**
- * Finds an amplitude layer: a layer that stores the loudness of a sound as an animated value. `sought` is the layer's
- * index, object or name in the expression's composition (`home`), or its name in any other composition. Without
- * `sought`, returns the first amplitude layer in `home`.
- */
-function amplitudeLayer({ home }: EvaluatedProperty, sought: Value): Layer | undefined {
-  const own = () => home.layers.find((layer) => App.Amplitude?.isAmplitude(layer));
-  if (sought === undefined) return own();
-  try {
-    return findLayer(home.layers, sought);
-  } catch (error) {
-    if (typeof sought !== "string" || !(error instanceof Thrown)) throw error;
-    return App.Amplitude?.list(true).find(({ name }) => isSameName(name, sought))?.layer;
-  }
+/** Returns the amplitude layer that `sought` means: a layer that stores the loudness of a sound as an animated value. */
+function amplitudeLayer({ home }: EvaluatedProperty, sought: Value): Layer {
+  if (sought !== undefined && typeof sought !== "string") return findLayer(home.layers, sought);
+  return amplitudeCalled(home.layers, sought) ?? fail("Không có lớp biên độ trong bố cục");
 }
 
 function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
   countSteps(20);
-  const layer = amplitudeLayer(property, sought) ?? fail("Không có lớp biên độ trong bố cục");
-  return App.Amplitude?.valueAt(layer.id, property.time, property.layer) ?? 0;
+  const { home, expression, time, layer } = property;
+  const isSaid = sought === undefined || typeof sought === "string" || typeof sought === "number";
+  const id = isSaid ? expression?.layers?.[callText("amplitude", sought)] : undefined;
+  const found =
+    id === undefined ? amplitudeLayer(property, sought) : (layerIn(home.layers, id) ?? App.findLayer(id));
+  if (!found) return fail("Không có lớp biên độ trong bố cục");
+  return App.Amplitude?.valueAt(found.id, time, layer) ?? 0;
 }
 
-function comp({ home, t }: EvaluatedProperty, [sought]: Value[]): Value {
+function comp({ home, t, expression }: EvaluatedProperty, [sought]: Value[]): Value {
   const name = textOf(sought);
-  const found = Project.allComps().find((one) => isSameName(one.comp.name, name));
-  if (!found) return fail(`Không tìm thấy bố cục "${name}"`);
-  return compObject(found, App.Amplitude?.mapTime(home.comp.id, found.id, t) ?? t);
+  const found =
+    Project.getCompData(expression?.comps?.[callText("comp", name)]) ??
+    compCalled(name) ??
+    fail(`Không tìm thấy bố cục "${name}"`);
+  const time = App.Amplitude?.mapTime(home.comp.id, found.comp.id, t) ?? t;
+  return compObject({ home: found, t: time, expression, inComp: name });
 }
 
 function posterizeTime(property: EvaluatedProperty, [fps]: Value[]): Value {
@@ -103,7 +102,7 @@ const NAMES: Names = {
   outPoint: ({ layer }) => layer.start + layer.dur,
   startTime: ({ layer }) => layer.start,
   thisLayer: ({ layer, t, home }) => layerObject(layer, t, home),
-  thisComp: ({ home, t }) => compObject(home, t),
+  thisComp: ({ home, t, expression }) => compObject({ home, t, expression }),
   comp: called(comp),
   amplitude: called(amplitude),
 

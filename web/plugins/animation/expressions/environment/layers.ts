@@ -1,14 +1,17 @@
-import { App } from "../../../../core/app";
+import { App, layerIn } from "../../../../core/app";
 import type { Layer, PropValue } from "../../../../core/records";
-import { findNamed } from "../../../../core/text";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Anim } from "../../../../model/anim/api";
+import { Anim, type LayerExpression } from "../../../../model/anim/api";
+import { pieceAt } from "../../../../model/pieces";
+import { Project } from "../../../../model/project/api";
+import { callText } from "../naming-calls";
 import { isRunning } from "../running";
 import { countSteps } from "../script/budget";
 import { numberOf, textOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { get } from "../script/members";
 import { isObject, ReadOnlyObject, ScriptFunction, type Value, withMembers } from "../script/things";
+import { layerCalled } from "./names";
 import { type CompositionScope, inside } from "./place";
 
 /** Number of script steps charged for reading a layer, which takes longer than a normal step. */
@@ -160,16 +163,38 @@ export function findLayer(layers: readonly Layer[], sought: Value): Layer {
   if (known) return known;
   const index = isObject(sought) && get(sought, "name") ? get(sought, "index") : undefined;
   const indexOrName = index ? numberOf(index) : sought;
-  if (typeof indexOrName === "number") {
-    return layers[Math.round(indexOrName) - 1] ?? fail(`Không có lớp số ${textOf(sought)}`);
-  }
-  const name = textOf(indexOrName);
-  return findNamed(layers, name) ?? fail(`Không tìm thấy lớp "${name}"`);
+  const said = typeof indexOrName === "number" ? indexOrName : textOf(indexOrName);
+  return layerCalled(layers, said) ?? noLayer(typeof said === "number" ? sought : said);
 }
 
+const noLayer = (said: Value): never =>
+  fail(typeof said === "string" ? `Không tìm thấy lớp "${said}"` : `Không có lớp số ${textOf(said)}`);
+
+/** A composition in a script. `inComp` is the name with which the script has found it; undefined for its own. */
 interface CompAt {
   home: CompositionScope;
   t: number;
+  expression: LayerExpression | undefined;
+  inComp?: string;
+}
+
+/** Finds a layer by its id. It may have moved to another composition since the user has entered its name. */
+function layerById(id: string, { home, t }: CompAt): LayerAt | null {
+  const own = layerIn(home.layers, id);
+  if (own) return { layer: pieceAt(own, t, home.layers), t, home };
+  const other = Project.getCompData(Project.compIdOf(id));
+  const layer = other && layerIn(other.layers, id);
+  if (!layer) return null;
+  const time = App.Amplitude?.mapTime(home.comp.id, other.comp.id, t) ?? t;
+  return { layer: pieceAt(layer, time, other.layers), t: time, home: other };
+}
+
+/** Returns the layer that the user meant when entering the text, or else the one that has this name or number now. */
+function soughtLayer(at: CompAt, sought: Value): LayerAt {
+  const isSaid = typeof sought === "string" || typeof sought === "number";
+  const id = isSaid ? at.expression?.layers?.[callText("layer", sought, at.inComp)] : undefined;
+  if (id === undefined) return { layer: findLayer(at.home.layers, sought), t: at.t, home: at.home };
+  return layerById(id, at) ?? noLayer(sought);
 }
 
 const COMP: Members<CompAt> = {
@@ -181,12 +206,12 @@ const COMP: Members<CompAt> = {
   fps: ({ home }) => home.comp.fps,
   numLayers: ({ home }) => home.layers.length,
   time: ({ t }) => t,
-  layer: ({ home, t }) =>
+  layer: (at) =>
     new ScriptFunction("layer", ([sought]) => {
-      countSteps(1 + (home.layers.length >> 4));
-      return layerObject(findLayer(home.layers, sought), t, home);
+      countSteps(1 + (at.home.layers.length >> 4));
+      const { layer, t, home } = soughtLayer(at, sought);
+      return layerObject(layer, t, home);
     }),
 };
 
-export const compObject = (home: CompositionScope, t: number): ReadOnlyObject =>
-  readOnlyObject(COMP, { home, t });
+export const compObject = (at: CompAt): ReadOnlyObject => readOnlyObject(COMP, at);

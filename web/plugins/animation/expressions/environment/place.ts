@@ -1,6 +1,6 @@
 import type { Composition, Layer, PropValue } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
-import { Anim } from "../../../../model/anim/api";
+import { Anim, type LayerExpression } from "../../../../model/anim/api";
 import { Project } from "../../../../model/project/api";
 import type { Value } from "../script/things";
 import { hashOf, Random } from "./random";
@@ -28,6 +28,8 @@ export interface EvaluatedProperty {
    */
   value: Value;
   random: Random;
+  /** The expression with the ids of the layers and compositions that it names. */
+  expression: LayerExpression | undefined;
 }
 
 const copy = (value: PropValue): PropValue => (Array.isArray(value) ? value.slice() : value);
@@ -40,7 +42,7 @@ export function evaluatedPropertyAt(
 ): EvaluatedProperty {
   const home = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
   const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * home.comp.fps));
-  return { home, layer, prop, t, time: t, keyed, value: copy(keyed), random };
+  return { home, layer, prop, t, time: t, keyed, value: copy(keyed), random, expression: layer.expr?.[prop] };
 }
 
 export const rawAt = ({ layer, prop, keyed }: EvaluatedProperty, t: number): PropValue =>

@@ -1,3 +1,4 @@
+import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 
 /** Names that mean the same in expressions of After Effects and of this program. */
@@ -52,6 +53,7 @@ export function exprPlan(layer: Layer, prop: string): ExpressionPlan | null {
   const code = text.replace(COMMENTS_AND_STRINGS, (found) => (found.startsWith("/") ? " " : '""'));
   // Only expressions of these properties can be exported as text. All others are exported as keyframes.
   const canStayText = ["rotation", "opacity", "scale"].includes(prop) || (prop === "pos" && !layer.parent);
-  if (!canStayText || !isKnown(code)) return { bake: true };
+  const isClear = App.Expr?.isClear(layer, prop) ?? true;
+  if (!canStayText || !isKnown(code) || !isClear) return { bake: true };
   return { bake: false, text, wiggle: /wiggle\s*\(/.test(code) };
 }

@@ -1,0 +1,142 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { clip } from "../../../model/test-kit";
+import "../../../engine/renderer";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import "../../sound/amplitude";
+import "../../timeline/layer-clipboard";
+import { change } from "./edits";
+import { errorOf } from "./errors";
+import { finalValue } from "./evaluate";
+import { isClear } from "./meant";
+import "./refs";
+
+App.Renderer = Renderer;
+Anim.exprEval = finalValue;
+
+/** A layer whose rotation follows another one, and layers with rotations of their own. */
+let [follower, one] = [] as unknown as [Layer, Layer];
+
+beforeEach(() => {
+  Project.newProject();
+  [follower, one] = [clip({ name: "Theo" }), clip({ name: "A", rotation: 1 })];
+  clip({ name: "B", rotation: 2 });
+  App.Tracks.normalizeAll();
+});
+
+const enter = (text: string, layer = follower) => change(layer.id, "rotation", { text, on: true });
+const rotationOf = ({ id }: Layer, t = 0) => {
+  const layer = App.findLayer(id)!;
+  const home = Project.getCompData(Project.compIdOf(id));
+  const value = Renderer.within({ cur: home }, () => Anim.value(layer, "rotation", t));
+  return errorOf(id, "rotation") ?? value;
+};
+const textOf = ({ id }: Layer) => App.findLayer(id)!.expr!.rotation!.text;
+const edit = <T>(work: () => T): T => App.edit("Sửa", work);
+const addOnTop = (fields: Partial<Layer>) =>
+  edit(() => Object.assign(Project.addLayer("text", { index: 0 }), fields));
+
+test.each([
+  ["thisComp.layer(2).rotation * 10", "thisComp.layer(3).rotation * 10", 10],
+  ["thisComp.layer('A').rotation * 10", "thisComp.layer('A').rotation * 10", 10],
+  ["comp('Bố cục 1').layer(\"B\").rotation", "comp('Bố cục 1').layer(\"B\").rotation", 2],
+])("%s means the same after a namesake was added on top, and after undo", (text, after, value) => {
+  enter(text);
+  addOnTop({ name: text.includes("B") ? "B" : "A", rotation: 7 });
+  expect([rotationOf(follower), textOf(follower)]).toEqual([value, after]);
+  History.undo();
+  expect([rotationOf(follower), textOf(follower)]).toEqual([value, text]);
+});
+
+test("the text follows new names, unless two layers would then be called the same", () => {
+  enter(`thisComp.layer("A").rotation + thisComp.layer('B').rotation * 10; // layer("A")`);
+  edit(() => void (one.name = 'Chữ "to"'));
+  expect([rotationOf(follower), textOf(follower)]).toEqual([
+    21,
+    `thisComp.layer("Chữ \\"to\\"").rotation + thisComp.layer('B').rotation * 10; // layer("A")`,
+  ]);
+  const before = textOf(follower);
+  edit(() => void (one.name = "B"));
+  expect([rotationOf(follower), textOf(follower)]).toEqual([21, before]);
+  enter("comp('Bố cục 1').layer('Theo').index");
+  edit(() => void (App.project.comp.name = "Cảnh"));
+  expect([rotationOf(follower), textOf(follower)]).toEqual([1, "comp('Cảnh').layer('Theo').index"]);
+});
+
+test("a text that another program would understand differently is known", () => {
+  const isTextClear = () =>
+    isClear(App.getLayer(follower.id)!.expr!.rotation!, App.project.comps.get(App.project.openId)!);
+  enter("thisComp.layer('A').rotation");
+  expect(isTextClear()).toBe(true);
+  addOnTop({ name: "A" });
+  expect(isTextClear()).toBe(false);
+});
+
+test("texts that the user hasn't entered here get their meaning before the next edit", () => {
+  follower.expr = { rotation: { on: true, text: "thisComp.layer(2).rotation" } };
+  addOnTop({ rotation: 7 });
+  expect(rotationOf(follower)).toBe(1);
+  Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+  addOnTop({ rotation: 8 });
+  expect([rotationOf(follower), textOf(follower)]).toEqual([1, "thisComp.layer(4).rotation"]);
+});
+
+test("copies follow what was copied along, and else the same layer as before", () => {
+  enter("thisComp.layer('A').rotation");
+  const [alone] = edit(() => Project.duplicateAll([follower])) as [Layer];
+  const [copy, target] = edit(() => Project.duplicateAll([follower, one])) as [Layer, Layer];
+  edit(() => void (target.rotation = 5));
+  expect([alone, copy, follower].map((layer) => rotationOf(layer))).toEqual([1, 5, 1]);
+});
+
+test("a layer keeps its meaning when one or both go into another composition", () => {
+  const again = (...moved: Layer[]) => {
+    const present = moved.map(({ id }) => App.getLayer(id)!);
+    edit(() => Project.precompose(present, "Trong"));
+    const value = rotationOf(follower);
+    History.undo();
+    return value;
+  };
+  enter("thisComp.layer(2).rotation");
+  expect([again(follower, one), again(one), again(follower)]).toEqual([1, 1, 1]);
+});
+
+test("a deleted layer isn't replaced by the next one, but by what is entered or pasted", () => {
+  enter("thisComp.layer('A').rotation");
+  addOnTop({ name: "A", rotation: 7 });
+  App.LayerClip.cut([one]);
+  expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
+  edit(() => App.LayerClip.paste());
+  expect(rotationOf(follower)).toBe(1);
+  const second = App.project.layers.find(({ rotation }) => rotation === 1)!;
+  edit(() => Project.removeLayers([second.id]));
+  enter("thisComp.layer('A').rotation + 0");
+  expect(rotationOf(follower)).toBe(7);
+});
+
+test("a clip that was cut is followed from part to part", () => {
+  enter("thisComp.layer('A').rotation");
+  const later = edit(() => Project.split(one, 2)!);
+  edit(() => void (later.rotation = 6));
+  expect([rotationOf(follower, 1), rotationOf(follower, 3)]).toEqual([1, 6]);
+});
+
+test("amplitude() goes on meaning the sound of its own character", () => {
+  const sound = (level: number) =>
+    addOnTop({
+      type: "amplitude",
+      name: "Giọng",
+      data: { fps: 1, values: btoa(String.fromCharCode(level)) },
+    });
+  const voice = sound(255);
+  enter("amplitude() * 100");
+  sound(0);
+  expect(rotationOf(follower)).toBe(100);
+  const [copy, copiedVoice] = edit(() => Project.duplicateAll([follower, voice])) as [Layer, Layer];
+  edit(() => Project.removeLayers([copiedVoice.id]));
+  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, "Error: Không có lớp biên độ trong bố cục"]);
+});

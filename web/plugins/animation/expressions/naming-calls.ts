@@ -1,0 +1,78 @@
+import { type Token, tokenizer, tokTypes } from "acorn";
+
+/** What a script says to name a layer or composition. Undefined stands for the first amplitude layer. */
+export type Said = string | number | undefined;
+
+/**
+ * A call in the text of an expression that names a layer or a composition: `thisComp.layer("Đầu")`, `amplitude()` or
+ * `comp("Cảnh 2")`.
+ */
+export interface NamingCall {
+  what: "layer" | "amplitude" | "comp";
+  said: Said;
+  /** Name of the composition that contains the layer. Undefined if it is the expression's own composition. */
+  inComp: string | undefined;
+  /** Where the name or number is in the text. */
+  start: number;
+  end: number;
+}
+
+/** Returns the text under which the id of the named layer or composition is stored with the expression. */
+export const callText = (what: NamingCall["what"], said: Said, inComp?: string): string => {
+  const argument = typeof said === "string" ? `"${said}"` : (said ?? "");
+  return inComp === undefined ? `${what}(${argument})` : `comp("${inComp}").${what}(${argument})`;
+};
+
+/** Longer expressions only come from damaged files. They aren't run either. */
+const MAX_CHARS = 100_000;
+
+const isName = (token: Token | undefined, ...names: string[]): boolean =>
+  token?.type === tokTypes.name && names.includes((token as Token & { value: string }).value);
+
+function tokensOf(text: string): Token[] {
+  try {
+    return text.length > MAX_CHARS ? [] : [...tokenizer(text, { ecmaVersion: 2023 })];
+  } catch {
+    // The user hasn't finished typing.
+    return [];
+  }
+}
+
+/**
+ * Returns the composition whose layer is named by the call at position `i` of the tokens: its name, or undefined for the
+ * expression's own composition. Returns null if this isn't known before the script runs.
+ */
+function compBefore(tokens: readonly Token[], i: number): string | undefined | null {
+  const [comp, , name] = tokens.slice(Math.max(0, i - 5), i);
+  if (isName(tokens[i - 2], "thisComp")) return undefined;
+  const isCall = i >= 5 && isName(comp, "comp") && name?.type === tokTypes.string;
+  return isCall ? (name as Token & { value: string }).value : null;
+}
+
+function callAt(tokens: readonly Token[], i: number): NamingCall | null {
+  const isMember = tokens[i - 1]?.type === tokTypes.dot;
+  if (!(isMember ? isName(tokens[i], "layer") : isName(tokens[i], "amplitude", "comp"))) return null;
+  const [open, argument, close] = tokens.slice(i + 1, i + 4);
+  const what = (tokens[i] as Token & { value: NamingCall["what"] }).value;
+  const inComp = isMember ? compBefore(tokens, i) : undefined;
+  if (open?.type !== tokTypes.parenL || !argument || inComp === null) return null;
+  const { start, end } = argument;
+  if (what === "amplitude" && argument.type === tokTypes.parenR)
+    return { what, said: undefined, inComp, start, end: start };
+  const isSaid = argument.type === tokTypes.string || (argument.type === tokTypes.num && what !== "comp");
+  if (!isSaid || close?.type !== tokTypes.parenR) return null;
+  return { what, said: (argument as Token & { value: string | number }).value, inComp, start, end };
+}
+
+const known = new Map<string, readonly NamingCall[]>();
+
+/** Finds the calls in the text of an expression that name a layer or composition literally. */
+export function namingCalls(text: string): readonly NamingCall[] {
+  let calls = known.get(text);
+  if (!calls) {
+    const tokens = tokensOf(text);
+    calls = tokens.map((_, i) => callAt(tokens, i)).filter((call) => call !== null);
+    known.set(text, calls);
+  }
+  return calls;
+}
