@@ -74,3 +74,14 @@ export function extendFigure(movers: readonly Layer[], from: number, to: number)
     for (const clip of [mover, ...together]) endLater(clip, until);
   }
 }
+
+/**
+ * The open composition got longer and lasted until `oldEnd` before. Extends the pictures that were seen last until its new
+ * end, with all that ended together with them or later. What had ended before stays as it is.
+ */
+export function extendLastPictures(oldEnd: number): void {
+  const { comp, layers } = App.project;
+  const ends = layers.filter(hasPicture).map(Project.layerEnd);
+  const end = Math.min(oldEnd, Math.max(0, ...ends));
+  for (const layer of layers) if (Project.layerEnd(layer) > end - TOLERANCE_S) endLater(layer, comp.duration);
+}

@@ -6,6 +6,8 @@ import { type IncomingMedium, Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { moveKeys, withTimesBefore } from "../../../model/anim/moving";
 import { Project, type SavedComp } from "../../../model/project/api";
+import { extendLastPictures } from "../../../model/project/figure-span";
+import { ceilToFrame } from "../../../model/project/timing";
 import { Tracks } from "../../../model/tracks/api";
 import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
@@ -21,9 +23,6 @@ import { isSkeleton } from "./source";
  */
 const MAX_STILL_DURATION_S = 600;
 const MIN_DURATION_S = 0.5;
-/** Tolerances in seconds for deciding whether a layer lasts as long as its composition. */
-const START_TOLERANCE_S = 1e-6;
-const END_TOLERANCE_S = 1e-3;
 
 const payloadOf = (item: LibraryItem) => item.payload as CharPayload;
 
@@ -56,8 +55,8 @@ function rigOf(item: LibraryItem): CompRig | undefined {
 }
 
 /**
- * Returns the item's compositions, the main one first. The main composition and its full-length layers are extended
- * to `room` seconds, rounded up to whole frames.
+ * Returns the item's compositions, the main one first. The main composition gets a duration of `room` seconds, rounded
+ * up to whole frames.
  */
 function compsOf(item: LibraryItem, room: number): SavedComp[] {
   const { main, comps } = payloadOf(item);
@@ -69,15 +68,13 @@ function compsOf(item: LibraryItem, room: number): SavedComp[] {
     id: key,
   });
   const first = settings(main);
-  const duration = util.timeOfFrame(Math.ceil(room * util.fpsOf(first.fps) - START_TOLERANCE_S), first.fps);
-  const stretched = comps[main]!.layers.map((layer) => {
-    const last = layer.start + layer.dur;
-    const full = layer.start <= START_TOLERANCE_S && last >= first.duration - END_TOLERANCE_S;
-    return full && last < duration ? { ...layer, dur: duration - layer.start } : layer;
-  });
+  const duration = ceilToFrame(room, first.fps);
   const others = Object.keys(comps).filter((key) => key !== main);
   return [
-    { comp: { ...first, name: item.name, duration, libId: item.id, rig: rigOf(item) }, layers: stretched },
+    {
+      comp: { ...first, name: item.name, duration, libId: item.id, rig: rigOf(item) },
+      layers: comps[main]!.layers,
+    },
     ...others.map((key) => ({ comp: settings(key), layers: comps[key]!.layers })),
   ] as SavedComp[];
 }
@@ -124,6 +121,7 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
   const dur = util.snapTime(Math.max(saved.duration, Math.min(room, MAX_STILL_DURATION_S)));
   const { comps } = Project.bringIn({ comps: compsOf(item, dur), media });
   const [{ comp, layers }] = comps as [(typeof comps)[0]];
+  Project.withComp(comp.id, () => extendLastPictures(saved.duration));
   markSkeletons(layers, item);
   const layer = Project.addLayer("comp", { compId: comp.id, dur, name: item.name });
   const scale = 100 * Math.min(1, width / comp.width, height / comp.height);

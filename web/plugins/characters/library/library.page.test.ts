@@ -155,6 +155,27 @@ test("a still character fills the rest of the film, at a size that fits", async 
   expect(Object.values(root.rig!.parts!).sort()).toEqual(layers.map(({ id }) => id).sort());
 });
 
+test("a character whose pictures ended long before its composition is there for the whole film as well", async () => {
+  Project.setComp({ duration: 60 });
+  const [body, arm, wink] = ["hong", "tay", "nháy mắt"].map((name) => layer("solid", { name, dur: 5 }));
+  wink!.dur = 1;
+  const eyes = Project.precompose([layer("solid", { name: "mắt", dur: 5 })], "Mắt")!;
+  const bones = layer("skeleton", { dur: 60 });
+  App.edit("Cắt", () => Project.split(arm!, 3));
+  const cut = App.project.layers.filter(({ name }) => name === "tay");
+  const copy = await CharLib.insert(await saveSelected([body!, ...cut, wink!, eyes, bones]));
+  const ends = (layers: Layer[]) => layers.map((one) => [one.name, Project.layerEnd(one)]);
+  const { layers } = Project.getCompData(copy!.data.compId)!;
+  expect(Object.fromEntries(ends(layers.filter(({ start }) => start === 0)))).toMatchObject({
+    hong: 60,
+    tay: 3,
+    "nháy mắt": 1,
+    Mắt: 60,
+  });
+  expect(ends(layers.filter(({ start }) => start === 3))).toEqual([["tay", 60]]);
+  expect(ends(insideOf(layers.find(({ name }) => name === "Mắt")!))).toEqual([["mắt", 60]]);
+});
+
 test("a character on bones keeps the pose that is seen, and all that hangs on it", async () => {
   const s = App.Skeleton!.create();
   const arm = layer("solid", { name: "Tay" });
