@@ -332,6 +332,11 @@ export interface CharRigApi {
    * Returns −1 for a body part that appears to turn the opposite way because one of its parents is mirrored, else 1.
    */
   turnOf?(character: CharHandle, part: CharPart, t: number): number;
+  /**
+   * Returns the factor by which motions are larger on this character than on an adult. `kind` is the kind of movement, as
+   * in `MotionTrack`.
+   */
+  sizeOf?(character: CharHandle, kind: string): number;
   /** Returns the sign of a rotation that moves the body part forward, 1 or −1. */
   faceSign?(part: string, facing: Facing): number;
   /** Returns the sign of a rotation that moves an arm or leg away from the body, 1 or −1. */

@@ -171,6 +171,38 @@ test("what a figure does becomes a template; a full store says so and keeps the 
   expect(library.loadCustomMotions!().map(({ name }) => name)).toEqual(["Lắc"]);
 });
 
+test("a motion taken from a chibi figure comes back as it was, and as often as asked", () => {
+  for (const [name, y] of [
+    ["Hông", 600],
+    ["Thân", 500],
+    ["Đầu", 380],
+    ["Tay trên trái", 480],
+  ] as const)
+    Object.assign(Project.addLayer("solid", { name, start: 0, select: false }), { dur: 20, pos: [960, y] });
+  App.CharRig!.rig({ skeleton: "chibi" });
+  const { parts } = App.CharRig!.findChar()!;
+  const arm = App.getLayer(parts["tay_tren_L"]!.id)!;
+  const [base, [x, y]] = [arm.rotation, arm.pos as [number, number]];
+  App.edit("Dáng", () => {
+    for (const [t, up] of [
+      [0, 0],
+      [0.5, 1],
+      [1, 0],
+    ] as const) {
+      Anim.setKey(arm, "rotation", t, base + 100 * up);
+      Anim.setKey(arm, "pos", t, [x, y - 40 * up]);
+    }
+  });
+  const { id } = library.saveCustomMotion!({ name: "Giơ" }) as CustomMotion;
+  library.applyCustomMotion!(id, { t0: 5, loops: 3, arm: "auto" });
+  const peaks = (prop: string, at: (v: unknown) => number, least: number) =>
+    shown(arm.id, prop)
+      .filter(([t, v]) => (t as number) > 4.9 && at(v) > least)
+      .map(([, v]) => Math.round(at(v)));
+  expect(peaks("rotation", (v) => Number(v) - base, 50)).toEqual([100, 100, 100]);
+  expect(peaks("pos", (v) => y - (v as number[])[1]!, 20)).toEqual([40, 40, 40]);
+});
+
 test("a pack replaces its earlier self; a foreign file is refused", async () => {
   const motions = [
     { id: "other:wave", name: "Vẫy", period: 0.8, tracks: [["nearArm", "outHold", 90]] },

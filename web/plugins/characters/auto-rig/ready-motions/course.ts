@@ -7,6 +7,11 @@ import type { CharHandle, MotionDef, MotionOptions } from "../../auto-rig-api";
  * Factors for the motions of characters with a large head, compared with adults: larger movements and shorter cycles.
  */
 const CHIBI = { amplitude: 1.4, bob: 1.8, period: 0.85 };
+
+/** Returns how much larger a character makes a movement of this kind than an adult: "posY" is up and down. */
+export const sizeOf = ({ skeleton }: CharHandle, kind: string): number =>
+  skeleton !== "chibi" ? 1 : kind === "posY" ? CHIBI.bob : CHIBI.amplitude;
+
 const DEFAULT_HEIGHT_PX = 400;
 const DEFAULT_DURATION_S = 4;
 const MIN_SPEED = 0.05;
@@ -50,9 +55,10 @@ function outroSeconds(ramp: number, speed: number, duration: number): number {
 }
 
 export function courseOf(character: CharHandle, def: MotionDef, options: MotionOptions, fps: number): Course {
-  const chibi = character.skeleton === "chibi";
+  // A motion that the user has recorded keeps its own pace.
+  const isFaster = character.skeleton === "chibi" && !options.def;
   const speed = Math.max(MIN_SPEED, Number(options.speed) || 1);
-  const period = (def.period * (chibi ? CHIBI.period : 1)) / speed;
+  const period = (def.period * (isFaster ? CHIBI.period : 1)) / speed;
   const ramp = (def.ramp ?? 0) / speed;
   const loops = given(options.loops) ? Math.max(1, Math.round(Number(options.loops)) || 1) : 0;
   const least = ramp > 0 ? 2 * ramp + period : 0.2;
@@ -66,6 +72,7 @@ export function courseOf(character: CharHandle, def: MotionDef, options: MotionO
   const intro = closed ? 0 : ramp;
   const outro = closed ? 0 : outroSeconds(ramp, speed, duration);
   const t0 = util.snapTime(options.t0 ?? playheadIn(character), fps);
+  const amplitude = sizeOf(character, "rotation");
   return {
     t0,
     t1: t0 + duration,
@@ -74,8 +81,8 @@ export function courseOf(character: CharHandle, def: MotionDef, options: MotionO
     outro,
     cycles,
     cycle: Math.max(0.04, duration - intro - outro) / cycles,
-    amplitude: ((given(options.amp) ? Number(options.amp) || 0 : 100) / 100) * (chibi ? CHIBI.amplitude : 1),
-    bob: chibi ? CHIBI.bob / CHIBI.amplitude : 1,
+    amplitude: ((given(options.amp) ? Number(options.amp) || 0 : 100) / 100) * amplitude,
+    bob: sizeOf(character, "posY") / amplitude,
     height: character.root.rig?.height || DEFAULT_HEIGHT_PX,
     near: 0.5 / fps,
   };

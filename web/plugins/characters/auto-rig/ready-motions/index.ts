@@ -4,6 +4,7 @@ import { commands } from "../../../../core/registry";
 import type { MotionOptions } from "../../auto-rig-api";
 import { type CharHandle, CharRig, type CharRigApi } from "../../auto-rig-api";
 import { writeMotion } from "./apply";
+import { sizeOf } from "./course";
 import { motionDialog } from "./dialog";
 import { ARM_GESTURE, MOTION_GROUPS, MOTIONS } from "./presets";
 import { sides } from "./sides";
@@ -38,6 +39,7 @@ export const motions = {
   MOTION_GROUPS,
   ARM_GESTURE,
   applyMotion,
+  sizeOf,
   motionDialog,
 } satisfies Partial<CharRigApi>;
 

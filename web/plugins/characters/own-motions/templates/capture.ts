@@ -7,6 +7,7 @@ import { asCharacter, builtinTarget } from "./target";
 
 const TIME_TOLERANCE_S = 1e-6;
 const MIN_SPAN = 1e-4;
+const DEFAULT_HEIGHT_PX = 400;
 /** Smaller differences from the pose at rest count as 0. */
 const MIN_DISTANCE_FROM_REST = 1e-5;
 
@@ -82,13 +83,9 @@ function conversionsFor(prop: string, height: number, turn: number): Conversion[
   ];
 }
 
-function tracksOf(
-  name: string,
-  part: CharPart,
-  { t0, t1 }: Span,
-  height: number,
-  turn: number,
-): MotionTrack[] {
+function tracksOf(character: CharHandle, name: string, part: CharPart, { t0, t1 }: Span): MotionTrack[] {
+  const { height = 0 } = character.root.rig ?? {};
+  const turn = App.CharRig!.turnOf?.(character, part, t0) ?? 1;
   return ["rotation", "pos", "scale"].flatMap((prop) => {
     const layer = part as unknown as Layer;
     const keys = Anim.sorted(layer, prop).filter(
@@ -96,13 +93,17 @@ function tracksOf(
     );
     if (!keys.length) return [];
     const rest = Anim.valueRaw(layer, prop, t0) ?? 0;
-    return conversionsFor(prop, height, turn).flatMap(([kind, digits, deviation]): MotionTrack[] => {
-      const points = keys.map(
-        ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest), digits)],
-      );
-      const moves = kind === "rotation" || points.some(([, d]) => Math.abs(d) > MIN_DISTANCE_FROM_REST);
-      return moves ? [[name, kind, withRestAtEnds(points)]] : [];
-    });
+    return conversionsFor(prop, height >= 1 ? height : DEFAULT_HEIGHT_PX, turn).flatMap(
+      ([kind, digits, deviation]): MotionTrack[] => {
+        // Motions are made larger again when they are applied to a character with a large head.
+        const size = App.CharRig!.sizeOf?.(character, kind) ?? 1;
+        const points = keys.map(
+          ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest) / size, digits)],
+        );
+        const moves = kind === "rotation" || points.some(([, d]) => Math.abs(d) > MIN_DISTANCE_FROM_REST);
+        return moves ? [[name, kind, withRestAtEnds(points)]] : [];
+      },
+    );
   });
 }
 
@@ -116,15 +117,8 @@ export function captureMotion(facing: Facing): MotionCapture | { error: string }
   const character = asCharacter(target);
   const span = collectSpan(character);
   if (!span) return { error: NO_KEYS };
-  const { height = 0 } = character.root.rig ?? {};
   const tracks = Object.entries(character.parts).flatMap(([name, part]) =>
-    tracksOf(
-      name,
-      part,
-      span,
-      height >= 1 ? height : 400,
-      App.CharRig!.turnOf?.(character, part, span.t0) ?? 1,
-    ),
+    tracksOf(character, name, part, span),
   );
   if (!tracks.length) return { error: NO_MOTION };
   const n = tracks.reduce((sum, [, , keys]) => sum + (keys as readonly MotionKey[]).length, 0);
