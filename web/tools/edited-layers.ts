@@ -46,8 +46,8 @@ const shownSelection = (): Layer[] => [
 interface TargetOptions {
   /** Whether the tool changes only one layer. If several are selected, the one under the pointer is meant. */
   single?: boolean;
-  /** What the user is told if there is no layer for the tool. Default: why the layer can't be changed. */
-  reason?: string;
+  /** What the user is told if there is no layer for the tool; null: nothing. Default: why it can't be changed. */
+  reason?: string | null;
 }
 
 /**
@@ -66,9 +66,11 @@ export function targetAt(
   const isClear = single ? chosen.length === 1 : chosen.length > 0;
   const hit = isClear ? null : Renderer.hitTest(x, y, now());
   const targets = isClear ? chosen : [hit].filter((layer) => layer !== null).filter(fits);
-  if (!targets.length) UI.toast(reason ?? reasonNotToEdit(hit ?? App.getSelectedLayer()), "warn");
-  else if (single || targets.some(({ id }) => !selection.includes(id)))
-    App.setSelection(targets.map(({ id }) => id));
+  if (single || targets.some(({ id }) => !selection.includes(id))) {
+    if (targets.length) App.setSelection(targets.map(({ id }) => id));
+  }
+  if (!targets.length && reason !== null)
+    UI.toast(reason ?? reasonNotToEdit(hit ?? App.getSelectedLayer()), "warn");
   return targets;
 }
 

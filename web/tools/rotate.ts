@@ -6,15 +6,7 @@ import { tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import { outermost } from "../model/project/carriers";
-import {
-  countLabel,
-  editable,
-  editableSelection,
-  endMove,
-  movedOnCanvas,
-  now,
-  number,
-} from "./edited-layers";
+import { countLabel, endMove, movedOnCanvas, now, number, targetAt } from "./edited-layers";
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
 const YELLOW = "#ffd45c";
@@ -38,15 +30,10 @@ let hovered: Point | null = null;
 
 function onPointerDown(event: ToolEvent): void {
   if (event.button !== 0) return;
-  let layers = editableSelection();
-  if (!layers.length) {
-    const hit = Renderer.hitTest(event.x, event.y, now());
-    if (!editable(hit)) return;
-    App.setSelection([hit.id]);
-    layers = [hit];
-  }
+  const layers = targetAt(event);
+  if (!layers.length) return;
   const turned = outermost(layers, now(), "rotation");
-  const center = Renderer.anchorWorld(turned[0], now());
+  const center = Renderer.anchorWorld(turned[0]!, now());
   if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE_PX) return;
   const press = { x: event.x, y: event.y };
   drag = {

@@ -3,11 +3,12 @@ import type { Bitmap } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
+import { shownClip } from "../../model/moment";
 import { UI } from "../../ui/api";
 import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
 import { stripsOf } from "./strips";
-import { atPlayhead, isPictureLoaded, reasonNotToPaint } from "./target";
+import { isPictureLoaded, reasonNotToPaint } from "./target";
 
 const NOT_SELECTED = "Hãy chọn một lớp vẽ";
 const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
@@ -24,7 +25,7 @@ function* emptied(bitmap: Bitmap): Generator<PaintPiece> {
 /** Returns the drawing to clear: the one that the user sees. If there is none, tells the user why. */
 function drawingToClear(): Layer | null {
   const selected = App.getSelectedLayer();
-  const layer = selected && atPlayhead(selected);
+  const layer = selected && shownClip(selected);
   const hasDrawing = selected?.type === "drawing" || layer?.type === "drawing";
   const reason = layer?.type === "drawing" ? reasonNotToPaint([layer]) : hasDrawing ? NOT_HERE : NOT_SELECTED;
   if (reason) UI.toast(reason, "warn");

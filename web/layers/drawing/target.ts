@@ -1,23 +1,12 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
+import { shownClip } from "../../model/moment";
 import { Project } from "../../model/project/api";
-import { Tracks } from "../../model/tracks/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, isPaintable } from "./api";
 
 const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
-
-/**
- * Returns the layer itself if it is visible at the playhead, otherwise the clip that follows it there in its timeline
- * row; null if there is none. In an animation that is drawn frame by frame, the selection stays on one drawing of the
- * row while the user steps to the next one. Tools must change the drawing that the user sees.
- */
-export function atPlayhead(layer: Layer): Layer | null {
-  if (active(layer)) return layer;
-  const clip = layer.row ? Tracks.activeClip(layer.row, App.state.time) : null;
-  return clip && active(clip) ? clip : null;
-}
 
 /** Returns why none of the selected layers can be painted on; null if there is no reason. */
 export function reasonNotToPaint(latestFirst: readonly Layer[]): string | null {
@@ -38,7 +27,7 @@ export function isPictureLoaded({ name, rt }: Layer): boolean {
 
 /** Returns the drawing that the layer's timeline row shows at the playhead instead of the drawing `layer`. */
 function nextInRow(layer: Layer): Layer | null {
-  const next = layer.type === "drawing" ? atPlayhead(layer) : null;
+  const next = layer.type === "drawing" ? shownClip(layer) : null;
   return next?.type === "drawing" ? next : null;
 }
 

@@ -5,6 +5,7 @@ import { presses } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
+import { shownClip } from "../../../model/moment";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { changedOnCanvas, editable, endStep, now } from "../../../tools/edited-layers";
 import { frameStandIns } from "../../../tools/select/handles";
@@ -58,7 +59,8 @@ export const editing = {
   },
 
   toggleMode(which) {
-    const layer = App.getSelectedLayer();
+    const selected = App.getSelectedLayer();
+    const layer = selected && (shownClip(selected) ?? selected);
     if (!layer || !DistortWarp.isVisual(layer)) {
       UI.toast(`Chọn một lớp hình để dùng ${NAMES[which]}`, "warn");
       return;

@@ -6,10 +6,12 @@ import { tools } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { keyTime } from "../../../model/anim/keys";
 import { History, type HistoryTx } from "../../../model/history/api";
+import { shownClip } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { pick, selectedKinds } from "../../../shell/commands/targets";
-import { changedOnCanvas, endStep } from "../../../tools/edited-layers";
+import { changedOnCanvas, endStep, targetAt } from "../../../tools/edited-layers";
 import { UI } from "../../../ui/api";
 import { Puppet, type PuppetPin } from "../puppet-api";
 import { clearPins, currentLayer, deletePin, type Setting, setSetting, toggleJoint } from "./edits";
@@ -39,25 +41,19 @@ Puppet.hitPin = (layer, { sx, sy, viewer }) =>
   }) ?? null;
 
 /** Returns the layer to which a press with the pin tool applies. If there is none, tells the user why. */
-function pressedLayer({ x, y }: ToolEvent): Layer | null {
-  let layer = currentLayer();
-  if (!layer) {
-    const hit = Renderer.hitTest(x, y, App.state.time);
-    if (!hit || !Puppet.supported(hit)) {
-      UI.toast(WRONG_LAYER, "warn");
-      return null;
-    }
-    layer = hit;
-    App.setSelection([hit.id]);
+function pressedLayer(event: ToolEvent): Layer | null {
+  const selected = currentLayer();
+  const shown = selected && shownClip(selected);
+  if (selected && (!shown || shown.locked)) {
+    UI.toast(CLOSED, "warn");
+    return null;
   }
-  if (!layer.locked && Renderer.isActive(layer, App.state.time)) return layer;
-  UI.toast(CLOSED, "warn");
-  return null;
+  return targetAt(event, Puppet.supported, { reason: WRONG_LAYER })[0] ?? null;
 }
 
 /** Adds a pin. Its original position is computed from the present deformation, so that the picture doesn't change. */
 function addPin(layer: Layer, event: ToolEvent): PuppetPin | null {
-  const t = App.state.time;
+  const t = keyTime("pin", App.state.time);
   const { x, y } = Renderer.toLocal(layer, t, event.x, event.y);
   const { w, h } = Renderer.layerSize(layer, t);
   if (Math.abs(x) > w / 2 + MARGIN_PX || Math.abs(y) > h / 2 + MARGIN_PX) return null;

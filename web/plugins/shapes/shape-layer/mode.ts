@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { shownClip } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { Shape, type ShapeApi, type ShapeMode } from "../shape-layer-api";
 
@@ -15,9 +16,12 @@ export const mode = {
   target(): "mask" | "add" | "new" {
     const wanted = Shape.mode();
     if (wanted === "mask") return "mask";
-    const [layer, other] = App.getSelectedLayers();
-    if (layer?.type === "shape" && !layer.locked && !other) return "add";
-    return wanted === "shape" || !App.state.selection.length ? "new" : "mask";
+    const [selected, other] = App.getSelectedLayers();
+    const isOnlyShape = selected?.type === "shape" && !other;
+    const layer = isOnlyShape ? shownClip(selected) : null;
+    if (layer?.type === "shape" && !layer.locked) return "add";
+    const isAway = isOnlyShape && !layer;
+    return wanted === "shape" || isAway || !App.state.selection.length ? "new" : "mask";
   },
 
   create({ pos, toolStyle }: { pos?: [number, number]; toolStyle?: boolean } = {}): Layer {

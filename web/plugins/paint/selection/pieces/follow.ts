@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
-import { atPlayhead } from "../../../../layers/drawing/target";
+import { shownClip } from "../../../../model/moment";
 import { PixelSel, type PixelSelection } from "../../selection-api";
 import { select } from "../state";
 import { compToBmp, sizeOf, supported } from "../target";
@@ -37,7 +37,7 @@ function movedMask({ mask, w, bbox }: PixelSelection, size: { w: number; h: numb
 export function followPlayhead(): void {
   const selection = PixelSel.get();
   const layer = PixelSel.layer();
-  const next = layer && atPlayhead(layer);
+  const next = layer && shownClip(layer);
   if (!selection || !next || next === layer || !supported(next)) return;
   const way = distance(layer, next);
   if (!way) return;

@@ -9,6 +9,7 @@ import { Anim } from "../../../../model/anim/api";
 import { copyAnimation } from "../../../../model/anim/copying";
 import { History } from "../../../../model/history/api";
 import { newLayer, runsFilm } from "../../../../model/layer";
+import { momentOf } from "../../../../model/moment";
 import { Project } from "../../../../model/project/api";
 import { attachAndMoveAlike } from "../../../../model/project/carriers";
 import { rememberPlaces } from "../../../../model/project/leaving";
@@ -41,7 +42,7 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fa
   const { start, dur, fadeIn, fadeOut } = layer;
   if (!runsFilm(layer)) return { start, dur, fadeIn, fadeOut };
   const frame = util.timeOfFrame(1);
-  const from = util.clamp(util.snapTime(App.state.time), start, start + dur - frame);
+  const from = util.snapTime(momentOf(layer));
   return { start: from, dur: Math.max(frame, start + dur - from), fadeIn: 0, fadeOut };
 }
 

@@ -1,33 +1,36 @@
 import { App } from "../../../../core/app";
 import type { ToolEvent } from "../../../../core/defs";
 import type { Layer } from "../../../../core/records";
-import { Renderer } from "../../../../engine/renderer/api";
+import { shownClip } from "../../../../model/moment";
 import type { FlatPath } from "../../../../model/path/bezier";
-import { editable, now } from "../../../../tools/edited-layers";
+import { editable, targetAt } from "../../../../tools/edited-layers";
 import { type EditablePath, Masks } from "../../masks-api";
 
 /** Where the next path is added: to a new shape layer, to a new group of a shape layer, or to a layer's masks. */
 export type DrawTarget = { kind: "new" } | { kind: "add" | "mask"; layer: Layer };
 
-/** Returns the selected layer. If there is none, selects and returns the layer under the pointer. */
-function maskedLayer(event: ToolEvent): Layer | null {
-  const selected = App.getSelectedLayers();
-  if (selected.length === 1 && editable(selected[0])) return selected[0];
-  const hit = Renderer.hitTest(event.x, event.y, now());
-  if (!editable(hit)) return null;
-  App.setSelection([hit.id]);
-  return hit;
+/** Returns the selected shape layer, or the piece of it that is shown. */
+function shownShape(): Layer | null {
+  const selected = App.getSelectedLayer();
+  const layer = selected && shownClip(selected);
+  if (!editable(layer)) return null;
+  App.setSelection([layer.id]);
+  return layer;
 }
 
 /**
  * Returns what the user's next drawn path belongs to: a mask of a layer ("mask"), the selected shape layer ("add"),
- * or a new shape layer ("new"). Returns null if no path can be drawn at the pointer.
+ * or a new shape layer ("new"). If no layer can take the path, for example because only a sound is selected, it
+ * belongs to a new shape layer, unless the user has chosen to draw only masks: then the result is null.
  */
 export function drawTarget(event: ToolEvent): DrawTarget | null {
   const kind = App.Shape?.target() ?? "mask";
   if (kind === "new") return { kind };
-  const layer = kind === "add" ? App.getSelectedLayer() : maskedLayer(event);
-  return editable(layer) ? { kind, layer } : null;
+  const onlyMasks = !App.Shape || App.Shape.mode() === "mask";
+  const options = { single: true, reason: onlyMasks ? undefined : null };
+  const layer = kind === "add" ? shownShape() : targetAt(event, editable, options)[0];
+  if (layer) return { kind, layer };
+  return onlyMasks ? null : { kind: "new" };
 }
 
 /** Returns the layer for the new path. Creates a shape layer if necessary. */
