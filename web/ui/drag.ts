@@ -26,6 +26,8 @@ interface Running {
   /** Identifies the drag. The first drag after the start of the program has the number 1. */
   number: number;
   press: PointerEvent;
+  /** The element that receives the pointer's events; undefined if the pressed element handles the drag itself. */
+  holder: HTMLElement | undefined;
   stop(why: DragBreak): void;
 }
 
@@ -36,6 +38,9 @@ let count = 0;
  * Number of the current drag, 0 if there is none. Edits with the same drag number belong to one undo step.
  */
 export const dragNumber = (): number => running?.number ?? 0;
+
+/** Whether the user is dragging something that this element holds. It must not scroll under the pointer then. */
+export const isDraggedIn = (holder: HTMLElement): boolean => running?.holder === holder;
 
 /**
  * Returns a function that tells whether the layers of the open composition have been replaced since this
@@ -84,7 +89,11 @@ export const breakOf = (press: PointerEvent, event: PointerEvent): DragBreak =>
  * Returns a function that ends the drag, to be called on release. Returns null if the press can't drag: a
  * second finger, or a palm resting beside the pen.
  */
-export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void): (() => void) | null {
+export function holdDrag(
+  press: PointerEvent,
+  broken: (why: DragBreak) => void,
+  holder?: HTMLElement,
+): (() => void) | null {
   if (running) {
     const { pointerType } = running.press;
     const again = press.pointerType === pointerType && press.isPrimary;
@@ -125,7 +134,7 @@ export function holdDrag(press: PointerEvent, broken: (why: DragBreak) => void):
   window.addEventListener("keydown", key, { capture: true, signal });
   // If the window loses the focus, it may never learn that the pointer was released.
   window.addEventListener("blur", interrupt, { signal });
-  const drag: Running = { number: ++count, press, stop };
+  const drag: Running = { number: ++count, press, holder, stop };
   running = drag;
   return release;
 }
@@ -176,7 +185,7 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
     if (event.pointerId === press.pointerId) handle(event);
   };
 
-  const release = holdDrag(press, finish);
+  const release = holdDrag(press, finish, holder);
   if (!release) return;
   const interrupt = ifSamePointer(() => finish("interrupt"));
   const onPointerCancel = ifSamePointer((event) => finish(breakOf(press, event)));

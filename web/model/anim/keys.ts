@@ -1,10 +1,32 @@
 import { App } from "../../core/app";
 import type { Keyframe, Layer, PropValue } from "../../core/records";
 import { util } from "../../core/util";
+import { dragNumber } from "../../ui/drag";
 import type { Interpolation } from "../layer";
 import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
 import { moveKeys, withTimesBefore } from "./moving";
+
+/** The drag that changes a volume during playback, and the time at which it writes its keyframes. */
+let volumeDrag = { number: 0, t: 0 };
+
+/**
+ * Returns the time at which a keyframe must be written that is meant for `t`. During playback, each step of a drag
+ * would leave a keyframe of its own. So playback pauses at the keyframe. Only while a volume is dragged, the sound goes
+ * on, and the keyframe stays where the drag began.
+ */
+export function keyTime(prop: string, t: number): number {
+  const number = dragNumber();
+  if (number && volumeDrag.number === number) return volumeDrag.t;
+  if (!number || !App.state.playing) return t;
+  if (prop === "volume") {
+    volumeDrag = { number, t };
+    return t;
+  }
+  App.Engine.pause();
+  if (App.state.time !== util.snapTime(t)) App.Engine.seek(t);
+  return App.state.time;
+}
 
 /** Part of `Anim` that finds, sets and moves keyframes. */
 export const keys = {
@@ -64,7 +86,7 @@ export const keys = {
   },
 
   setValue(layer: Layer, prop: string, v: PropValue, t = App.state.time): void {
-    if (Anim.hasKeys(layer, prop) || App.state.autoKey) Anim.setKey(layer, prop, t, v);
+    if (Anim.hasKeys(layer, prop) || App.state.autoKey) Anim.setKey(layer, prop, keyTime(prop, t), v);
     else Anim.setStatic(layer, prop, v);
   },
 

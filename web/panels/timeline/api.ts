@@ -143,8 +143,6 @@ export interface TimelineView {
   pps: number;
   /** Clips that the user is dragging to another row. They are shown `dy` pixels lower than their own row. */
   dragUI: { ids: readonly string[]; dy: number };
-  /** Whether the user is dragging the playhead. Meanwhile, the timeline doesn't scroll to follow the playhead. */
-  scrubs: boolean;
   /** Id of the clip where a Shift selection starts. */
   anchor: string | null;
   /** Number of times that this timeline was rendered. */

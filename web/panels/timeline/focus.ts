@@ -36,12 +36,10 @@ function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
     if (t !== null) Engine.seek(util.clamp(t - Inplace.off(), 0, Engine.maxTime()));
   };
   const { time } = App.state;
-  tl.scrubs = true;
   move(press);
   return {
     move,
     end(how) {
-      tl.scrubs = false;
       if (how === "cancel") Engine.seek(time);
     },
   };

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { PanelApi, PanelInstance } from "../../core/defs";
 import { leaveEntry } from "../../shell/commands/list-entry";
-import { followPointer } from "../../ui/drag";
+import { followPointer, isDraggedIn } from "../../ui/drag";
 import {
   Gestures,
   pressSteps,
@@ -129,7 +129,7 @@ function follow(tl: Timeline): void {
   });
   tl.on("time:changed", ({ playing, isKept }) => {
     refreshPlayhead(tl);
-    if (!tl.hidden && !tl.scrubs && !isKept) followPlayhead(tl, playing);
+    if (!tl.hidden && !isDraggedIn(tl.scroll) && !isKept) followPlayhead(tl, playing);
   });
   tl.on("timefmt:changed", () => {
     refreshView(tl);

@@ -9,7 +9,7 @@ import { App } from "../../core/app";
 import type { PanelApi } from "../../core/defs";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
-import { holdDrag } from "../../ui/drag";
+import { followPointer, holdDrag } from "../../ui/drag";
 import { type TimelineView, timelineParts } from "./api";
 import { createTimeline } from "./instance";
 
@@ -227,8 +227,10 @@ test("a playhead sent out of sight is shown again, but the view stands still und
   expect(await firstSeen(1)).toBe(0);
   expect(await firstSeen(500)).toBeCloseTo(500 - 40 / tl.pps);
   expect(await firstSeen(0)).toBe(0);
-  tl.scrubs = true;
+  const press = new PointerEvent("pointerdown", { pointerId: 1, isPrimary: true, bubbles: true });
+  followPointer(tl.scroll, press, {});
   expect(await firstSeen(500)).toBe(0);
+  App.emit("drag:interrupt");
 });
 
 test("the view stays in place when edits and undo change the composition, and when a nested one is edited", async () => {

@@ -48,7 +48,6 @@ export class Timeline implements TimelineView {
   api!: TimelineApi;
   pps = START_PPS;
   dragUI: TimelineView["dragUI"] = { ids: [], dy: 0 };
-  scrubs = false;
   anchor: string | null = null;
   renders = 0;
   readonly beforeRender = new Set<() => void>();

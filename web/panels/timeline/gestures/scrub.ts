@@ -9,11 +9,9 @@ Gestures.startScrub = (tl, press) => {
   const seek = (event: PointerEvent) => Engine.seek(tl.api.xToTime(event.clientX));
   const { time } = App.state;
   const end = (how: DragEnding) => {
-    tl.scrubs = false;
     if (how === "cancel") Engine.seek(time);
   };
   press.preventDefault();
   followPointer(tl.scroll, press, { move: seek, end });
-  tl.scrubs = true;
   seek(press);
 };
