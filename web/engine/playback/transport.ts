@@ -231,7 +231,8 @@ export const transport = {
 
   maxTime() {
     const { duration, fps } = App.project.comp;
-    return Math.max(0, duration - 1 / util.fpsOf(fps));
+    // The duration needn't be a whole number of frames, but the playhead is always on a frame.
+    return util.timeOfFrame(Math.max(0, util.frameOf(duration, fps) - 1), fps);
   },
 
   render() {

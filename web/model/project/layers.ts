@@ -13,6 +13,7 @@ import { type AddLayerOptions, Project, type ProjectApi } from "./api";
 import { allLayersIn, removeAside } from "./format/aside";
 import { rememberCarried } from "./leaving";
 import { emptyRt, mediaAddresses } from "./media";
+import { floorToFrame } from "./timing";
 
 /** Default duration of a new layer in seconds. */
 export const DEFAULT_DURATION = 5;
@@ -37,11 +38,12 @@ function usualDuration(
 
 /**
  * Shortens a new layer that would last longer than the open composition. Videos and sounds keep their length. With
- * `within`, every layer must fit into the composition, and starts earlier if necessary.
+ * `within`, every layer must fit into the composition. It starts earlier if it would hardly be seen.
  */
 function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
-  const { duration } = App.project.comp;
-  if (within) layer.start = Math.min(layer.start, util.snapTime(duration - util.timeOfFrame(1)));
+  const duration = util.snapTime(App.project.comp.duration);
+  if (within)
+    layer.start = Math.max(0, Math.min(layer.start, floorToFrame(duration - MIN_REMAINING_SECONDS)));
   const room = duration - layer.start;
   if (within || (!type.mediaKind && room >= MIN_REMAINING_SECONDS)) layer.dur = Math.min(layer.dur, room);
 }
