@@ -2,6 +2,7 @@ import { App } from "../core/app";
 import type { PopupMenuItem } from "../core/defs";
 import { commands, menuItems } from "../core/registry";
 import { util } from "../core/util";
+import { Inplace } from "../model/inplace/api";
 import { UI } from "../ui/api";
 import { typeFirst } from "../ui/dialog";
 
@@ -106,7 +107,7 @@ commands.add({
     const on = !App.state.viewerLock;
     App.state.viewerLock = on;
     App.emit("viewerlock:changed", { on });
-    UI.toast(on ? `Khung xem đã KHÓA vào "${App.project.comp.name}"` : "Đã bỏ khóa khung xem");
+    UI.toast(on ? `Khung xem đã KHÓA vào "${Inplace.dispComp().name}"` : "Đã bỏ khóa khung xem");
   },
 });
 

@@ -1,9 +1,10 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { momentOf } from "../moment";
 import { Project } from "../project/api";
 import { ceilToFrame, floorToFrame } from "../project/timing";
 import { timeInside } from "../project/within";
-import { Inplace, type InplaceApi } from "./api";
+import { Inplace, type InplaceApi, type InplaceLink } from "./api";
 import { layersOf } from "./chain";
 
 /** Times of the playhead in the outer and in the nested composition when the user began to edit the nested one. */
@@ -30,18 +31,33 @@ function openAt(compId: string, time: number, selection: readonly string[]): voi
 }
 
 /**
+ * Converts a time in the outer composition to a time in the nested one, at which the nested one is really shown: the
+ * layers that lead to it may begin later or be over.
+ */
+const shownTimeInside = (links: readonly InplaceLink[], time: number): number =>
+  links.reduce(
+    (t, { layer, compId }) =>
+      timeInside(
+        [layer],
+        Project.withComp(compId, () => momentOf(layer, t)),
+      ),
+    time,
+  );
+
+/**
  * Opens a nested composition for editing, if it still exists. `chain` contains the ids of the layers in which it is
- * nested, beginning with a layer of the composition `hostId`. `time` is the playhead's time in `hostId`.
+ * nested, beginning with a layer of the composition `hostId`. `timeIn` returns the playhead's time in the nested
+ * composition.
  */
 function editNested(
   hostId: string,
   chain: readonly string[],
-  time: number,
+  timeIn: (links: readonly InplaceLink[]) => number,
   selection: readonly string[],
 ): void {
   const resolved = Inplace.resolve(hostId, chain);
   if (!resolved) return;
-  openAt(resolved.childId, timeInside(layersOf(resolved.links), time), selection);
+  openAt(resolved.childId, timeIn(resolved.links), selection);
   Inplace.st = { hostId, chain: [...chain], childId: resolved.childId };
 }
 
@@ -60,7 +76,7 @@ export const entering = {
     const { selection } = App.state;
     const time = timeOutside();
     Inplace.exit(true);
-    editNested(hostId, chain, time, selection);
+    editNested(hostId, chain, (links) => shownTimeInside(links, time), selection);
     timesAtStart = { host: time, child: App.state.time };
     Inplace._emit();
     return true;
@@ -91,7 +107,8 @@ export const entering = {
     App.state.time = time;
     Inplace.bump();
     const result = replace();
-    if (App.project.openId === st.hostId) editNested(st.hostId, st.chain, time, selection);
+    const timeIn = (links: readonly InplaceLink[]) => timeInside(layersOf(links), time);
+    if (App.project.openId === st.hostId) editNested(st.hostId, st.chain, timeIn, selection);
     Inplace._emit();
     return result;
   },

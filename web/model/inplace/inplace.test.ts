@@ -48,6 +48,28 @@ test("the edited composition has its own time, held within its ends", () => {
   expect(state.time).toBeCloseTo(4 - 1 / 30);
 });
 
+test("editing begins at a time at which the nested composition is shown; undo keeps the time that the user chose", () => {
+  const host = project.layers.find(({ id }) => id === chain[0])!;
+  Object.assign(host, { start: 2, srcOffset: 3, dur: 1 });
+  const frame = 1 / 30;
+  for (const [outside, inside] of [
+    [0, 3],
+    [2.5, 3.5],
+    [8, 4 - frame],
+  ] as const) {
+    state.time = outside;
+    Inplace.enter("C1", [host.id]);
+    expect(state.time).toBeCloseTo(inside);
+    Inplace.exit();
+    expect(state.time).toBe(outside);
+  }
+  Inplace.enter("C1", [host.id]);
+  App.edit("x", () => clip());
+  state.time = 9;
+  History.undo();
+  expect([project.openId, state.time]).toEqual([a, 9]);
+});
+
 test("at another frame rate the picture on show is edited, and the playhead stays where it stood", () => {
   Project.withComp(a, () => Object.assign(project.comp, { fps: 12 }));
   const host = project.layers.find(({ id }) => id === chain[0])!;

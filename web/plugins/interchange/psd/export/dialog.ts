@@ -3,6 +3,7 @@ import { reasonOf } from "../../../../core/reasons";
 import { util } from "../../../../core/util";
 import { Engine } from "../../../../engine/playback/api";
 import { ProjectFile } from "../../../../projects/file/api";
+import { exportSteps } from "../../../../shell/export/api";
 import { tellLosses } from "../../../../shell/export/losses";
 import { UI } from "../../../../ui/api";
 import { checkLine } from "../../../../ui/check-line";
@@ -58,6 +59,7 @@ async function run(options: PsdExportOptions): Promise<void> {
 }
 
 export function dialog(): void {
+  exportSteps.each((step) => step.run());
   const options: PsdExportOptions = { mode: "layers", hidden: true, pivots: true };
   const mode = h(
     "select",
