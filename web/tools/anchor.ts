@@ -7,7 +7,8 @@ import { Renderer } from "../engine/renderer/api";
 import { moveAnchor } from "../model/anchor";
 import { Anim } from "../model/anim/api";
 import { History, type HistoryTx } from "../model/history/api";
-import { endMove, hasSize, movedOnCanvas, now } from "./edited-layers";
+import { momentOf } from "../model/moment";
+import { endMove, hasSize, movedOnCanvas, now, targetAt } from "./edited-layers";
 
 const SNAP_DISTANCE_PX = 12;
 
@@ -52,16 +53,7 @@ declare module "../core/app" {
 }
 App.PanBehind = PanBehind;
 
-const movable = (layer: Layer | null): layer is Layer => !!layer && !layer.locked && hasSize(layer);
-
-/** Returns the selected layer if there is only one, otherwise the layer under the pointer. */
-function target(event: ToolEvent): Layer | null {
-  const selected = App.getSelectedLayers();
-  if (selected.length === 1 && movable(selected[0])) return selected[0];
-  const hit = Renderer.hitTest(event.x, event.y, now());
-  if (hit) App.setSelection([hit.id]);
-  return movable(hit) ? hit : null;
-}
+const movable = (layer: Layer): boolean => !layer.locked && hasSize(layer);
 
 /** Snaps a coordinate of the anchor point to the layer's edges or centre, if one of them is within `reach`. */
 function snapped(value: number, center: number, size: number, reach: number): number {
@@ -92,7 +84,7 @@ function centerAnchors(): void {
   const layers = App.getSelectedLayers().filter(movable);
   if (!layers.length) return;
   App.edit("Điểm neo về giữa", () => {
-    for (const layer of layers) PanBehind.setAnchor(layer, [0, 0], now());
+    for (const layer of layers) PanBehind.setAnchor(layer, [0, 0], momentOf(layer));
   });
 }
 
@@ -107,7 +99,7 @@ tools.add({
   hint: "Kéo để dời ĐIỂM NEO của lớp đang chọn (hình không xê dịch) • Shift: hút vào tâm/góc • Ctrl+Alt+Home: về giữa",
   onPointerDown(event) {
     if (event.button !== 0) return;
-    const layer = target(event);
+    const [layer] = targetAt(event, movable, { single: true });
     if (!layer) return;
     drag = {
       layer,

@@ -4,10 +4,9 @@ import type { Layer, LayerSize } from "../../core/records";
 import { stateModifiers } from "../../core/registry";
 import { util } from "../../core/util";
 import { Anim } from "../../model/anim/api";
+import { isShown } from "../../model/moment";
 import { Renderer, type RendererApi } from "./api";
 import { reportOnce } from "./report";
-
-const EPS = 1e-6;
 
 const clamp01 = (v: number) => util.clamp(v, 0, 1);
 
@@ -34,9 +33,7 @@ function pair(layer: Layer, prop: string, t: number): [number, number] {
 
 /** Computes the state of a layer at a given time. */
 export const states = {
-  isActive(layer: Layer, t: number): boolean {
-    return layer.start - EPS <= t && t < layer.start + layer.dur - EPS;
-  },
+  isActive: isShown,
 
   layerState(layer: Layer, t: number): LayerState {
     const fade = fadeAt(layer, t);

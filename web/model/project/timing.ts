@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { CompData, Keyframe, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { putOnFrames } from "../anim/moving";
+import { momentOf } from "../moment";
 import { Project, type ProjectApi } from "./api";
 import { settleInParent } from "./parenting";
 
@@ -131,7 +132,8 @@ export const timing = {
   },
 
   fit(layer: Layer, mode: string): void {
-    const size = App.layerType(layer)?.getSize?.(layer, App.state.time);
+    const t = momentOf(layer);
+    const size = App.layerType(layer)?.getSize?.(layer, t);
     if (!size?.w || !size.h) return;
     const { width, height } = App.project.comp;
     const choose = mode === "fill" ? Math.max : Math.min;
@@ -142,6 +144,6 @@ export const timing = {
     layer.pos = [width / 2 + (layer.flipH ? -ax : ax) * k, height / 2 + (layer.flipV ? -ay : ay) * k];
     layer.keys.pos = [];
     layer.keys.scale = [];
-    settleInParent(layer, App.state.time);
+    settleInParent(layer, t);
   },
 } satisfies Partial<ProjectApi>;

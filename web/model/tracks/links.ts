@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import type { RowMeta } from "../comp";
 import { unknownLayersIn } from "../comp";
+import { momentOf } from "../moment";
 import { isPiece } from "../pieces";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
@@ -154,8 +155,7 @@ export const links = {
     const row = parent?.row;
     const same = (Tracks.meta(rowId)?.parent ?? undefined) === row;
     for (const clip of Tracks.clipsOf(rowId)) {
-      const t = Math.max(clip.start, Math.min(App.state.time, clip.start + clip.dur - Tracks.EPS));
-      const target = (row && Tracks.activeClip(row, t)) || parent;
+      const target = (row && Tracks.activeClip(row, momentOf(clip))) || parent;
       if (same && (clip.parent ?? null) === (target?.id ?? null)) continue;
       setClipParent(clip, target, compensate);
     }

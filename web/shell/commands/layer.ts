@@ -6,6 +6,7 @@ import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
+import { momentOf } from "../../model/moment";
 import { Project } from "../../model/project/api";
 import { parentsFirst } from "../../model/project/carriers";
 import { canTrimAt, offsetAt } from "../../model/project/timing";
@@ -68,7 +69,7 @@ function moveRow(target: (index: number) => number): void {
 /** Centres the layer in the composition, even if it has a parent, and removes its transform and its keyframes. */
 function center(layer: Layer): void {
   const { width, height } = App.project.comp;
-  const parent = Renderer.parentMatrix(layer, App.state.time);
+  const parent = Renderer.parentMatrix(layer, momentOf(layer));
   layer.anchor = [0, 0];
   layer.pos = at(invMat(parent), [width / 2, height / 2]);
   layer.scale = [100, 100];

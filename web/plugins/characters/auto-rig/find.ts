@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
+import { momentOf } from "../../../model/moment";
 import { isPiece, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
@@ -55,13 +56,15 @@ function shownBy(layer: Layer): CharHandle | null {
   return data && root ? characterHandle(data.comp.id, layer, root, data.layers) : null;
 }
 
-/** Converts the playhead to the time inside the composition that the layer shows. */
+/**
+ * Converts the playhead to the time inside the composition that the layer shows. If the layer isn't shown at the
+ * playhead, its nearest frame counts.
+ */
 function localTime(cl: Layer | null | undefined): number {
-  const { time } = App.state;
-  if (!cl) return time;
+  if (!cl) return App.state.time;
   const comp = Project.getCompData(openableComp(cl))?.comp;
   const last = comp ? comp.duration - util.timeOfFrame(1, comp.fps) : Number.POSITIVE_INFINITY;
-  return util.clamp(timeInside([cl], time), 0, Math.max(0, last));
+  return util.clamp(timeInside([cl], momentOf(cl)), 0, Math.max(0, last));
 }
 
 const withComp: CharRigApi["withComp"] = (compId, work) =>

@@ -4,6 +4,7 @@ import { isSavedPicture, type SavedPicture } from "../../../core/saved-picture";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Anim } from "../../../model/anim/api";
+import { momentOf } from "../../../model/moment";
 import { Project, type SavedLayer } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { namedBy } from "../../../model/refs";
@@ -148,11 +149,11 @@ function startAtZero(
 }
 
 /**
- * Returns the time of the picture that the user currently sees. If a whole composition is saved, this is the time
+ * Returns the time of the picture that the user currently sees, or the nearest time at which the layers are shown. If a whole composition is saved, this is the time
  * inside the composition, and `cl` is the layer that shows it.
  */
-export function stillTime({ kind, cl }: SaveSource): number {
-  if (kind === "layers") return App.state.time;
+export function stillTime({ kind, cl, layers = [] }: SaveSource): number {
+  if (kind === "layers") return momentOf(layers);
   return cl && App.CharRig ? App.CharRig.localTime(cl) : 0;
 }
 

@@ -69,10 +69,9 @@ export async function thumbOfFile(file: Blob | undefined): Promise<string> {
   }
 }
 
-/** Draws only the given layers, as they look in the open composition at the playhead. */
-async function pictureOfLayers(ids: ReadonlySet<string>): Promise<HTMLCanvasElement> {
+/** Draws only the given layers, as they look in the open composition at the time `t`. */
+async function pictureOfLayers(ids: ReadonlySet<string>, t: number): Promise<HTMLCanvasElement> {
   const { openId } = App.project;
-  const t = App.state.time;
   const chosen = () => (Project.getCompData(openId)?.layers ?? []).filter(({ id }) => ids.has(id));
   await FrameStep.settle(null, { layers: chosen(), t });
   const { comp } = Project.getCompData(openId) ?? App.project;
@@ -92,7 +91,7 @@ export async function thumbnail(source: SaveSource): Promise<string> {
     const picture =
       kind === "comp"
         ? await FrameStep.frameOf(compId!, stillTime(source), { transparent: true, whole: true })
-        : await pictureOfLayers(new Set(layers.map(({ id }) => id)));
+        : await pictureOfLayers(new Set(layers.map(({ id }) => id)), stillTime(source));
     return picture ? shrink(picture, contentOf(picture)) : "";
   } catch (error) {
     console.error("[Thư viện]", error);

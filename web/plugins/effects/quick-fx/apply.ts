@@ -4,6 +4,8 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { hasPosition } from "../../../model/layer";
+import { momentOf } from "../../../model/moment";
+import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi } from "../quick-fx-api";
 import { DEFORMATIONS } from "./course";
@@ -23,8 +25,11 @@ const isKnown = (prop: string) =>
   Object.hasOwn(Anim.PROPS, prop) ||
   Anim.accessors.some((accessor) => accessor.match(prop));
 
+/** Returns when the effect begins. If the playhead is behind the clip's end, the effect ends with the clip. */
 function startOf(layer: Layer, anchor: EffectAnchor, dur: number, playhead: number): number {
-  const t0 = { in: layer.start, out: layer.start + layer.dur - dur, playhead }[anchor] ?? playhead;
+  const out = Project.layerEnd(layer) - dur;
+  const isOver = momentOf(layer, playhead) < playhead;
+  const t0 = anchor === "in" ? layer.start : anchor === "out" || isOver ? out : playhead;
   return Math.max(layer.start, t0);
 }
 

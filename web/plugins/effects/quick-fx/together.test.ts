@@ -188,3 +188,9 @@ test("up to an effect that jumps off the later piece of a cut clip stays as it i
     [100, 100, 150, 100].map((v) => [v, v]),
   );
 });
+
+test("an effect that is wanted where the clip isn't shown lies within the clip", () => {
+  const layer = clip({ start: START, dur: DURATION });
+  const ranges = [1, 7.8, 8, 30].map((t) => apply(layer, "rung-lac", t)[0]);
+  expect(ranges).toEqual([START, 7.8, 7.4, 7.4]);
+});

@@ -10,9 +10,9 @@ import {
   turnAbout,
 } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
-import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { momentOf } from "../../../../model/moment";
 import type { ShapeGroupEntry } from "../../../shapes/shape-layer-api";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { findSkel } from "../figure/find";
@@ -80,14 +80,26 @@ export function bindGroup(
   anchorOnBone(layer, group, skeleton, boneId, t);
 }
 
+/** Detaches the shape group from its bone without moving the group at time `t`. */
+function detachAt(layer: Layer, group: ShapeGroupEntry, t: number): void {
+  const before = App.Shape!.groupPre(layer, group, t);
+  const skeleton = findSkel(group.store.bone!.s, t);
+  delete group.store.bone;
+  if (!before || (skeleton && removeLayerMotion(layer, group, skeleton, before, t))) return;
+  const values = new GroupValues(layer, group);
+  const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
+  const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;
+  values.movePlaces(before);
+  values.change("rot", (value) => value + turned);
+  for (const field of ["scaleX", "scaleY"] as const) values.change(field, (value) => value * size);
+}
+
 /** Attaches single groups of a shape layer to bones. The layer's other groups stay as they are. */
 export const groupBindings = {
   attachGroup(layer, id, skeleton, boneId) {
     const group = groupItem(layer, id);
     if (!group || !skeleton || !BONE_BY_ID[boneId] || layer.locked) return false;
-    // The playhead may be outside of the clip, for example at another part of a cut clip.
-    const last = layer.start + layer.dur - util.timeOfFrame(1);
-    const t = util.clamp(App.state.time, layer.start, Math.max(layer.start, last));
+    const t = momentOf(layer);
     withoutAutoKey(() => {
       const frame = groupFrame(layer, group, t);
       // Once attached to a bone, the group no longer moves with its layer. To keep this movement, copy it to the
@@ -98,19 +110,10 @@ export const groupBindings = {
     return true;
   },
 
-  detachGroup(layer, id, t = App.state.time) {
+  detachGroup(layer, id, t) {
     const group = groupItem(layer, id);
     if (!layer || !group?.store.bone) return;
-    const before = App.Shape!.groupPre(layer, group, t);
-    const skeleton = findSkel(group.store.bone.s, t);
-    delete group.store.bone;
-    if (!before || (skeleton && removeLayerMotion(layer, group, skeleton, before, t))) return;
-    const values = new GroupValues(layer, group);
-    const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
-    const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;
-    values.movePlaces(before);
-    values.change("rot", (value) => value + turned);
-    for (const field of ["scaleX", "scaleY"] as const) values.change(field, (value) => value * size);
+    detachAt(layer, group, t ?? momentOf(layer));
   },
 } satisfies Partial<SkeletonApi>;
 

@@ -4,6 +4,7 @@ import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
+import { placeMoment } from "../../../../model/moment";
 import { isPiece } from "../../../../model/pieces";
 import { keepInPlace } from "../../../../model/project/hanging";
 import { freeFromParents } from "../../../../model/project/leaving";
@@ -75,7 +76,7 @@ export const layerBindings = {
   attachRigid(layer, skeleton, boneId, { snap } = {}) {
     if (!canAttachLayer(layer, skeleton) || !BONE_BY_ID[boneId]) return false;
     return withoutAutoKey(() => {
-      const t = App.state.time;
+      const t = placeMoment(layer);
       Skeleton.detachLayer(layer, t);
       // Until now, the layer may have followed a parent layer, such as another body part. Remove the parent, but keep
       // its movements. The movements of the bone are added to them.
@@ -94,7 +95,7 @@ export const layerBindings = {
     const known = chain.length > 1 && chain.every((id) => BONE_BY_ID[id]);
     if (!known || !canAttachLayer(layer, skeleton) || !canBend(layer)) return false;
     return withoutAutoKey(() => {
-      const t = App.state.time;
+      const t = placeMoment(layer);
       Skeleton.detachLayer(layer, t);
       const length = snap ? layAlong(layer, ...spanOf(skeleton, chain, t), t) : null;
       setPins(layer, skeleton, chain, length, t);
@@ -105,9 +106,9 @@ export const layerBindings = {
     });
   },
 
-  detachLayer(layer, t = App.state.time) {
+  detachLayer(layer, t) {
     if (!layer?.bone) return;
-    const settle = keepInPlace(layer, t);
+    const settle = keepInPlace(layer, t ?? placeMoment(layer));
     skeletonFrames.release(layer);
     settle();
   },

@@ -1,10 +1,9 @@
 import { App } from "../../../../core/app";
 import { mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
-import { util } from "../../../../core/util";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
-import { Project } from "../../../../model/project/api";
+import { momentOf } from "../../../../model/moment";
 import { placeAt } from "../../../../model/project/hanging";
 import { UI } from "../../../../ui/api";
 import { Skeleton } from "../../skeleton-api";
@@ -21,10 +20,6 @@ const MATRIX_TOLERANCE = 1e-6;
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const { time } = App.state;
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // A layer's position can only be calculated for times at which its clip is shown. If the playhead lies outside the
-  // clip, use the clip's frame that is nearest to the playhead.
-  const momentOf = (layer: Layer) =>
-    util.clamp(time, layer.start, Project.layerEnd(layer) - util.timeOfFrame(1));
   const placeOf = (layer: Layer) => {
     const t = momentOf(layer);
     return mulMat(Renderer.parentMatrix(layer, t, time), Renderer.localMatrix(layer, t));
