@@ -1,14 +1,11 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
-import { Renderer } from "../engine/renderer/api";
-import { states } from "../engine/renderer/state";
 import { History } from "./history/api";
 import { here, momentOf, shownClip } from "./moment";
 import { markPieces } from "./pieces";
 import { Project } from "./project/api";
 import { clip } from "./test-kit";
 
-Object.assign(Renderer, { isActive: states.isActive });
 const { state, project } = App;
 
 beforeEach(() => {

@@ -12,7 +12,12 @@ import { Project } from "./project/api";
 import { isFlat } from "./project/standing";
 import { Tracks } from "./tracks/api";
 
-const isShown = (clip: Layer, t: number): boolean => App.Renderer.isActive(clip, t);
+/** Times that differ by less than this many seconds are equal. The difference comes from rounding. */
+const ROUNDING = 1e-6;
+
+/** Whether the time `t` lies within the clip. */
+export const isShown = ({ start, dur }: Layer, t: number): boolean =>
+  start - ROUNDING <= t && t < start + dur - ROUNDING;
 
 /**
  * Returns the clip that the user sees instead of `layer` at time `t`: the layer itself, another piece of the same cut
@@ -96,15 +101,17 @@ export interface Here {
   edit<T>(label: string, work: () => T): T | null;
 }
 
-/** Runs `work` in a composition that isn't open. Afterwards, the user sees what was seen before. */
-function editElsewhere<T>(compId: string, time: number, work: () => T): T {
-  const selection = [...App.state.selection];
+/** Runs `work` at another place than the present one. Afterwards, the user sees what was seen before. */
+function workAt<T>(compId: string, time: number, work: () => T): T {
+  const { state, project } = App;
+  const isOpen = project.openId === compId;
+  const selection = [...state.selection];
   try {
-    return Inplace._run(compId, time, null, work) as T;
+    return Inplace._run(compId, time, isOpen ? Inplace.st : null, work) as T;
   } finally {
-    App.setSelection(selection);
-    // The work may have changed the settings of its composition. Whoever was told so must turn back to the open one.
-    App.emit("comp:changed");
+    if (!isOpen) App.setSelection(selection);
+    // The work may have changed its composition. Whoever was told so has then turned to the other place.
+    if (!isOpen || !state.playing) App.emit("comp:changed");
   }
 }
 
@@ -116,14 +123,16 @@ export function here(): Here {
   const { mark, openId: compId } = App.project;
   const { time } = App.state;
   const exists = () => App.project.mark === mark && App.project.comps.has(compId);
-  const run = <T>(work: () => T): T => {
-    if (App.project.openId !== compId) return editElsewhere(compId, time, work);
-    return Inplace._run(compId, time, Inplace.st, work) as T;
+  const run = <T>(label: string, work: () => T): T => {
+    const isOpen = App.project.openId === compId;
+    if (isOpen && App.state.time === time) return work();
+    // An edit has works at its end, such as the rules for rows. They apply to the composition that is open then.
+    return workAt(compId, time, isOpen ? work : () => App.edit(label, work));
   };
   return {
     compId,
     time,
     exists,
-    edit: (label, work) => (exists() ? App.edit(label, () => run(work)) : null),
+    edit: (label, work) => (exists() ? App.edit(label, () => run(label, work)) : null),
   };
 }

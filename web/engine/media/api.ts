@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../model/media-item";
+import type { Here } from "../../model/moment";
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
 
@@ -30,6 +31,8 @@ export interface ImportOptions {
   step?(text: string, part: number): void;
   /** Reads the files of an import that has several. */
   reader?: MediumReader;
+  /** Where the user has asked for the files. Whoever adds layers for them adds them there. */
+  asked?: Here;
   [option: string]: unknown;
 }
 

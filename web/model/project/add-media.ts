@@ -52,7 +52,8 @@ function shrinkToFit(layer: Layer, nested: Composition): void {
   if (k < 1) layer.scale = [k * 100, k * 100];
 }
 
-const labelOf = ([first, ...more]: readonly (MediaItem | CompItem)[]): string =>
+/** Returns the label of the undo step that adds these items. */
+export const additionLabel = ([first, ...more]: readonly (MediaItem | CompItem)[]): string =>
   more.length ? `Thêm ${more.length + 1} mục` : `Thêm ${first?.name}`;
 
 /** An item that can be added to the open composition: the label of the undo step, and the work itself. */
@@ -129,7 +130,7 @@ export const addMedia = {
       }
       if (added.length) App.setSelection(added.map(({ id }) => id));
     };
-    if (items.length) App.edit(labelOf(items), add, { whole: true });
+    if (items.length) App.edit(additionLabel(items), add, { whole: true });
     return added;
   },
 } satisfies Partial<ProjectApi>;

@@ -8,6 +8,7 @@ import type {
 } from "../../../main/bridge-types";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
+import type { Here } from "../../model/moment";
 
 /** Options that the user chooses before a screenshot or recording. */
 export interface RecordOptions {
@@ -85,6 +86,8 @@ export interface ActiveRecording {
   audio: AudioMix;
   region: CaptureRegion | null;
   opts: RecordOptions;
+  /** Where the user has begun the recording. It is added to the timeline there. */
+  asked: Here;
   /** Start of the recording as a Unix time in milliseconds. */
   start: number;
   /** Start of the recording and of its last pause as times of `performance.now()`. */
@@ -124,6 +127,8 @@ export interface ImportClipOptions {
   timeline?: boolean;
   /** Position of the clip on the timeline in seconds. By default the playhead. */
   time?: number;
+  /** Where the user has asked for the clip. Default: the open composition and the playhead. */
+  asked?: Here;
   type?: string;
 }
 

@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
-import type { MediaItem } from "../../core/records";
 import { commands } from "../../core/registry";
-import type { CompItem } from "../../model/media-item";
+import { here } from "../../model/moment";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { placeInTurn } from "../files/import";
@@ -19,17 +18,14 @@ async function newProject(): Promise<void> {
   Project.newProject();
 }
 
-/** Adds the compositions among the imported items to the timeline. */
-function placeComps(items: (MediaItem | CompItem)[]): void {
-  const placed = placeInTurn(items.filter((item) => item.kind === "comp"));
-  if (!placed.length) return;
-  App.setSelection(placed.map((layer) => layer.id));
-  UI.toast(PLACED, "ok");
-}
-
+/** Imports files into the project. Compositions among them are also added to the timeline. */
 async function importMedia(): Promise<void> {
+  const asked = here();
   const files = await App.pickFiles("file-import", App.importAccept(), true);
-  if (files.length) placeComps(await App.importFiles(files, { add: false }));
+  if (!files.length) return;
+  const items = await App.importFiles(files, { add: false, asked });
+  const comps = items.filter((item) => item.kind === "comp");
+  if (placeInTurn(comps, asked).length) UI.toast(PLACED, "ok");
 }
 
 const category = "Tệp";

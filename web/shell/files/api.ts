@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
+import type { Here } from "../../model/moment";
 
 /** A file on disk, written by the desktop host. */
 export interface NativeFileTarget {
@@ -170,6 +171,8 @@ export interface FilePickerApi {
 export interface PlaceImported {
   /** Whether to add the imported items to the timeline too, beginning at the playhead. */
   add?: boolean;
+  /** Where the user has asked for the files. Default: the open composition and the playhead. */
+  asked?: Here;
   [option: string]: unknown;
 }
 

@@ -2,6 +2,8 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Inplace } from "../../../model/inplace/api";
+import { here } from "../../../model/moment";
+import { additionLabel } from "../../../model/project/add-media";
 import { UI } from "../../../ui/api";
 import { type DropItem, type DropPlace, type DropShape, dropKindOf } from "../../api";
 import { type MediaDropTarget, type TimelineView, timelineParts } from "../api";
@@ -9,7 +11,7 @@ import { guidesOf } from "../gestures/guides";
 import { placeMedia } from "./place";
 import { mediaDropTarget } from "./target";
 
-const ELSEWHERE = "Đã nhập tệp vào Dự án. Bố cục nhận tệp không còn mở nên chưa đặt lên timeline.";
+const DELETED = "Đã nhập tệp vào Dự án. Bố cục nhận tệp không còn nên chưa đặt lên timeline.";
 
 /** Pixels between the marked drop position and the text above it. */
 const TIP_GAP = 4;
@@ -56,16 +58,16 @@ function dragOver(tl: TimelineView, event: DragEvent): void {
 
 /**
  * Returns a function that inserts the items at the target. Reading dropped files takes a while, so the composition
- * may have been closed by then.
+ * may have been closed or deleted by then.
  */
 function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
-  const { openId } = App.project;
+  const dropped = here();
   return (items: readonly DropItem[]) => {
     const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
     if (!known.length) return [];
-    if (App.project.openId === openId) return placeMedia(known, target);
-    UI.toast(ELSEWHERE, "warn");
-    return [];
+    const added = dropped.edit(additionLabel(known), () => placeMedia(known, target));
+    if (!added) UI.toast(DELETED, "warn");
+    return added ?? [];
   };
 }
 

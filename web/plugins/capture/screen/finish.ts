@@ -3,6 +3,8 @@ import { reasonOf } from "../../../core/reasons";
 import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { indexed } from "../../../exporters/recorder/indexed";
+import { type Here, here } from "../../../model/moment";
+import { additionLabel } from "../../../model/project/add-media";
 import { Project } from "../../../model/project/api";
 import { FolderTarget } from "../../../shell/files/api";
 import { leaveSteps } from "../../../shell/leave";
@@ -10,6 +12,7 @@ import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
 import {
   type ActiveRecording,
+  type ImportClipOptions,
   type RecordApi,
   Recorder,
   type RecordFolder,
@@ -65,9 +68,9 @@ function placeOf({ via, path }: SaveResult): string {
 }
 
 /** Makes the composition long enough for the recording, as an undo step of its own. */
-function lengthenComposition(end: number): void {
-  if (!Number.isFinite(end) || end <= App.project.comp.duration) return;
-  App.edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
+function lengthenComposition({ compId, edit }: Here, end: number): void {
+  if (!Number.isFinite(end) || end <= Project.getCompData(compId)!.comp.duration) return;
+  edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
 }
 
 /** Returns a message about the saved recording's format and place. */
@@ -76,6 +79,9 @@ function resultText(mime: string, converted: boolean, saved: SaveResult): string
   const webm = Recorder.isMp4Mime(mime) ? "" : " (WebM — máy này không ghi MP4 trực tiếp)";
   return webm + placeOf(saved);
 }
+
+/** Whether a recording is added to the timeline, and where. */
+type RecordingPlace = Pick<ImportClipOptions, "asked"> & { timeline: boolean };
 
 interface Recorded {
   film: Blob;
@@ -125,7 +131,7 @@ async function saveFile(
  */
 async function saveAndImport(
   { film, mime, date, drop }: Recorded,
-  place: { timeline: boolean } | null,
+  place: RecordingPlace | null,
 ): Promise<void> {
   const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime), date);
   // Ask for the folder before anything else, because browsers show the folder dialog only shortly after a click.
@@ -165,7 +171,7 @@ leaveSteps.add({
 });
 
 /** Saves a recording. If that fails, tells the user. */
-export async function save(recorded: Recorded, place: { timeline: boolean } | null): Promise<void> {
+export async function save(recorded: Recorded, place: RecordingPlace | null): Promise<void> {
   savingCount++;
   try {
     await saveAndImport(recorded, place);
@@ -186,7 +192,7 @@ export const finishing = {
     endCapture();
     const mime = done.rec.mimeType || done.mime || "video/webm";
     const film = new Blob(done.chunks, { type: mime.split(";")[0] });
-    await save({ film, mime, drop: done.drop }, { timeline: done.opts.timeline });
+    await save({ film, mime, drop: done.drop }, { timeline: done.opts.timeline, asked: done.asked });
   },
 
   async saveToDisk(blob, name, asked = Recorder.ensureFolder().catch(() => null)) {
@@ -203,13 +209,17 @@ export const finishing = {
     return App.util.download(blob, name);
   },
 
-  async importClip(blob, name, { timeline = false, time, type } = {}) {
+  async importClip(blob, name, { timeline = false, time, type, asked } = {}) {
+    // A recording goes on while the user opens another project.
+    const place = asked?.exists() ? asked : here();
     const file = new File([blob], name, { type: blob.type || type || "" });
     const [item] = (await Media.importFiles([file])) as MediaItem[];
     if (!item) throw new Error(`Không nhập được ${name}`);
     if (!timeline) return item;
-    const layer = Project.addMedia(item, time ?? App.state.time ?? 0);
-    if (layer && item.kind !== "image") lengthenComposition(layer.start + (layer.dur || item.duration || 0));
+    const add = () => Project.addMedia(item, time ?? place.time);
+    const layer = place.edit(additionLabel([item]), add);
+    if (layer && item.kind !== "image")
+      lengthenComposition(place, layer.start + (layer.dur || item.duration || 0));
     return item;
   },
 } satisfies Partial<RecordApi>;

@@ -1,6 +1,7 @@
 import type { CaptureMode, CaptureRegion } from "../../../../main/bridge-types";
 import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
+import { here } from "../../../model/moment";
 import { UI } from "../../../ui/api";
 import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "../screen-api";
 import { tellInBar } from "./bar";
@@ -176,9 +177,10 @@ export const flow = {
   },
 
   async grabFrame(source, region, { timeline }) {
+    const asked = here();
     const blob = await Recorder.canvasToPng(Recorder.cropCanvas(source, region));
     const name = Recorder.fileName("ChupManHinh", "png");
-    const item = await Recorder.importClip(blob, name, { timeline, type: "image/png" });
+    const item = await Recorder.importClip(blob, name, { timeline, asked, type: "image/png" });
     UI.toast(`Đã chụp và thêm vào thư viện${timeline ? " + timeline" : ""}: ${item.name}`);
     return item;
   },

@@ -1,5 +1,6 @@
 import type { CaptureRegion } from "../../../../main/bridge-types";
 import { reasonOf } from "../../../core/reasons";
+import { here } from "../../../model/moment";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
 import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
@@ -149,7 +150,7 @@ export const recording = {
     };
     const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks },
+      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks, asked: here() },
       drop: () => keeper.drop(),
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
       mime: rec.mimeType || mime,

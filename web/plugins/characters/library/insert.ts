@@ -5,6 +5,7 @@ import { util } from "../../../core/util";
 import { type IncomingMedium, Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { moveKeys, withTimesBefore } from "../../../model/anim/moving";
+import { here } from "../../../model/moment";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { extendLastPictures } from "../../../model/project/figure-span";
 import { ceilToFrame } from "../../../model/project/timing";
@@ -132,13 +133,12 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
 }
 
 async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Promise<Layer | null> {
-  const { mark } = App.project;
+  const asked = here();
   const media = await addMediaToProject(item);
-  // If `mark` has changed, the user has opened another project while the media were being added. The character must
-  // not be inserted into this other project.
-  if (App.project.mark !== mark) return null;
+  // The user may have opened another project while the media were being added.
+  if (!asked.exists()) return null;
   const place = point && pairOf(point);
-  const layer = App.edit(`Chèn “${item.name}” từ thư viện`, () =>
+  const layer = asked.edit(`Chèn “${item.name}” từ thư viện`, () =>
     (payloadOf(item).single ? insertSingle : insertComp)(item, media, place),
   );
   Renderer.request();

@@ -9,6 +9,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../../../engine/svg/check";
 import { limited } from "../../../engine/time-limit";
 import type { MediaKind } from "../../../model/media-item";
+import { type Here, here } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
@@ -70,27 +71,28 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
 
 /**
  * Adds a layer that shows the medium. If the user has dropped the medium on the timeline, `place` adds the layer
- * there. If it was dropped on the viewer's picture, `point` is the position. Otherwise, the layer begins at the
- * playhead.
+ * there. If it was dropped on the viewer's picture, `point` is the position. Otherwise, the layer begins where the
+ * playhead was when the user asked for it (`asked`).
  */
-function insertLayer(medium: MediaItem, { point, place }: DropPlace): Layer | null {
+function insertLayer(medium: MediaItem, { point, place }: DropPlace, asked: Here): Layer | null {
   if (place) return place([medium])[0] ?? null;
-  // The first layer of a composition fills it, because the composition takes on the layer's size.
-  const first = !App.project.layers.length;
-  return App.edit(`Thêm ${medium.name}`, () => {
-    const layer = Project.addMedia(medium, App.state.time);
+  return asked.edit(`Thêm ${medium.name}`, () => {
+    // The first layer of a composition fills it, because the composition takes on the layer's size.
+    const first = !App.project.layers.length;
+    const layer = Project.addMedia(medium, asked.time);
     if (layer && point && !first) layer.pos = pairOf(point);
     return layer;
   });
 }
 
 export async function insertMedia(item: LibraryItem, where: DropPlace): Promise<Layer | null> {
+  const asked = here();
   const medium = await CharLib.importToProject(item);
   if (!medium) {
     UI.toast(`Không chèn được media “${item.name}”`, "error");
     return null;
   }
-  const layer = insertLayer(medium, where);
+  const layer = insertLayer(medium, where, asked);
   if (layer) UI.toast(`Đã chèn “${item.name}”${where.place ? " vào timeline" : ""}`, "ok");
   Renderer.request();
   return layer;

@@ -6,7 +6,7 @@ import type { Layer, Matrix, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
-import { placeMoment } from "../../../model/moment";
+import { here, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { placeAt } from "../../../model/project/hanging";
 import { UI } from "../../../ui/api";
@@ -147,11 +147,9 @@ export const building = {
     }
     const [folder, inside] = (chosen[0]!.webkitRelativePath ?? "").split("/");
     const name = folder && inside ? `Đổi hình: ${folder}` : "Đổi hình";
-    const { mark } = App.project;
+    const asked = here();
     const items = await Media.importFiles(chosen);
-    // The user may have opened another project while the files were imported.
-    if (App.project.mark !== mark) return null;
     const media = items.filter((item): item is MediaItem => item.kind !== "comp");
-    return Switch.fromMediaItems(media, { name, ...options });
+    return asked.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));
   },
 } satisfies Partial<SwitchApi>;

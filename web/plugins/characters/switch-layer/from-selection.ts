@@ -6,7 +6,7 @@ import type { CompData, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
-import { placeMoment } from "../../../model/moment";
+import { here, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { leaveCarriers } from "../../../model/project/leaving";
 import { Tracks } from "../../../model/tracks/api";
@@ -162,13 +162,14 @@ async function untilLoaded(sources: readonly Layer[]): Promise<void> {
 
 export const gathering = {
   async fromSelection() {
-    const { openId, mark } = App.project;
+    const asked = here();
     const chosen = sourcesNow();
     if (chosen.length > 1) await untilLoaded(chosen);
-    // While the pictures loaded, the user may have undone steps, deleted layers or changed the selection.
+    // While the pictures loaded, the user may have undone steps, deleted layers, changed the selection or opened
+    // another composition.
     const ids = new Set(chosen.map(({ id }) => id));
-    const isSameComp = App.project.openId === openId && App.project.mark === mark;
-    const sources = isSameComp ? App.project.layers.filter(({ id }) => ids.has(id)).reverse() : [];
+    const layers = asked.exists() ? Project.getCompData(asked.compId)!.layers : [];
+    const sources = layers.filter(({ id }) => ids.has(id)).reverse();
     if (sources.length < 2) {
       UI.toast(
         "Chọn từ 2 lớp ảnh / lớp vẽ / lớp hình trở lên (Ctrl/Shift để chọn nhiều) rồi chạy lại",
@@ -177,7 +178,7 @@ export const gathering = {
       return null;
     }
     try {
-      const layer = createSwitchLayer(sources, App.state.time);
+      const layer = asked.edit(UNDO_LABEL, () => createSwitchLayer(sources, asked.time));
       if (layer) {
         UI.toast(
           `Đã tạo lớp đổi hình (${Switch.count(layer)} hình). Bấm ▸ trên timeline để xổ và sửa từng hình; bấm hình trong Thuộc tính để đặt keyframe.`,

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { MediaItem } from "../../../../core/records";
 import { Media } from "../../../../engine/media/api";
+import { type Here, here } from "../../../../model/moment";
 import { UI } from "../../../../ui/api";
 import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
 import { askImportOptions } from "./dialog";
@@ -14,12 +15,11 @@ const NO_COMPOSITE = 'PSD không có ảnh gộp (lưu PSD với "Tương thích
 const MIN_CLIP_SECONDS = 0.5;
 const DEFAULT_CLIP_SECONDS = 5;
 
-async function place(items: MediaItem[], file: File, options: PsdImportOptions): Promise<void> {
+async function place(items: MediaItem[], file: File, options: PsdImportOptions, asked: Here): Promise<void> {
   const { psdW, psdH } = items[0]!.psd!;
-  const how = { ...options, psdW, psdH };
+  const how = { ...options, psdW, psdH, asked };
   if (!options.asComp) {
-    placeLayers(items, how);
-    UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
+    if (placeLayers(items, how)) UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
     return;
   }
   const rigged = await placeComp(items, file.name, how);
@@ -29,7 +29,7 @@ async function place(items: MediaItem[], file: File, options: PsdImportOptions):
 }
 
 export const importing = {
-  async handle(file, { signal, step } = {}) {
+  async handle(file, { signal, step, asked = here() } = {}) {
     UI.toast(`Đang đọc PSD: ${file.name}...`);
     const psd = await readDocument(file);
     const found = picturesIn(psd.children);
@@ -56,7 +56,7 @@ export const importing = {
     if (signal?.aborted) return;
     if (relinked.length) UI.toast(`Đã liên kết lại ${relinked.length} lớp PSD.`);
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
-    else if (options.add) await place(items, file, options);
+    else if (options.add) await place(items, file, options, asked);
     else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
     const lost = options.mode === "flat" || relinked.length ? null : lossMessage(psd.children, composite);
     const again = { label: "Nhập lại...", run: () => void Media.importFiles([file]) };
@@ -73,6 +73,7 @@ export const importing = {
     const { psdW, psdH } = layers[0]!.psd!;
     const room = App.project.comp.duration - App.state.time;
     const duration = room > MIN_CLIP_SECONDS ? room : DEFAULT_CLIP_SECONDS;
-    await placeComp(layers, group, { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH });
+    const how = { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH } as const;
+    await placeComp(layers, group, { ...how, asked: here() });
   },
 } satisfies PsdImportApi;

@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer, MediaItem } from "../../../../core/records";
 import { util } from "../../../../core/util";
+import type { Here } from "../../../../model/moment";
 import { Project } from "../../../../model/project/api";
 import type { PsdImportOptions } from "../../psd-api";
 import { paintedIn } from "./items";
@@ -9,7 +10,11 @@ import { paintedIn } from "./items";
 const MAX_COMP_SIDE_PX = 4096;
 
 type Size = Pick<NonNullable<MediaItem["psd"]>, "psdW" | "psdH">;
-export type Placing = Pick<PsdImportOptions, "mode" | "resize" | "duration"> & Size;
+export type Placing = Pick<PsdImportOptions, "mode" | "resize" | "duration"> &
+  Size & {
+    /** Where the user has asked for the import. */
+    asked: Here;
+  };
 
 /**
  * Gives the open composition the size of the imported document if the user chose so, and makes the composition long
@@ -52,9 +57,12 @@ function addPicture(
 
 const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.psd!.order - b.psd!.order);
 
-/** Adds a timeline row for each layer of the imported document. The document is centred in the composition. */
-export function placeLayers(items: readonly MediaItem[], options: Placing): void {
-  App.edit("Nhập PSD", () => {
+/**
+ * Adds a timeline row for each layer of the imported document. The document is centred in the composition. Returns
+ * false if the composition no longer exists.
+ */
+export function placeLayers(items: readonly MediaItem[], options: Placing): boolean {
+  const isPlaced = options.asked.edit("Nhập PSD", () => {
     fitComposition(options);
     const { width, height } = App.project.comp;
     const [x, y] = [(width - options.psdW) / 2, (height - options.psdH) / 2];
@@ -63,7 +71,9 @@ export function placeLayers(items: readonly MediaItem[], options: Placing): void
     const place = { start: App.state.time, index: Project.insertIndex(), x, y };
     for (const item of fromBottom(items)) addPicture(item, place, options);
     App.setSelection([]);
+    return true;
   });
+  return Boolean(isPlaced);
 }
 
 /**
@@ -82,29 +92,28 @@ function rig(compId: string): string {
 
 /**
  * Creates a composition of the imported document's size and a layer that shows it. Returns the report on automatic
- * rigging, or null if another project was opened meanwhile.
+ * rigging, or null if the composition that should show it no longer exists.
  */
 export async function placeComp(
   items: readonly MediaItem[],
   fileName: string,
   options: Placing & { autoRig: boolean },
 ): Promise<string | null> {
-  const { mark } = App.project;
   // The painted pixels tell where a body part is, because all layers may have the size of the whole document.
   const layers = items.map((item) => {
     const { id, psd } = item;
     return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };
   });
   if (options.autoRig) await App.CharRig?.study(layers);
-  return App.project.mark === mark ? addComp(items, fileName, options) : null;
+  return addComp(items, fileName, options);
 }
 
 function addComp(
   items: readonly MediaItem[],
   fileName: string,
   options: Placing & { autoRig: boolean },
-): string {
-  return App.edit("Nhập PSD", () => {
+): string | null {
+  return options.asked.edit("Nhập PSD", () => {
     fitComposition(options);
     const { psdW, psdH, duration } = options;
     const name = fileName.replace(/\.ps[db]$/i, "") || "PSD";
