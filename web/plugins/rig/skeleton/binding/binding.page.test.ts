@@ -62,6 +62,17 @@ describe("a layer on one bone", () => {
     expect([round(worldOf(layer)), layer.bone]).toEqual([round(shown), undefined]);
   });
 
+  test("keeps its place at the time at which it is shown, wherever the playhead is", () => {
+    const s = figure();
+    for (const t of [0, 5]) Anim.setKey(s, "pos", t, [500 + 100 * t, 400]);
+    const layer = picture({ start: 5, dur: 2 });
+    const before = round(worldOf(layer, 5));
+    expect(Skeleton.attachRigid(layer, s, "upperArmL")).toBe(true);
+    expect(round(worldOf(layer, 5))).toEqual(before);
+    Skeleton.detachLayer(layer);
+    expect([round(worldOf(layer, 5)), layer.bone]).toEqual([before, undefined]);
+  });
+
   test("is refused when locked, a skeleton, or what carries the skeleton", () => {
     const s = figure();
     const carrier = picture();
