@@ -66,11 +66,10 @@ export function targetAt(
   const isClear = single ? chosen.length === 1 : chosen.length > 0;
   const hit = isClear ? null : Renderer.hitTest(x, y, now());
   const targets = isClear ? chosen : [hit].filter((layer) => layer !== null).filter(fits);
-  if (single || targets.some(({ id }) => !selection.includes(id))) {
-    if (targets.length) App.setSelection(targets.map(({ id }) => id));
-  }
-  if (!targets.length && reason !== null)
-    UI.toast(reason ?? reasonNotToEdit(hit ?? App.getSelectedLayer()), "warn");
+  const isSelected = !single && targets.every(({ id }) => selection.includes(id));
+  if (targets.length && !isSelected) App.setSelection(targets.map(({ id }) => id));
+  const refused = hit ?? (chosen.length ? null : App.getSelectedLayer());
+  if (!targets.length && reason !== null) UI.toast(reason ?? reasonNotToEdit(refused), "warn");
   return targets;
 }
 

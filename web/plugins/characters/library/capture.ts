@@ -149,8 +149,8 @@ function startAtZero(
 }
 
 /**
- * Returns the time of the picture that the user currently sees, or the nearest time at which the layers are shown. If a whole composition is saved, this is the time
- * inside the composition, and `cl` is the layer that shows it.
+ * Returns the time of the picture that the user currently sees, or the nearest time at which the layers are shown. If
+ * a whole composition is saved, this is the time inside the composition, and `cl` is the layer that shows it.
  */
 export function stillTime({ kind, cl, layers = [] }: SaveSource): number {
   if (kind === "layers") return momentOf(layers);

@@ -4,6 +4,7 @@ import { Media } from "../../../engine/media/api";
 import { MediaSound, type NoSound, type SoundLevels } from "../../../engine/sound/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { canSound } from "../../../model/layer";
+import { here } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import type { AmplitudeData } from "./data";
@@ -45,14 +46,15 @@ export const converting = {
     const item = hasMeasurableSound(given) ? mediaOf(given) : undefined;
     if (!item) throw new Error("Hãy chọn lớp âm thanh hoặc video");
     if (!item.file) throw new Error("Thiếu tệp media - hãy nhập lại");
-    const { mark } = App.project;
+    const asked = here();
     const measured = await Amplitude.analyzeFile(item.file, options);
-    if (App.project.mark !== mark) throw new Error("dự án đã được thay bằng dự án khác");
-    // While the sound was measured, the layer may have been edited, and undo may have replaced it.
-    const source = App.getLayer(given.id) ?? given;
-    const { channel = "both", smooth = 80, gain } = options;
-    const origin = { srcName: source.name, srcId: source.id, mediaId: item.id };
-    const data = { ...measured, channel, smooth, gain: gain || 1, ...origin };
-    return App.edit("Chuyển âm thanh thành biên độ", () => add(source, data));
+    if (!asked.exists()) throw new Error("dự án đã được thay bằng dự án khác");
+    return asked.edit("Chuyển âm thanh thành biên độ", () => {
+      // While the sound was measured, the layer may have been edited, and undo may have replaced it.
+      const source = App.getLayer(given.id) ?? given;
+      const { channel = "both", smooth = 80, gain } = options;
+      const origin = { srcName: source.name, srcId: source.id, mediaId: item.id };
+      return add(source, { ...measured, channel, smooth, gain: gain || 1, ...origin });
+    })!;
   },
 } satisfies Partial<AmplitudeApi>;

@@ -42,7 +42,7 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fa
   const { start, dur, fadeIn, fadeOut } = layer;
   if (!runsFilm(layer)) return { start, dur, fadeIn, fadeOut };
   const frame = util.timeOfFrame(1);
-  const from = util.snapTime(momentOf(layer));
+  const from = momentOf(layer, util.snapTime(App.state.time));
   return { start: from, dur: Math.max(frame, start + dur - from), fadeIn: 0, fadeOut };
 }
 
