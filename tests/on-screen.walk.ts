@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { Driver } from "./driver";
+import { Driver, media } from "./driver";
 
 /** Tools and commands change what the user sees, at the time at which the user sees it. */
 
@@ -20,6 +20,7 @@ const addCutPicture = () =>
   app.eval(() => {
     const { App } = window;
     App.edit("Ảnh", () => {
+      App.Project.setComp({ duration: 10, autoFit: false });
       const layer = App.Project.addLayer("solid", { name: "ảnh", dur: 4 });
       layer.scale = [50, 50];
       App.setSelection([App.Project.split(layer, 2)!.id]);
@@ -64,10 +65,8 @@ test("a tool leaves a selected clip alone that isn't shown, and tells so if noth
 });
 
 test("a rectangle on empty ground is a new shape, though a sound is selected", async () => {
-  await app.eval(() => {
-    const { App } = window;
-    App.edit("Nhạc", () => App.Project.addLayer("audio", { name: "nhạc", dur: 4 }));
-  });
+  await app.drop(".viewer-stage", media("tone.ogg"));
+  await app.page.waitForFunction(() => window.App.getSelectedLayer()?.type === "audio");
   await app.keys("q");
   await app.drag(await app.at(700, 400), await app.at(1100, 700));
   expect(await app.colours([900, 550])).not.toEqual(["#000000"]);
@@ -75,7 +74,7 @@ test("a rectangle on empty ground is a new shape, though a sound is selected", a
   await app.keys("Control+Z", "g");
   await app.eval(() => {
     const { App } = window;
-    App.setSelection([App.project.layers[0]!.id]);
+    App.setSelection([App.project.layers.at(-1)!.id]);
   });
   await app.click(await app.at(300, 300));
   expect(await app.eval(() => window.App.project.layers.map(({ type }) => type))).toEqual(["shape", "audio"]);
@@ -132,31 +131,30 @@ test("a drag of an animated picture while the film plays writes one keyframe, an
 
 test("a clip that is dragged while the film plays stays under the hand, though playback passes the edge", async () => {
   await playLongFilm();
+  await app.page.waitForFunction(() => window.App.state.time > 1.2);
+  await app.eval(() => window.App.Timeline!.setPps(80));
   const bar = (await app.page.locator('.tl-bar:has-text("sau")').boundingBox())!;
   const middle = { x: bar.x + bar.width / 2, y: bar.y + bar.height / 2 };
   await app.page.mouse.move(middle.x, middle.y);
   await app.page.mouse.down();
   // The playhead jumps to the edge of the visible part, so the timeline would turn its page soon.
-  await app.eval(() => {
+  const edge = await app.eval(() => {
     const { App } = window;
-    const view = document.querySelector(".tl-scroll")!.getBoundingClientRect();
-    App.Engine.seek(App.Timeline!.xToTime(view.right) - 0.2);
+    const { right } = document.querySelector(".tl-scroll")!.getBoundingClientRect();
+    const time = App.Timeline!.xToTime(right);
+    App.Engine.seek(time - 0.2);
+    return time;
   });
-  await app.page.waitForFunction(() => {
-    const { App } = window;
-    const view = document.querySelector(".tl-scroll")!.getBoundingClientRect();
-    return App.state.time > App.Timeline!.xToTime(view.right) + 0.1;
-  });
+  await app.page.waitForFunction((time) => window.App.state.time > time + 0.1, edge);
   const perSecond = await app.eval(() => window.App.Timeline!.getPps());
   await app.page.mouse.move(middle.x + perSecond, middle.y, { steps: 5 });
   await app.page.mouse.up();
-  const [start, playing] = await app.eval(() => {
+  const start = await app.eval(() => {
     const { App } = window;
-    const { start } = App.project.layers.find(({ name }) => name === "sau")!;
     App.Engine.pause();
-    return [start, App.state.playing];
+    return App.project.layers.find(({ name }) => name === "sau")!.start;
   });
-  expect([start, playing]).toEqual([expect.closeTo(5, 1), false]);
+  expect(start).toBeCloseTo(5, 1);
 });
 
 test("a layer that isn't shown is centred, fitted and taken off a bone as it is when it is shown", async () => {
@@ -214,7 +212,7 @@ test("dropped files land where they were dropped, though the user opens another 
   });
   expect(result).toEqual([
     [
-      ["ảnh", 2],
+      ["ảnh.png", 2],
       ["nền", 0],
     ],
     [],

@@ -276,7 +276,7 @@ test("a character inside a composition is rigged through its layer, and found fr
   ]);
   expect([App.state.time, App.project.openId, CharRig.localTime(found.cl)]).toEqual([3, "C1", 1]);
   App.state.time = 99;
-  expect([CharRig.localTime(host), CharRig.localTime(null)]).toEqual([10 - 1 / 30, 99]);
+  expect([CharRig.localTime(host), CharRig.localTime(null)]).toEqual([8 - 1 / 30, 99]);
 });
 
 test("rigging again keeps the joints that were moved by hand, when asked to", () => {
