@@ -243,6 +243,20 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
   return ids;
 }
 
+/**
+ * Returns the ids of the layers without which this one would move or look differently, such as its parent, its path or
+ * the sound that it follows. Layers that it affects itself are left out.
+ */
+export function neededBy(layer: Layer): Set<string> {
+  const ids = new Set<string>();
+  const collect: RefVisitor = (kind, id, ifUncopied) => {
+    if (kind === "layer" && ifUncopied !== "anywhere") ids.add(id);
+    return id;
+  };
+  refs.each((def) => def.spread ?? def.visit(layer, collect));
+  return ids;
+}
+
 refs.add({
   id: "keys",
   visit() {},

@@ -38,7 +38,8 @@ test("a file imported twice gives two compositions of their own and its media on
     'Đã nhập "Phim.svl" thành bố cục "Phim" (+1 bố cục lồng) • media: 1 mới',
     'Đã nhập "Phim.svl" thành bố cục "Phim" (+1 bố cục lồng) • media: 0 mới, 1 dùng lại',
   ]);
-  expect(Media.list()).toMatchObject([{ group: "Phim.kivrel", svlComp: first.id, name: "clip.mp4" }]);
+  expect(Media.list()).toMatchObject([{ group: "Phim.kivrel", name: "clip.mp4" }]);
+  expect(Media.groupComp("Phim.kivrel")).toBe(again.id);
   await ProjectFile.settled();
   const ids = Project.allLayers().map(({ id }) => id);
   expect([ids.length, new Set(ids).size]).toEqual([8, 8]);
@@ -49,6 +50,7 @@ test("a file imported twice gives two compositions of their own and its media on
   }
   expect(ofType(first.id, "comp").data.compId).not.toBe(ofType(again.id, "comp").data.compId);
   App.History.undo();
+  expect(Media.groupComp("Phim.kivrel")).toBe(first.id);
   App.History.undo();
   expect([Project.allComps().length, Media.list().length]).toEqual([1, 1]);
 });

@@ -66,7 +66,8 @@ export const merging = {
     const media = await mergeMedia(json.media ?? [], zip, group);
     await bindDrawings(json, zip);
     const merged = ProjectFile.mergeComps(json, media.ids, { name });
-    for (const item of media.added) if (item.group === group) item.svlComp = merged.compId;
+    // If the file was imported before, its media are there already, and lead to the composition of that time.
+    for (const item of Media.list()) if (item.group === group) item.svlComp = merged.compId;
     App.emit("media:changed");
     documentSections.each((section) => section.merge?.(json[section.id]));
     report(file, merged, media);

@@ -7,7 +7,7 @@ import { Anim } from "../../../model/anim/api";
 import { momentOf } from "../../../model/moment";
 import { Project, type SavedLayer } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
-import { namedBy } from "../../../model/refs";
+import { namedBy, neededBy } from "../../../model/refs";
 import type { Captured, CharLibApi, SavedCharComp, SaveSource } from "../library-api";
 
 const MAIN_KEY = "MAIN";
@@ -90,6 +90,21 @@ function addComp(
     const inner = Project.getCompData(hostedComp(layer));
     if (inner && !comps[inner.comp.id])
       addComp(inner.comp.id, settingsOf(inner.comp), inner.layers, into, still);
+  }
+}
+
+/**
+ * Warns the user if saved layers follow others that aren't saved with them. For example, the mouth of a character may
+ * move with a voice that lies beside the character's composition.
+ */
+function warnOfLost({ payload, warn }: Captured): void {
+  const saved = Object.values(payload.comps).flatMap(({ layers }) => layers);
+  const ids = new Set(saved.map(({ id }) => id));
+  for (const layer of saved) {
+    for (const id of neededBy(layer as Layer)) {
+      const lost = ids.has(id) ? null : App.findLayer(id);
+      if (lost) warn.push(`“${layer.name}” sẽ không còn theo “${lost.name}”, vì lớp này không được lưu cùng`);
+    }
   }
 }
 
@@ -180,6 +195,7 @@ export const capturing = {
       payload.single = layers.length === 1 && !hostedComp(only!) && !only!.rig;
       startAtZero(payload.comps[main]!);
     }
+    warnOfLost(captured);
     const root = payload.comps[main]!.layers.find(({ rig }) => rig?.root);
     payload.rootId = root?.id ?? null;
     return { ...captured, warn: [...new Set(warn)], root };

@@ -5,6 +5,8 @@ import "../../../shell";
 import "../../../layers";
 import "../../../tools";
 import "../../../panels/viewer";
+import "../../animation/expressions/refs";
+import "../../animation/motion-path/refs";
 import "../../rig/ik";
 import "../../shapes/masks";
 import "../../rig/skeleton";
@@ -62,14 +64,13 @@ test("a saved group comes back in any project under ids of its own, with its fil
   const [face, hand] = [await addPicture("a.png"), await addPicture("b.png", "?")];
   const shown = layer("image", { name: "Mặt", data: { mediaId: face!.id } });
   const parent = layer("null", { name: "Neo" });
-  const outside = layer("null");
   const key = { id: "k1", t: 3, v: 50, mb: "b1", md: 0 };
   Object.assign(shown, {
     parent: parent.id,
     start: 3,
     dur: 4,
     wb: { ch: { media: hand!.id } },
-    ik: { on: true, upper: outside.id, end: null, target: null, tip: null, flip: false },
+    ik: { on: true, upper: "L99", end: null, target: null, tip: null, flip: false },
     keys: { ...shown.keys, opacity: [key] },
     mblk: [{ id: "b1" }],
     mstr: { tr: [{ c: "C1", l: shown.id, blk: "b1", p: "opacity" }] },
@@ -113,6 +114,24 @@ test("a saved group comes back in any project under ids of its own, with its fil
   App.History.undo();
   App.History.undo();
   expect([Project.allComps().length, App.project.layers.length]).toEqual([1, 5]);
+});
+
+test("what moves a layer is saved with it; what lies elsewhere is named", async () => {
+  const voice = Project.withComp(Project.createComp(), () => layer("null", { name: "Giọng" }));
+  const [path, target, hand] = ["Đường", "Đích", "Tay"].map((name) => layer("null", { name })) as [
+    Layer,
+    Layer,
+    Layer,
+  ];
+  Object.assign(hand, {
+    motion: { on: true, src: { kind: "shape", layerId: path.id } },
+    ik: { on: true, upper: hand.id, end: null, target: target.id, tip: null, flip: false },
+    expr: { rotation: { on: true, text: "value", layers: { 'layer("Giọng")': voice.id } } },
+  });
+  const item = await saveSelected([hand]);
+  const { layers } = (item.payload as CharPayload).comps["MAIN"]!;
+  expect(layers.map(({ name }) => name).sort()).toEqual(["Tay", "Đích", "Đường"]);
+  expect(said()[0]).toBe("“Tay” sẽ không còn theo “Giọng”, vì lớp này không được lưu cùng");
 });
 
 test("a single layer goes right into the composition; a lost file leaves its place", async () => {

@@ -4,6 +4,7 @@ import type { Layer } from "../../../core/records";
 import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
+import { neededBy } from "../../../model/refs";
 import type { CharLibApi, SaveSource } from "../library-api";
 
 const PERSON = "Nhân vật";
@@ -11,13 +12,16 @@ const SKELETON_NAME = "Bộ xương";
 
 export const isSkeleton = (layer: Pick<Layer, "type">): boolean => Boolean(App.Skeleton?.isSkeleton(layer));
 
-/** Returns the layers together with all their parents and track matte sources, in the order of the composition. */
+/**
+ * Returns the layers together with all others that they need, such as their parents, mattes, paths and IK targets, in
+ * the order of the composition.
+ */
 function withCarriers(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
   const known = new Map(all.map((layer) => [layer.id, layer]));
   const gathered = new Set(layers);
-  for (const { parent, matte } of gathered) {
-    for (const id of [parent, matte?.src]) {
-      const found = known.get(id ?? "");
+  for (const layer of gathered) {
+    for (const id of neededBy(layer)) {
+      const found = known.get(id);
       if (found) gathered.add(found);
     }
   }

@@ -136,6 +136,16 @@ test.each<[string, (clips: Layer[]) => Layer[]]>([
   ]);
 });
 
+test("what follows a sound goes on following it when the sound was cut out and pasted into another composition", () => {
+  const voice = clip({ type: "amplitude", name: "Giọng" });
+  const mouth = clip({ links: [{ prop: "rotation", amp: voice.id, min: 0, max: 1, thr: 0 }] });
+  LayerClip.cut([voice]);
+  Project.openComp(Project.createComp());
+  const [pasted, again] = [paste(), paste()].flat();
+  expect(again!.id).not.toBe(pasted!.id);
+  expect(App.findLayer(mouth.id)!.links![0]!.amp).toBe(pasted!.id);
+});
+
 test("a composition does not come into itself; the rest is pasted", () => {
   const inner = Project.createComp();
   LayerClip.copy([clip({ type: "comp", name: "Trong", data: { compId: inner } }), clip({ name: "Chữ" })]);
