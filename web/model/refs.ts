@@ -265,11 +265,19 @@ refs.add({
   },
 });
 
+/**
+ * Returns the new id of another layer; null if it has become the layer's own. An id that stays may equal the layer's
+ * own: copies from another project have new ids already, while their references still contain the old ones.
+ */
+function idOfOther(layer: Layer, id: string, ref: RefVisitor): string | null {
+  const next = ref("layer", id);
+  return next !== id && next === layer.id ? null : next;
+}
+
 refs.add({
   id: "parent",
   visit(layer, ref) {
-    if (layer.parent) layer.parent = ref("layer", layer.parent);
-    if (layer.parent === layer.id) layer.parent = null;
+    if (layer.parent) layer.parent = idOfOther(layer, layer.parent, ref);
   },
 });
 
@@ -277,8 +285,8 @@ refs.add({
   id: "matte",
   visit(layer, ref) {
     if (!layer.matte) return;
-    const src = ref("layer", layer.matte.src);
-    if (src && src !== layer.id) layer.matte.src = src;
+    const src = idOfOther(layer, layer.matte.src, ref);
+    if (src) layer.matte.src = src;
     else delete layer.matte;
   },
 });
