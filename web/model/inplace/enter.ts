@@ -26,8 +26,6 @@ function openAt(compId: string, time: number, selection: readonly string[]): voi
   // Round to a frame of this composition. Keyframes set between two frames would take effect late.
   state.time = floorToFrame(util.clamp(time, 0, Math.max(0, duration - util.timeOfFrame(1, fps))), fps);
   state.selection = selection.filter((id) => App.getLayer(id));
-  state.selectedKeys = [];
-  state.selectedProp = null;
 }
 
 /**

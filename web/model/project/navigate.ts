@@ -56,7 +56,6 @@ export const navigate = {
     project.nextCompId = 2;
     project.mark = Symbol("document");
     state.selection = [];
-    state.selectedKeys = [];
     state.time = 0;
     History.clear();
     App.markDirty(false);
@@ -93,7 +92,6 @@ export const navigate = {
     Project._activate(id);
     project.nav = nav;
     state.selection = options.selectLayerId ? [options.selectLayerId] : [];
-    state.selectedKeys = [];
     const { duration, fps } = project.comp;
     state.time = util.snapTime(util.clamp(time, 0, Math.max(0, duration - 1 / fps)), fps);
     App.emit("comp:changed");

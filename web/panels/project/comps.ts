@@ -4,6 +4,7 @@ import { commands } from "../../core/registry";
 import { util } from "../../core/util";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
+import { pickEntry } from "../../shell/commands/list-entry";
 import { addButton, compFacts, deleteButton, dragAs, smallButton, texts } from "./parts";
 import type { ListState } from "./state";
 
@@ -45,7 +46,7 @@ function compRow(id: string, comp: Composition, isRoot: boolean, isOpen: boolean
   const title = isOpen
     ? "Bố cục đang mở"
     : "Kéo thả vào timeline / khung xem hoặc bấm ＋ để thêm • nhấp đúp để MỞ bố cục này";
-  const remove = () => void App.edit("Xóa bố cục", () => Project.removeComp(id));
+  const remove = () => App.edit("Xóa bố cục", () => Project.removeComp(id));
   const described = texts(comp.name, "");
   const remark = h("span", { class: "mi-remark", text: state });
   if (state) described.querySelector(".mi-name")!.replaceChildren(h("span", { text: comp.name }), remark);
@@ -57,6 +58,7 @@ function compRow(id: string, comp: Composition, isRoot: boolean, isOpen: boolean
     !isRoot && !isOpen && deleteButton("Xóa bố cục (nếu không được dùng)", remove),
     !isOpen && App.addCompLayer && addToTimeline(id),
   );
+  row.addEventListener("pointerdown", () => pickEntry({ delete: isRoot || isOpen ? undefined : remove }));
   if (isOpen) return row;
   dragAs(row, `comp:${id}`, comp.name);
   row.addEventListener("pointerdown", (event) => {

@@ -4,6 +4,7 @@ import type { MediaItem } from "../../core/records";
 import { util } from "../../core/util";
 import { Media, type MediaGroupAction } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
+import { pickEntry } from "../../shell/commands/list-entry";
 import { UI } from "../../ui/api";
 import { noteUse, onDouble } from "../../ui/double";
 import { iconEl } from "../../ui/icons";
@@ -104,6 +105,7 @@ function mediaRow(item: MediaItem): HTMLElement {
       ? smallButton("Liên kết...", "Chọn tệp gốc để liên kết lại media này", () => void relink(id))
       : addByButton(item),
   );
+  row.addEventListener("pointerdown", () => pickEntry({ delete: () => Media.remove(id) }));
   if (missing) return row;
   row.addEventListener("contextmenu", (event) => openMenu(event, item));
   dragAs(row, id, short);

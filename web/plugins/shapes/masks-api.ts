@@ -90,6 +90,8 @@ export interface MasksApi {
     picked: boolean;
   };
   setActive(layerId: string | null, maskId?: string | null, sel?: number[]): void;
+  /** Chooses a path for editing when the user clicks its name in a list. Keys such as Delete then act on the path. */
+  choose(layerId: string | null, maskId: string): void;
   getActive(layer: Layer | null | undefined): EditablePath | null;
 
   edit: {

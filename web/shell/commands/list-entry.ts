@@ -1,30 +1,41 @@
 import { App } from "../../core/app";
-import { selectedKinds } from "./targets";
+import { type Actions, selectedKinds } from "./targets";
 
-/** Deletes the entry that the user has clicked last in a list; null if something else was clicked since. */
-let removeEntry: (() => unknown) | null = null;
+/** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
+let entry: Actions | null = null;
 
 /**
- * Call this when the user clicks an entry of a list, such as a medium or a brush. The Delete key then belongs to the
- * list, and doesn't delete the selected layers.
+ * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this entry, and not
+ * on the selected layers. Everything else stays selected: the user may be choosing a brush for the selected layer.
  *
- * `remove` does the same as the entry's own delete button. The entry may be gone when it is called.
+ * `delete` does the same as the entry's own delete button. The entry may be gone when it is called.
  */
-export function pickEntry(remove: () => unknown = () => {}): void {
-  removeEntry = remove;
+export function pickEntry(actions: Actions): void {
+  entry = actions;
 }
 
 export function leaveEntry(): void {
-  removeEntry = null;
+  entry = null;
 }
 
 selectedKinds.add({
   id: "list-entry",
   order: 0,
   name: "một mục trong danh sách",
-  has: () => removeEntry !== null,
+  has: () => entry !== null,
   leave: leaveEntry,
-  delete: () => removeEntry?.(),
+  get delete() {
+    return entry?.delete;
+  },
+  get copy() {
+    return entry?.copy;
+  },
+  get cut() {
+    return entry?.cut;
+  },
+  get duplicate() {
+    return entry?.duplicate;
+  },
 });
 
 App.on("selection:changed", leaveEntry);

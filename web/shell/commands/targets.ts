@@ -8,6 +8,8 @@ import "../../model/tracks/ripple";
 /** What the user can do by a key with the things that he or she has selected. */
 type Action = "delete" | "copy" | "cut" | "duplicate";
 
+export type Actions = { [action in Action]?: (() => unknown) | undefined };
+
 /**
  * A kind of things that can be selected: layers, or parts of layers such as keyframes, pins or corners of a path. Each
  * kind keeps its own selection.
@@ -15,7 +17,7 @@ type Action = "delete" | "copy" | "cut" | "duplicate";
  * The actions apply to everything that is selected of this kind. An action that is missing isn't possible; the user is
  * then told so. Each edit must be an undo step of its own.
  */
-export interface SelectedKind extends Partial<Record<Action, () => unknown>> {
+export interface SelectedKind extends Actions {
   id: string;
   /**
    * If things of several kinds are selected, keys act on the kind that comes first. After a press of the user this is

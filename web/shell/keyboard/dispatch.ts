@@ -5,7 +5,16 @@ import { inOrder, isBusy } from "../../ui/input-order";
 import { OWN_ALT, OWN_ESCAPE } from "../../ui/modal";
 import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
-import { dialogOpen, isField, isTyping, leaveButton, leaveChosen, leaveFieldOnPress, unfocus } from "./focus";
+import {
+  dialogOpen,
+  isField,
+  isLeftList,
+  isTyping,
+  leaveButton,
+  leaveChosen,
+  leaveFieldOnPress,
+  unfocus,
+} from "./focus";
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { pressLate, trackFocus } from "./late-keys";
 import { isModifier } from "./names";
@@ -71,6 +80,17 @@ function pressSaveInField(event: KeyboardEvent): boolean {
   return true;
 }
 
+/** Runs the shortcut although a list has the focus. The key must not change the list's value. */
+function pressAfterList(event: KeyboardEvent): boolean {
+  if (Keyboard.recorder || isModifier(event.key) || event.key === "Tab" || !isLeftList(event.target))
+    return false;
+  event.target.blur();
+  event.preventDefault();
+  event.stopPropagation();
+  Keyboard.onKey(event);
+  return true;
+}
+
 function pressHold(event: KeyboardEvent): void {
   if (Keyboard.recorder || isModifier(event.key) || dialogOpen()) return;
   const id = Keyboard.resolve(Keyboard.combo(event));
@@ -99,7 +119,7 @@ function pressPointer(event: PointerEvent): void {
 
 /** Whether a key press may run a command. While an input field has the focus, most keys belong to the field. */
 function passesField(event: KeyboardEvent, combo: string): boolean {
-  if (!isField(event.target)) return true;
+  if (!isField(event.target) || isLeftList(event.target)) return true;
   const field = event.target as HTMLElement;
   if (isAltShortcut(event, combo)) {
     // Leaving the field applies the value that was being typed.
@@ -128,7 +148,7 @@ function listen(): void {
   watch("pointer-place", 40, ["pointermove"], trackPointer);
   document.addEventListener(
     "keydown",
-    (event) => pressAltInField(event) || pressSaveInField(event) || pressHold(event),
+    (event) => pressAltInField(event) || pressSaveInField(event) || pressAfterList(event) || pressHold(event),
     capture,
   );
   document.addEventListener("keyup", releaseHold, capture);

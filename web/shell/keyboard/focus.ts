@@ -34,12 +34,15 @@ export function leaveButton(): void {
 
 let pressed: Element | null = null;
 
-/** Removes the focus from a text field when the user presses elsewhere, so that shortcuts work again at once. */
+/**
+ * Removes the focus from a field or an entry of a list when the user presses elsewhere, so that shortcuts work again at
+ * once. The browser doesn't do this itself where a press starts a drag, as in the timeline.
+ */
 export function leaveFieldOnPress(target: EventTarget | null): void {
   pressed = target instanceof Element ? target : null;
   const active = document.activeElement;
-  if (!(active instanceof HTMLElement) || !isField(active) || !pressed) return;
-  if (!active.contains(pressed) && !editable(target) && !pressed.closest(KEEPS_FOCUS)) active.blur();
+  if (!(active instanceof HTMLElement) || !pressed || active.contains(pressed)) return;
+  if (!isField(active) || !(editable(target) || pressed.closest(KEEPS_FOCUS))) active.blur();
 }
 
 /**
@@ -50,6 +53,13 @@ export function leaveChosen({ target }: Event): void {
   if (!(target instanceof HTMLElement) || isTyping(target) || dialogOpen()) return;
   if (pressed === target || pressed?.closest("label")?.control === target) target.blur();
 }
+
+/**
+ * Whether the user has opened this list with the pointer and closed it again, maybe without a choice. It still has the
+ * focus, but the next key is meant as a shortcut. While the list is open, the browser keeps all keys to itself.
+ */
+export const isLeftList = (target: EventTarget | null): target is HTMLSelectElement =>
+  target instanceof HTMLSelectElement && target === pressed && !dialogOpen();
 
 /** Whether a dialog or another overlay covers the window. */
 export const dialogOpen = (): boolean =>

@@ -15,6 +15,13 @@ let drag: Drag | null = null;
 
 const isSelected = (layer: Layer | null) => !!layer && App.state.selection.includes(layer.id);
 
+/**
+ * Whether this press completes a double click on the layer. Every first press must ask too, because it is remembered
+ * for the second one.
+ */
+export const isSecondPress = ({ id }: Layer, { sx, sy }: ToolEvent): boolean =>
+  util.isDouble(`vw${id}`, sx, sy);
+
 function toggle(layer: Layer): void {
   const ids = App.state.selection;
   App.setSelection(isSelected(layer) ? ids.filter((id) => id !== layer.id) : [...ids, layer.id]);
@@ -48,7 +55,7 @@ function onPointerDown(event: ToolEvent): void {
   }
   const hit = Renderer.hitTest(event.x, event.y, now());
   const into = hit && !event.shift && doubleClickAction(hit);
-  if (into && util.isDouble(`vw${hit.id}`, event.sx, event.sy)) {
+  if (into && isSecondPress(hit, event)) {
     into();
     return;
   }

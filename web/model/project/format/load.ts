@@ -177,7 +177,7 @@ export const loading = {
       putBack();
       throw error;
     }
-    Object.assign(App.state, { selection: [], selectedKeys: [], time: 0 });
+    Object.assign(App.state, { selection: [], time: 0 });
     keepUnknownSections(json);
     History.clear();
     App.markDirty(false);

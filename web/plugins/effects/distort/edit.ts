@@ -115,6 +115,8 @@ presses.add({
   },
 });
 
+// With another tool in hand, the next press is meant for that tool.
+App.on("tool:changed", () => mode && DistortWarp.setMode(null));
 App.on("selection:changed", ({ ids }) => {
   if (mode && (!editedLayer() || !ids.includes(layerId!))) DistortWarp.setMode(null);
 });

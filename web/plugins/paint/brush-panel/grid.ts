@@ -1,5 +1,6 @@
 import type { PopupMenuItem } from "../../../core/defs";
 import { util } from "../../../core/util";
+import { pickEntry } from "../../../shell/commands/list-entry";
 import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { askName } from "../../../ui/ask-name";
@@ -95,11 +96,18 @@ export class Grid {
     return star;
   }
 
-  #use({ id }: PresetEntry): void {
+  #use({ id, name, builtin }: PresetEntry): void {
     const { lib, kind, select } = this.host;
+    pickEntry({ delete: builtin ? undefined : () => lib.get(id) && this.#remove(id, name) });
     if (id === "default") lib.resetDefaults(kind());
     else lib.apply(id, kind());
     select(id);
+  }
+
+  async #remove(id: string, name: string): Promise<void> {
+    if (!(await UI.confirm(`Xóa preset "${name}"?`, "Xóa"))) return;
+    this.host.lib.remove(id);
+    this.host.showMessage("Đã xóa preset");
   }
 
   #menu(preset: PresetEntry): PopupMenuItem[] {
@@ -115,11 +123,6 @@ export class Grid {
       select(lib.duplicate(id));
       showMessage("Đã nhân đôi");
     };
-    const remove = async () => {
-      if (!(await UI.confirm(`Xóa preset "${name}"?`, "Xóa"))) return;
-      lib.remove(id);
-      showMessage("Đã xóa preset");
-    };
     const rename = () => askName("Đổi tên preset", name, (text) => lib.rename(id, text));
     return [
       use,
@@ -129,7 +132,7 @@ export class Grid {
         ? []
         : [
             { label: "Đổi tên...", run: rename },
-            { label: "Xóa", run: () => void remove() },
+            { label: "Xóa", run: () => void this.#remove(id, name) },
           ]),
       { label: "Xuất .vqbrush (preset này)", run: () => void lib.exportFile([id]) },
     ];

@@ -15,6 +15,7 @@ const HIGHEST_PRIORITY = 10;
 const has = () => PixelSel.has();
 const noKeys = () => App.state.selectedKeys.length === 0 && !isPicked("list-entry");
 const onLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId) && noKeys();
+const otherLayerSelected = () => App.state.selection.length > 0 && !onLayer();
 const clipFilled = () => PixelSel.clipboard() !== null;
 
 const orWarn = (done: boolean, text: string) => {
@@ -100,7 +101,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Xóa điểm ảnh trong vùng chọn",
     shortcut: ["Delete", "Backspace"],
     priority: HIGHEST_PRIORITY,
-    when: () => has() && SELECTION_TOOLS.includes(App.state.tool) && noKeys(),
+    when: () => has() && SELECTION_TOOLS.includes(App.state.tool) && noKeys() && !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },
   {

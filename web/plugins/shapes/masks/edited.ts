@@ -1,7 +1,9 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { History } from "../../../model/history/api";
 import { vertexCount } from "../../../model/path/bezier";
 import { Viewer } from "../../../panels/viewer/api";
+import { pickEntry } from "../../../shell/commands/list-entry";
 import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 
 /** Keeps track of the path whose vertices are visible. */
@@ -15,6 +17,13 @@ export const edited = {
     Object.assign(state, { layerId, maskId, sel: sel ?? [] });
     App.emit("mask:active", { layerId, maskId });
     Viewer.drawOverlay();
+  },
+
+  choose(layerId, maskId) {
+    Masks.setActive(layerId, maskId);
+    const run = (command: string) => () => App.runCommand(command);
+    pickEntry({ delete: run("mask.deleteActive"), copy: run("path.copy"), cut: run("path.cut") });
+    History.announce({ structure: true });
   },
 
   getActive(layer: Layer | null | undefined): EditablePath | null {

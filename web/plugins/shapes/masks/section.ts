@@ -3,7 +3,6 @@ import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { sections } from "../../../core/registry";
 import { util } from "../../../core/util";
-import { History } from "../../../model/history/api";
 import { vertexCount } from "../../../model/path/bezier";
 import { hasSize } from "../../../tools/edited-layers";
 import { iconButton } from "../../../ui/icons";
@@ -36,10 +35,7 @@ function tools(): HTMLElement {
 }
 
 function head(layer: Layer, { id, name }: Mask, place: number, port: SectionPort): HTMLElement[] {
-  const pick = () => {
-    Masks.setActive(layer.id, id);
-    History.announce({ structure: true });
-  };
+  const pick = () => Masks.choose(layer.id, id);
   const title = "Chọn mặt nạ này để sửa đỉnh trên khung xem";
   return [
     h("span", { class: "mask-chip", style: { backgroundColor: Masks.COLORS[place % Masks.COLORS.length]! } }),

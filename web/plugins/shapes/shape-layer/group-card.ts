@@ -1,7 +1,6 @@
 import { App } from "../../../core/app";
 import type { SchemaItem, SectionPort } from "../../../core/defs";
 import { util } from "../../../core/util";
-import { History } from "../../../model/history/api";
 import { vertexCount } from "../../../model/path/bezier";
 import { iconButton } from "../../../ui/icons";
 import {
@@ -86,10 +85,7 @@ class GroupCard {
 }
 
 function pathRows(body: HTMLElement, { id, name, closed, path }: ShapePath, port: SectionPort): void {
-  const pick = () => {
-    App.Masks?.setActive(port.getLayer()?.id ?? null, id);
-    History.announce({ structure: true });
-  };
+  const pick = () => App.Masks?.choose(port.getLayer()?.id ?? null, id);
   const isClosed = h("input", { type: "checkbox", checked: closed !== false });
   isClosed.addEventListener("change", () =>
     port.restructure("Đóng/mở đường dẫn", (layer) => {

@@ -4,8 +4,9 @@ import type { Layer } from "../../../core/records";
 import { presses } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
-import { pick } from "../../../shell/commands/targets";
+import { pick, pickLayers } from "../../../shell/commands/targets";
 import { editable, now } from "../../../tools/edited-layers";
+import { isSecondPress } from "../../../tools/select";
 import { ShapeXf } from "../shape-transform-api";
 import { groupOf } from "./box";
 import { dragGroup } from "./drag";
@@ -30,10 +31,20 @@ export function chosenLayer(): Layer | null {
   return editable(layer) && groupOf(layer, gid) ? layer : null;
 }
 
-function moveDrag(event: ToolEvent, twice: boolean): PressOwner {
+/**
+ * Drags the selected group, even where another layer covers it. A press without movement selects this other layer
+ * instead. If it is the second one on the group, it begins the editing of vertices.
+ */
+function moveDrag(event: ToolEvent, layer: Layer, twice: boolean): PressOwner {
   const box = ShapeXf.geo(event.viewer);
-  const enter = () => void (twice && ShapeXf.enterVertex());
-  return box ? dragGroup(event, box, { kind: "move" }, enter) : { up: enter };
+  const above = Renderer.hitTest(event.x, event.y, now());
+  const covered = above && above !== layer && !App.state.lockSel;
+  if (covered) isSecondPress(above, event);
+  const tap = () => {
+    if (covered) pickLayers([above.id]);
+    else if (twice) ShapeXf.enterVertex();
+  };
+  return box ? dragGroup(event, box, { kind: "move" }, tap) : { up: tap };
 }
 
 /**
@@ -61,7 +72,7 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
   const twice = isDouble(layer, group, event) && same;
   if (!same) ShapeXf.select(layer.id, group);
   pick("shape-group");
-  return moveDrag(event, twice);
+  return moveDrag(event, layer, twice);
 }
 
 /** Whether the select tool moves the selected layers, wherever on the picture the drag begins. */
@@ -80,7 +91,7 @@ function pressNew(event: ToolEvent): PressOwner | null {
   isDouble(layer, group, event);
   ShapeXf.select(layer.id, group);
   pick("shape-group");
-  return moveDrag(event, false);
+  return moveDrag(event, layer, false);
 }
 
 presses.add({

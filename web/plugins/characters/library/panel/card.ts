@@ -1,4 +1,5 @@
 import { util } from "../../../../core/util";
+import { pickEntry } from "../../../../shell/commands/list-entry";
 import { UI } from "../../../../ui/api";
 import { askName } from "../../../../ui/ask-name";
 import { onDouble } from "../../../../ui/double";
@@ -67,6 +68,7 @@ export function cardOf(item: LibraryItem): HTMLElement {
     ),
     parts,
   );
+  card.addEventListener("pointerdown", () => pickEntry({ delete: () => CharLib.get(id) && remove(item) }));
   onDouble(card, `library${id}`, () => void orSay(CharLib.insert(item), "Không chèn được"));
   dragAs(card, item);
   return card;

@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import { isPictureAddress } from "../../../../core/picture-address";
 import { takingTurns } from "../../../../core/turns";
 import { util } from "../../../../core/util";
+import { pickEntry } from "../../../../shell/commands/list-entry";
 import { UI } from "../../../../ui/api";
 import { askName } from "../../../../ui/ask-name";
 import { iconEl } from "../../../../ui/icons";
@@ -84,6 +85,7 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
     const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY, DOUBLE_PRESS_DISTANCE_PX);
     event.preventDefault();
     choose();
+    pickEntry({ delete: () => isChosen(item.id, id) && selecting.selMotion() && remove(item, motion) });
     if (twice) void applyChosen();
   });
   return element;
