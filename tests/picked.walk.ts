@@ -199,8 +199,8 @@ test("whoever picks a drawing after a bone draws on the drawing", async () => {
     App.edit("Gắn", () => App.Skeleton!.attachRigid(paper, App.Skeleton!.activeSkel()!, "head"));
   });
   await PICKS.bone();
-  await app.keys("b");
   await app.click(`${bar("giấy")} > .tl-bar-label`);
+  await app.keys("b");
   await app.drag(await app.at(1300, 800), { dx: 50, dy: 30 });
   expect(await strokes()).toEqual([["giấy", "head"]]);
 });
