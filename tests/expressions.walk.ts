@@ -103,3 +103,33 @@ test("asked for in the timeline, the editor of another layer comes on show", asy
   await driver.page.keyboard.up("Alt");
   await driver.page.locator(".expr-text:focus").waitFor();
 });
+
+test("what follows a title or the top layer goes on following it", async () => {
+  await addLayer();
+  const title = await driver.eval(() => {
+    const { App } = window;
+    App.runCommand("layer.new.text");
+    return App.getSelectedLayer()!.id;
+  });
+  const follower = await driver.eval(() => {
+    const { App } = window;
+    App.setSelection([App.project.layers.at(-1)!.id]);
+    App.edit("Xoay", () => Object.assign(App.project.layers[0]!, { rotation: 30 }));
+    return App.getSelectedLayer()!.id;
+  });
+  const select = (id: string) => driver.eval((one) => window.App.setSelection([one]), id);
+  await open("Xoay");
+  const name = await driver.eval((id) => window.App.getLayer(id)!.name, title);
+  await write(`thisComp.layer("${name}").transform.rotation + thisComp.layer(1).transform.rotation`);
+  expect(await values("rotation", 0)).toEqual([60]);
+
+  await select(title);
+  await driver.click(".props textarea");
+  await write("Xin chào");
+  await driver.eval(() => void window.App.runCommand("layer.new.text"));
+  await select(follower);
+  expect(await driver.page.locator(".expr-text").inputValue()).toBe(
+    'thisComp.layer("Xin chào").transform.rotation + thisComp.layer(2).transform.rotation',
+  );
+  expect(await values("rotation", 0)).toEqual([60]);
+});
