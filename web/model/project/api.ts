@@ -151,8 +151,8 @@ export interface AddLayerOptions {
   /** Id of the row above which the layer is inserted, or "__bottom". */
   aboveRow?: string | null;
   /**
-   * Whether the layer must end before the composition does. Near the end, it starts a little earlier, to last half a
-   * second. Otherwise, a layer near the end makes the composition longer.
+   * Whether the layer must end before the composition does, even if it then gets short. On the last frame, it starts
+   * half a second earlier. Otherwise, a layer near the end makes the composition longer.
    */
   within?: boolean;
   /** Whether to put the layer below all others, from the start to the end of the composition. */

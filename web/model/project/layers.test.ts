@@ -16,7 +16,8 @@ test.each([
   ["solid", { start: 9.6 }, 9.6, 10_000],
   ["solid", { start: 2, dur: 20 }, 2, 20],
   ["image", { start: 8 }, 8, 5],
-  ["solid", { start: 9.4, within: true }, 9.4, 0.6],
+  ["solid", { start: 9.6, within: true }, 9.6, 0.4],
+  ["solid", { start: 10 - 1 / 30, within: true }, 9.5, 0.5],
   ["solid", { start: 10, within: true }, 9.5, 0.5],
 ])("a new %s with %o starts at %s and lasts %s s", (type, options, start, dur) => {
   const layer = Project.addLayer(type, options);

@@ -38,12 +38,13 @@ function usualDuration(
 
 /**
  * Shortens a new layer that would last longer than the open composition. Videos and sounds keep their length. With
- * `within`, every layer must fit into the composition. It starts earlier if it would hardly be seen.
+ * `within`, every layer must fit into the composition. On the last frame, where playback ends, it starts earlier:
+ * nobody would see it for a single frame.
  */
 function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   const duration = util.snapTime(App.project.comp.duration);
-  if (within)
-    layer.start = Math.max(0, Math.min(layer.start, floorToFrame(duration - MIN_REMAINING_SECONDS)));
+  const isOnLastFrame = util.frameOf(duration - layer.start) <= 1;
+  if (within && isOnLastFrame) layer.start = Math.max(0, floorToFrame(duration - MIN_REMAINING_SECONDS));
   const room = duration - layer.start;
   if (within || (!type.mediaKind && room >= MIN_REMAINING_SECONDS)) layer.dur = Math.min(layer.dur, room);
 }
