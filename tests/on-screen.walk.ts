@@ -157,7 +157,7 @@ test("a clip that is dragged while the film plays stays under the hand, though p
   expect(start).toBeCloseTo(5, 1);
 });
 
-test("a layer that isn't shown is centred, fitted and taken off a bone as it is when it is shown", async () => {
+test("a layer that isn't shown is centred and fitted, and its anchor centred, as when it is shown", async () => {
   const result = await app.eval(() => {
     const { App } = window;
     const { Project, Anim, Renderer } = App;
