@@ -51,6 +51,8 @@ export interface CropPumpHandle {
   kind: "track" | "worker" | "timeout";
   /** Number of frames drawn so far. */
   frames: number;
+  /** Draws the last picture again at once, for example when a paused recording goes on. */
+  repeat(): void;
   stop(): void;
 }
 
@@ -86,8 +88,8 @@ export interface ActiveRecording {
   audio: AudioMix;
   region: CaptureRegion | null;
   opts: RecordOptions;
-  /** Where the user has begun the recording. It is added to the timeline there. */
-  asked: Here;
+  /** Where the user has begun the recording. It is added to the timeline there. Undefined if an export was running. */
+  asked: Here | undefined;
   /** Start of the recording as a Unix time in milliseconds. */
   start: number;
   /** Start of the recording and of its last pause as times of `performance.now()`. */

@@ -13,6 +13,7 @@ import { deliver } from "./deliver";
 import { tellLosses } from "./losses";
 import { make } from "./make";
 import { prepareMedia } from "./media";
+import { isExporting, noteExport } from "./running";
 
 export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
   return Object.fromEntries(
@@ -87,32 +88,29 @@ async function run(
   return deliver(result, result.blob, name, target);
 }
 
-/** Number of running exports. If there are any when the user closes the page, the browser asks for confirmation. */
-let runningExports = 0;
-
 leaveSteps.add({
   id: "export",
   // If the project is already saved, the step "project-library" skips all later steps for closing the page. The
   // negative `order` puts this step before it, so that the browser always asks before a running export is lost.
   order: -10,
   run(event) {
-    if (runningExports) event.preventDefault();
+    if (isExporting()) event.preventDefault();
   },
   reason: () =>
-    runningExports
+    isExporting()
       ? { message: "Đang xuất tệp. Vẫn thoát?", detail: "Tệp đang xuất dở sẽ bị bỏ." }
       : undefined,
 });
 
 App.runExporter = async (id, options, hooks = {}) => {
   let saved = false;
-  runningExports++;
+  const end = noteExport();
   try {
     const result = await run(id, options, hooks);
     saved = Boolean(result?.savedTo);
     return result;
   } finally {
-    runningExports--;
+    end();
     if (hooks.target && !saved) await SaveTarget.discard(hooks.target);
   }
 };

@@ -6,6 +6,7 @@ import { indexed } from "../../../exporters/recorder/indexed";
 import { type Here, here } from "../../../model/moment";
 import { additionLabel } from "../../../model/project/add-media";
 import { Project } from "../../../model/project/api";
+import { exportsEnded, isExporting } from "../../../shell/export/running";
 import { FolderTarget } from "../../../shell/files/api";
 import { leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
@@ -19,6 +20,7 @@ import {
   type SaveResult,
   type TranscodeResult,
 } from "../screen-api";
+import { whenAdded, whereAsked } from "./asked";
 import { takeRecording } from "./recording";
 import { askForOtherFolder, COPIES_FOR_SAVING, hasRoomFor, isFull } from "./room";
 import { endCapture } from "./turn";
@@ -71,6 +73,21 @@ function placeOf({ via, path }: SaveResult): string {
 function lengthenComposition({ compId, edit }: Here, end: number): void {
   if (!Number.isFinite(end) || end <= Project.getCompData(compId)!.comp.duration) return;
   edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
+}
+
+/**
+ * Adds a layer where the user has asked for it. A running export must not show it, so it then waits, and is added at the
+ * playhead.
+ */
+async function addToTimeline(item: MediaItem, asked: Here | undefined, time?: number): Promise<void> {
+  const isLate = isExporting();
+  await exportsEnded();
+  // Meanwhile, the user may have removed the medium or opened another project.
+  if (Media.get(item.id) !== item) return;
+  const place = (!isLate && asked) || here();
+  const layer = place.edit(additionLabel([item]), () => Project.addMedia(item, time ?? place.time));
+  if (layer && item.kind !== "image")
+    lengthenComposition(place, layer.start + (layer.dur || item.duration || 0));
 }
 
 /** Returns a message about the saved recording's format and place. */
@@ -149,7 +166,8 @@ async function saveAndImport(
   const [saved, item] = await Promise.all([saving, importFilm()]);
   if (!saved) return;
   const text = `Đã lưu ${item?.name || transcoded.name}${resultText(mime, transcoded.converted, saved)}`;
-  UI.toast(place ? `${text} và thêm vào ${place.timeline ? "timeline" : "thư viện"}` : text);
+  const added = place?.timeline ? `timeline${whenAdded()}` : "thư viện";
+  UI.toast(place ? `${text} và thêm vào ${added}` : text);
 }
 
 /** Number of recordings that are being saved. */
@@ -211,15 +229,13 @@ export const finishing = {
 
   async importClip(blob, name, { timeline = false, time, type, asked } = {}) {
     // A recording goes on while the user opens another project.
-    const place = asked?.exists() ? asked : here();
+    const place = asked?.exists() ? asked : whereAsked();
     const file = new File([blob], name, { type: blob.type || type || "" });
     const [item] = (await Media.importFiles([file])) as MediaItem[];
     if (!item) throw new Error(`Không nhập được ${name}`);
     if (!timeline) return item;
-    const add = () => Project.addMedia(item, time ?? place.time);
-    const layer = place.edit(additionLabel([item]), add);
-    if (layer && item.kind !== "image")
-      lengthenComposition(place, layer.start + (layer.dur || item.duration || 0));
+    const added = addToTimeline(item, place, time);
+    if (!isExporting()) await added;
     return item;
   },
 } satisfies Partial<RecordApi>;

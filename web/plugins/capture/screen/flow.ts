@@ -1,9 +1,9 @@
 import type { CaptureMode, CaptureRegion } from "../../../../main/bridge-types";
 import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
-import { here } from "../../../model/moment";
 import { UI } from "../../../ui/api";
 import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "../screen-api";
+import { whenAdded, whereAsked } from "./asked";
 import { tellInBar } from "./bar";
 import { frameCopy } from "./region";
 import { microphoneFault } from "./support";
@@ -37,12 +37,36 @@ export const storeOptions = (options: RecordOptions) =>
 
 const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
 
-/** Options for capturing a screen, including `systemAudio`, which only some browsers support. */
-interface DisplayOptions extends DisplayMediaStreamOptions {
-  systemAudio?: "include" | "exclude";
+/** Decides whether the browser shows the captured tab or window to the user. Only some browsers have it. */
+interface CaptureController {
+  setFocusBehavior(behavior: "focus-captured-surface" | "no-focus-change"): void;
 }
 
-async function askForScreen(mode: CaptureMode, sound: boolean): Promise<MediaStream> {
+/** Options for capturing a screen, including those that only some browsers support. */
+interface DisplayOptions extends DisplayMediaStreamOptions {
+  systemAudio?: "include" | "exclude";
+  controller?: CaptureController;
+}
+
+/** Keeps the editor in front, where the user must still answer a question. A captured tab would hide it. */
+function stayingInFront(): CaptureController | undefined {
+  const { CaptureController: Controller } = globalThis as { CaptureController?: new () => CaptureController };
+  const controller = Controller && new Controller();
+  controller?.setFocusBehavior("no-focus-change");
+  return controller;
+}
+
+/** Whether the browser is going to ask the user for the microphone. */
+async function mustAskForMicrophone(): Promise<boolean> {
+  try {
+    return (await navigator.permissions.query({ name: "microphone" })).state === "prompt";
+  } catch {
+    return true;
+  }
+}
+
+async function askForScreen(mode: CaptureMode, options: RecordOptions): Promise<MediaStream> {
+  const sound = mode === "record" && options.sys;
   const video = { frameRate: FRAME_RATE, displaySurface: lastSurface() };
   // Hide the pointer in screenshots. It would be visible where the user clicked in the browser's dialog.
   const request: DisplayOptions = {
@@ -50,6 +74,9 @@ async function askForScreen(mode: CaptureMode, sound: boolean): Promise<MediaStr
     audio: sound,
   };
   if (sound) request.systemAudio = "include";
+  const asksAfterwards =
+    options.region || (mode === "record" && options.mic && (await mustAskForMicrophone()));
+  if (asksAfterwards) request.controller = stayingInFront();
   try {
     return await navigator.mediaDevices.getDisplayMedia(request);
   } catch (error) {
@@ -123,7 +150,7 @@ export const flow = {
     tellInBar("");
     try {
       Recorder._pendingMode = mode;
-      const display = await askForScreen(mode, recording && options.sys);
+      const display = await askForScreen(mode, options);
       Recorder._pendingMode = null;
       notePick(display);
       const mic = recording && options.mic ? await askForMicrophone() : null;
@@ -177,11 +204,11 @@ export const flow = {
   },
 
   async grabFrame(source, region, { timeline }) {
-    const asked = here();
+    const asked = whereAsked();
     const blob = await Recorder.canvasToPng(Recorder.cropCanvas(source, region));
     const name = Recorder.fileName("ChupManHinh", "png");
     const item = await Recorder.importClip(blob, name, { timeline, asked, type: "image/png" });
-    UI.toast(`Đã chụp và thêm vào thư viện${timeline ? " + timeline" : ""}: ${item.name}`);
+    UI.toast(`Đã chụp và thêm vào thư viện${timeline ? ` + timeline${whenAdded()}` : ""}: ${item.name}`);
     return item;
   },
 

@@ -1,16 +1,19 @@
 import type { CropPumpHandle, FrameSource, RecordApi, Recorder } from "../screen-api";
 import { drawInto } from "./crop";
+import { StillPicture } from "./still-picture";
 
-const TICK_MS = 33;
+const FRAME_MS = 1000 / 30;
+/** Milliseconds between two checks whether the captured picture stands still. */
+const STILL_CHECK_MS = 100;
 
 /**
- * Source code of a worker that sends a message 30 times a second. The page's own timers run only once a second while
- * the page is hidden.
+ * Source code of a worker that sends messages regularly, starting at once. The page's own timers run only once a second
+ * while the page is hidden.
  */
-const CLOCK = `let timer, next = performance.now();
+const clockCode = (ms: number) => `let timer, next = performance.now();
 const tick = () => {
   postMessage(0);
-  next = Math.max(next + 1000 / 30, performance.now());
+  next = Math.max(next + ${ms}, performance.now());
   timer = setTimeout(tick, next - performance.now());
 };
 onmessage = () => { clearTimeout(timer); close(); };
@@ -19,34 +22,45 @@ tick();`;
 type Draw = (source: FrameSource) => void;
 
 /**
- * Passes every frame of the video track to `draw`, until the returned function is called. If the track ends before
- * this call, calls `ended`.
+ * Passes every frame of the video track to `draw`, and again while no new one arrives, until `stop` is called. If the
+ * track ends before this call, calls `ended`.
  */
-function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void): () => void {
+function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void) {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
+  const last = new StillPicture(draw);
+  const clock = startClock(() => last.repeatIfStill(), STILL_CHECK_MS);
   let stopped = false;
   const run = async () => {
     while (!stopped) {
       const { value: frame, done } = await reader.read();
       if (done) break;
-      try {
-        if (!stopped) draw(frame);
-      } finally {
-        frame.close();
-      }
+      if (stopped) frame.close();
+      else last.show(frame);
     }
+  };
+  const end = () => {
+    clock.stop();
+    last.close();
   };
   run()
     .catch((error) => stopped || console.warn("[Quay màn hình] khung hình:", error))
-    .then(() => stopped || ended());
-  return () => {
-    stopped = true;
-    reader.cancel().catch(() => {});
+    .then(() => {
+      if (stopped) return;
+      end();
+      ended();
+    });
+  return {
+    repeat: () => last.repeat(),
+    stop() {
+      stopped = true;
+      end();
+      reader.cancel().catch(() => {});
+    },
   };
 }
 
-function followWorker(tick: () => void): () => void {
-  const address = URL.createObjectURL(new Blob([CLOCK], { type: "text/javascript" }));
+function followWorker(tick: () => void, ms: number): () => void {
+  const address = URL.createObjectURL(new Blob([clockCode(ms)], { type: "text/javascript" }));
   const worker = new Worker(address);
   worker.onmessage = tick;
   return () => {
@@ -56,9 +70,18 @@ function followWorker(tick: () => void): () => void {
   };
 }
 
-function followTimer(tick: () => void): () => void {
-  const timer = setInterval(tick, TICK_MS);
+function followTimer(tick: () => void, ms: number): () => void {
+  const timer = setInterval(tick, ms);
   return () => clearInterval(timer);
+}
+
+/** Calls `tick` regularly, also while the page is hidden if the browser offers workers. */
+function startClock(tick: () => void, ms: number): { kind: "worker" | "timeout"; stop(): void } {
+  try {
+    return { kind: "worker", stop: followWorker(tick, ms) };
+  } catch {
+    return { kind: "timeout", stop: followTimer(tick, ms) };
+  }
 }
 
 /**
@@ -68,40 +91,36 @@ function followTimer(tick: () => void): () => void {
 export const pumping = {
   startCropPump(video, stream, region, canvas, { force, take } = {}) {
     let stopped = false;
-    let end = () => {};
+    let source: { repeat?(): void; stop(): void } | undefined;
     const handle: CropPumpHandle = {
       kind: "track",
       frames: 0,
+      repeat: () => source?.repeat?.(),
       stop() {
         stopped = true;
-        end();
+        source?.stop();
       },
     };
-    const draw: Draw = (source) => {
+    const draw: Draw = (picture) => {
       if (stopped) return;
       try {
-        if (take) take(source);
-        else if (canvas) drawInto(canvas, source, region);
+        if (take) take(picture);
+        else if (canvas) drawInto(canvas, picture, region);
         handle.frames++;
       } catch {
         // Ignore an error in a single frame, because the next frame may succeed.
       }
     };
     const byClock = () => {
-      const tick = () => draw(video);
-      try {
-        handle.kind = "worker";
-        end = followWorker(tick);
-      } catch {
-        handle.kind = "timeout";
-        end = followTimer(tick);
-      }
+      const clock = startClock(() => draw(video), FRAME_MS);
+      handle.kind = clock.kind;
+      source = clock;
     };
     const [track] = stream.getVideoTracks() as MediaStreamVideoTrack[];
     if (force === "worker" || !track || !("MediaStreamTrackProcessor" in globalThis)) byClock();
     else {
       try {
-        end = followTrack(track, draw, () => stopped || byClock());
+        source = followTrack(track, draw, () => stopped || byClock());
       } catch {
         byClock();
       }

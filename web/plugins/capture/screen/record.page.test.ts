@@ -8,6 +8,7 @@ import { App } from "../../../core/app";
 import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { defaultComp } from "../../../model/comp";
+import { noteExport } from "../../../shell/export/running";
 import { FolderTarget } from "../../../shell/files/api";
 import { leaveReason, leaveSteps } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
@@ -205,6 +206,81 @@ test("a window that gets another size is fitted into the film, which stays whole
   const film = await finished();
   expect(film).toMatchObject({ width: 320, height: 200 });
   expect(film.duration).toBeGreaterThan(0.7);
+});
+
+/** Returns the red, green and blue parts of a film's picture at a time in seconds, each either 0 or 1. */
+async function colourAt({ file }: MediaItem, time: number): Promise<number[]> {
+  const film = Object.assign(document.createElement("video"), {
+    muted: true,
+    src: URL.createObjectURL(file!),
+  });
+  await vi.waitFor(() => expect(film.readyState).toBeGreaterThan(1));
+  film.currentTime = time;
+  await new Promise((done) => film.addEventListener("seeked", done, { once: true }));
+  const ctx = new OffscreenCanvas(1, 1).getContext("2d")!;
+  ctx.drawImage(film, 20, 20, 1, 1, 0, 0, 1, 1);
+  URL.revokeObjectURL(film.src);
+  return [...ctx.getImageData(0, 0, 1, 1).data.subarray(0, 3)].map((value) => Math.round(value / 255));
+}
+
+test("a tab that shows a new slide only during a pause is recorded with each slide, at full length", async () => {
+  const ctx = screen.getContext("2d")!;
+  const turn = (colour: string) => {
+    ctx.fillStyle = colour;
+    ctx.fillRect(0, 0, 321, 201);
+  };
+  // As browsers do with tabs, the stream delivers a picture only when something changes.
+  shared.mockImplementation(async () => {
+    const stream = screen.captureStream();
+    stream.getVideoTracks()[0].getSettings = () => ({ displaySurface: "browser" });
+    turn("#ff0000");
+    return stream;
+  });
+  await record();
+  await recorded(4);
+  Recorder.pause();
+  const paused = Recorder.elapsed() / 1000;
+  turn("#0000ff");
+  await pause(300);
+  Recorder.resume();
+  await recorded(4);
+  const length = Recorder.elapsed() / 1000;
+  Recorder.stop();
+  const film = await finished();
+  expect(film.duration).toBeGreaterThan(length - 1);
+  expect(await colourAt(film, paused / 2)).toEqual([1, 0, 0]);
+  expect(await colourAt(film, film.duration - 0.1)).toEqual([0, 0, 1]);
+});
+
+test("a recording that ends during an export isn't in its film: the layer comes afterwards, at the playhead", async () => {
+  App.Project.addLayer("null", { start: 0, dur: 1 });
+  const end = noteExport();
+  App.state.time = 0.9;
+  await record();
+  await pause(600);
+  Recorder.stop();
+  await finished();
+  expect(said().at(-1)).toContain("timeline khi xuất xong");
+  expect(App.project.layers).toHaveLength(1);
+  App.state.time = 0.3;
+  end();
+  await vi.waitFor(() => expect(App.project.layers).toHaveLength(2));
+  expect(App.project.layers.find(({ type }) => type === "video")?.start).toBeCloseTo(0.3, 1);
+});
+
+test("the editor stays in front of a shared tab while the user has a question to answer", async () => {
+  const focus = vi.fn();
+  vi.stubGlobal(
+    "CaptureController",
+    class {
+      setFocusBehavior = focus;
+    },
+  );
+  vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "cancel", region: null });
+  await record({ region: true });
+  expect(focus.mock.calls).toEqual([["no-focus-change"]]);
+  await record();
+  expect(focus).toHaveBeenCalledTimes(1);
 });
 
 test("on a full disk a recording ends, is kept, and is saved when there is room again", async () => {

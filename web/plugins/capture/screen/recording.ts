@@ -1,8 +1,8 @@
 import type { CaptureRegion } from "../../../../main/bridge-types";
 import { reasonOf } from "../../../core/reasons";
-import { here } from "../../../model/moment";
 import { UI } from "../../../ui/api";
 import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
+import { whereAsked } from "./asked";
 import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
 import { PieceKeeper } from "./pieces";
@@ -23,6 +23,15 @@ const BITS_PER_PIXEL = 0.11;
 const MIN_VIDEO_BIT_RATE = 3_000_000;
 const AUDIO_BIT_RATE = 160_000;
 
+/**
+ * Options for an audio context that plays nothing. Otherwise it would start only when the browser has opened the
+ * loudspeakers, which takes more than a second, and the recorded sound would be early by that time.
+ */
+const SILENT: AudioContextOptions & { sinkId: { type: "none" } } = {
+  sinkId: { type: "none" },
+  sampleRate: 48_000,
+};
+
 const NO_ROOM = "Ổ đĩa sắp đầy: đã dừng quay, phần đã quay được giữ lại";
 const NO_MICROPHONE = "Micro đã ngắt: phim từ đây không có tiếng nói";
 
@@ -40,7 +49,7 @@ export function takeRecording(): ActiveRecording | null {
 /** Mixes system sound and microphone into one track, because recorders accept only one. */
 function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
   if (typeof globalThis.AudioContext !== "function") return { ctx: null, stream: null };
-  const ctx = new AudioContext();
+  const ctx = new AudioContext(SILENT);
   const mixed = ctx.createMediaStreamDestination();
   let sources = 0;
   for (const stream of [display, mic]) {
@@ -150,7 +159,7 @@ export const recording = {
     };
     const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks, asked: here() },
+      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks, asked: whereAsked() },
       drop: () => keeper.drop(),
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
       mime: rec.mimeType || mime,
@@ -193,6 +202,8 @@ export const recording = {
     } catch (error) {
       console.warn("[Quay màn hình]", error);
     }
+    // What was shown during the pause isn't recorded, so the film would go on with the picture before it.
+    current.pump?.repeat();
     current.paused = false;
     refreshBar();
   },

@@ -1,0 +1,88 @@
+/** Milliseconds without a new picture after which the last one is passed on again. */
+const STILL_MS = 500;
+
+/**
+ * Returns a copy of a captured frame. Recorders use the time at which a frame was captured, which even a clone keeps.
+ * Only a frame made from pixels counts as new.
+ */
+async function copyOf(frame: VideoFrame): Promise<VideoFrame> {
+  const { displayWidth, displayHeight } = frame;
+  const { width: codedWidth, height: codedHeight } = frame.visibleRect!;
+  // Some graphics cards don't tell the format of their frames. These can only be read as RGBA.
+  const format = frame.format ?? "RGBA";
+  const colorSpace = frame.format ? frame.colorSpace : undefined;
+  const options = frame.format ? {} : { format };
+  const pixels = new Uint8Array(frame.allocationSize(options));
+  const layout = await frame.copyTo(pixels, options);
+  const size = { codedWidth, codedHeight, displayWidth, displayHeight };
+  return new VideoFrame(pixels, {
+    ...size,
+    format,
+    layout,
+    timestamp: Math.round(performance.now() * 1000),
+    colorSpace,
+  });
+}
+
+/**
+ * The last picture of a captured tab, window or screen. It is passed on again while nothing changes, since browsers
+ * deliver a picture only after a change. Without pictures, recorders write nothing, and the film ends too early.
+ */
+export class StillPicture {
+  #frame: VideoFrame | null = null;
+  #isCopy = false;
+  #passedAt = 0;
+
+  constructor(private readonly pass: (frame: VideoFrame) => void) {}
+
+  /**
+   * Passes on a new frame, and keeps it until the next one arrives. The first frame may have been captured long ago, and
+   * the film would begin at that time, so a copy is passed on.
+   */
+  show(frame: VideoFrame): void {
+    const isFirst = !this.#frame;
+    this.#keep(frame, false);
+    if (isFirst) this.repeat();
+    else this.#pass(frame);
+  }
+
+  repeatIfStill(): void {
+    if (performance.now() - this.#passedAt >= STILL_MS) this.repeat();
+  }
+
+  repeat(): void {
+    const frame = this.#frame;
+    if (!frame) return;
+    if (this.#isCopy) {
+      this.#pass(frame);
+      return;
+    }
+    this.#passedAt = performance.now();
+    copyOf(frame)
+      .then((copy) => {
+        if (this.#frame !== frame) {
+          copy.close();
+          return;
+        }
+        this.#keep(copy, true);
+        this.#pass(copy);
+      })
+      .catch((error) => console.warn("[Quay màn hình] khung hình:", error));
+  }
+
+  close(): void {
+    this.#frame?.close();
+    this.#frame = null;
+  }
+
+  #keep(frame: VideoFrame, isCopy: boolean): void {
+    this.#frame?.close();
+    this.#frame = frame;
+    this.#isCopy = isCopy;
+  }
+
+  #pass(frame: VideoFrame): void {
+    this.#passedAt = performance.now();
+    this.pass(frame);
+  }
+}
