@@ -1,8 +1,12 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import { invMat, mulMat } from "../../../core/geometry";
+import type { Layer, Matrix } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Renderer } from "../../../engine/renderer/api";
+import { placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { attachAlike } from "../../../model/project/carriers";
+import { isFlat } from "../../../model/project/standing";
 import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
 
@@ -24,35 +28,27 @@ export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
   hide: boolean;
 }
 
-interface Place {
-  x: number;
-  y: number;
-  scale: number;
-  turn: number;
-}
-
-/** Returns the centre, scale and rotation of a layer's picture in its parent's coordinates. */
-function placeOf(layer: Layer): Place {
-  const [[ax, ay], [px, py]] = [layer.anchor, layer.pos] as [[number, number], [number, number]];
-  const scale = (layer.scale[0] ?? 100) / 100 || 1;
-  const turn = (layer.rotation * Math.PI) / 180;
-  const [cos, sin] = [Math.cos(turn) * scale, Math.sin(turn) * scale];
-  return { x: px - (cos * ax - sin * ay), y: py - (sin * ax + cos * ay), scale, turn };
+/**
+ * Returns the transform from the layer to the frame at time `t`. Keyframes of the layer itself are ignored: the new layer
+ * gets those of the closed mouth.
+ */
+function placeOf(layer: Layer, t: number): Matrix {
+  const { anchor, pos, scale, rotation: rot } = layer;
+  const state = { ...Renderer.layerState(layer, t), anchor, pos, scale, rot };
+  return mulMat(Renderer.parentMatrix(layer, t), Renderer.localMatrix(layer, t, state));
 }
 
 /**
  * Several mouth pictures are combined in one new layer, which takes the place of the closed mouth. Returns the
- * position and scale of one picture relative to the closed mouth.
+ * position and scale of one picture relative to the closed mouth, as they are seen at time `t`: the two mouths may hang
+ * on different layers.
  */
-function pictureOf(layer: Layer, closed: Layer): MouthPicture {
-  const [ownPlace, closedPlace] = [placeOf(layer), placeOf(closed)];
-  const [x, y] = [
-    (ownPlace.x - closedPlace.x) / closedPlace.scale,
-    (ownPlace.y - closedPlace.y) / closedPlace.scale,
-  ];
-  const [cos, sin] = [Math.cos(-closedPlace.turn), Math.sin(-closedPlace.turn)];
-  const k = ownPlace.scale / closedPlace.scale;
-  return { mediaId: layer.data.mediaId!, dx: cos * x - sin * y || 0, dy: sin * x + cos * y || 0, k };
+function pictureOf(layer: Layer, closed: Layer, t: number): MouthPicture {
+  const [own, base] = [placeOf(layer, t), placeOf(closed, t)];
+  const { mediaId } = layer.data;
+  if (layer === closed || isFlat(base)) return { mediaId: mediaId!, dx: 0, dy: 0, k: 1 };
+  const [a, b, , , dx, dy] = mulMat(invMat(base), own);
+  return { mediaId: mediaId!, dx, dy, k: Math.hypot(a, b) || 1 };
 }
 
 /** Gives the new mouth layer the time, parent and transform of the closed mouth. */
@@ -74,10 +70,11 @@ export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: M
   const chosen = [closed, open, ...(mid ? [mid] : [])];
   const index = Math.min(...chosen.map((layer) => App.project.layers.indexOf(layer)));
   const first = Math.max(MIN_THRESHOLD, thr);
+  const t = placeMoment(closed);
   const data: MouthSwapData = {
-    closed: pictureOf(closed, closed),
-    mid: mid ? pictureOf(mid, closed) : null,
-    open: pictureOf(open, closed),
+    closed: pictureOf(closed, closed, t),
+    mid: mid ? pictureOf(mid, closed, t) : null,
+    open: pictureOf(open, closed, t),
     amp,
     thr: first,
     thr2: Math.min(MAX_THRESHOLD, first * OPEN_FACTOR),

@@ -46,23 +46,30 @@ test("two or three mouths follow the level; without a sound the mouth is shut", 
   expect([closed!, open!].map(({ visible }) => visible)).toEqual([false, false]);
 });
 
-test("each picture stays where it was beside the closed one, whose place the layer takes with its keyframes", async () => {
-  const [closed, open] = await pictures("red", "lime");
-  const head = clip();
-  Object.assign(closed!, { rotation: 90, scale: [200, 200], parent: head.id });
-  Object.assign(open!, { pos: [170, 90], rotation: 90, scale: [100, 100] });
-  App.Anim.setKey(closed!, "rotation", 1, 45);
-  const layer = createMouth({ closed: closed!, open: open! }, { amp: "", thr: 0.01, hide: false });
-  expect(mouthData(layer)).toMatchObject({
-    closed: { dx: 0, dy: 0, k: 1 },
-    open: { dx: expect.closeTo(20), dy: expect.closeTo(-60), k: 0.5 },
-    thr: 0.05,
-    thr2: expect.closeTo(0.12),
-  });
-  expect(layer).toMatchObject({ pos: [50, 50], scale: [200, 200], rotation: 90, parent: head.id });
-  expect(layer.keys.rotation).toMatchObject([{ t: 1, v: 45 }]);
-  expect(layer.keys.rotation![0]!.id).not.toBe(closed!.keys.rotation![0]!.id);
-});
+test.each<[string, Partial<Layer>]>([
+  ["on no other layer", { pos: [170, 90] }],
+  ["on a layer of its own", { pos: [70, 90], parent: "jaw" }],
+])(
+  "each picture stays where it was beside the closed one, whose place the layer takes with its keyframes: %s",
+  async (_, place) => {
+    const [closed, open] = await pictures("red", "lime");
+    const head = clip({ pos: [0, 0] });
+    clip({ id: "jaw", pos: [100, 0] });
+    Object.assign(closed!, { rotation: 90, scale: [200, 200], parent: head.id });
+    Object.assign(open!, { rotation: 90, scale: [100, 100], ...place });
+    App.Anim.setKey(closed!, "rotation", 1, 45);
+    const layer = createMouth({ closed: closed!, open: open! }, { amp: "", thr: 0.01, hide: false });
+    expect(mouthData(layer)).toMatchObject({
+      closed: { dx: 0, dy: 0, k: 1 },
+      open: { dx: expect.closeTo(20), dy: expect.closeTo(-60), k: 0.5 },
+      thr: 0.05,
+      thr2: expect.closeTo(0.12),
+    });
+    expect(layer).toMatchObject({ pos: [50, 50], scale: [200, 200], rotation: 90, parent: head.id });
+    expect(layer.keys.rotation).toMatchObject([{ t: 1, v: 45 }]);
+    expect(layer.keys.rotation![0]!.id).not.toBe(closed!.keys.rotation![0]!.id);
+  },
+);
 
 test("the picture on show is drawn once it is ready, a missing one leaves a dark box", async () => {
   const { id: amp } = rising();
