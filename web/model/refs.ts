@@ -61,6 +61,18 @@ export interface RefDef extends Ordered {
    * look the same as before.
    */
   nest?(move: NestedLayers): void;
+  /** Set if layers can have a role for others that only one layer can have, such as a body part of a character. */
+  role?: LayerRole;
+}
+
+/** A role that a layer has for others. If another layer replaces this one, it takes over the role. */
+export interface LayerRole {
+  has(layer: Layer): boolean;
+  /**
+   * Removes the role from a layer that will be replaced, without moving it at time `t`. The returned function gives the
+   * role to the new layer, which is already at its place then.
+   */
+  release(layer: Layer, t: number): (to: Layer) => void;
 }
 
 /** Describes layers that have moved from the open composition into a new one. */

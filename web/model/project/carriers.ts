@@ -6,13 +6,18 @@
  */
 
 import { App } from "../../core/app";
+import { pairOf } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
-import { frameSources, placeSources } from "./api";
+import { passRefsOn, refs } from "../refs";
+import { Tracks } from "../tracks/api";
+import { frameSources, Project, placeSources } from "./api";
 import { isCharacterOpen } from "./figure-parts";
 import { keepInPlace } from "./hanging";
 import { copyInherited } from "./inheriting";
+import { leaveCarriers } from "./leaving";
+import { copyMovements, isMovedItself, turnAbout } from "./movements";
 import type { PlaceProp } from "./standing";
 
 /**
@@ -94,4 +99,103 @@ export function attachInPlace(other: Readonly<Layer>, layer: Layer, t = App.stat
   const settle = keepInPlace(layer, t);
   attachAlike(other, layer);
   withoutAutoKey(settle);
+}
+
+const rolesOf = (layer: Layer) => refs.sorted().flatMap(({ role }) => (role?.has(layer) ? [role] : []));
+
+/** Whether other layers need this one, because it is a body part of a character, for example. */
+export const hasRole = (layer: Layer): boolean => rolesOf(layer).length > 0;
+
+/**
+ * A new layer is going to replace all `layers`. Returns the one whose position and parent the new layer takes over: the
+ * one that has a role, such as a body part, if there is exactly one; else a layer that hangs on a parent or bone.
+ */
+export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
+  const free = outermost(layers, t);
+  const parts = free.filter(hasRole);
+  return (parts.length === 1 ? parts[0] : free.find((layer) => isHung(layer, t))) ?? free[0] ?? layers[0]!;
+}
+
+const isHung = (layer: Layer, t: number): boolean =>
+  Boolean(layer.inherited) || App.Renderer.carriersOf(layer, t).length > 0;
+
+/**
+ * Remembers which layers use one of the `old` ones as their matte. The returned function gives them the matte `by`
+ * instead.
+ */
+function rememberMattes(old: readonly Layer[]): (by: Layer) => void {
+  const ids = new Set(old.map(({ id }) => id));
+  const users = App.project.layers
+    .filter((layer) => !old.includes(layer) && ids.has(layer.matte?.src ?? ""))
+    .map((layer) => ({
+      layer,
+      mode: layer.matte!.mode,
+      isRow: Boolean(layer.row && Tracks.meta(layer.row)?.matte),
+    }));
+  return (by) => {
+    for (const { layer, mode, isRow } of users) {
+      if (isRow) Tracks.setRowMatte(layer.row!, by, { mode });
+      else layer.matte = { src: by.id, mode };
+      by.visible = false;
+    }
+  };
+}
+
+interface ReplaceOptions {
+  /**
+   * Whether the new layer also moves by itself as the main one of the old layers did. Default: if that one has a role,
+   * such as a body part.
+   */
+  moving?: boolean;
+  /**
+   * Whether the layers that hang on the old ones, or use them as mattes, hang on the new one afterwards. Default: yes.
+   */
+  followers?: boolean;
+}
+
+/**
+ * Lets one layer take the place of several at time `t`. `make` creates the new layer where it must be seen, and deletes,
+ * hides or moves away the old ones. The new layer is then attached to the same parent or bone, turns about the same
+ * joint, and is what others mean when they refer to one of the old layers. Call this inside an edit.
+ */
+export function replaceLayers<T extends Layer | null>(
+  old: readonly Layer[],
+  make: () => T,
+  t: number,
+  { followers = true, moving }: ReplaceOptions = {},
+): T {
+  const main = mainLayerOf(old, t);
+  const isMoving = moving ?? hasRole(main);
+  const carried = followers ? carriedBy(old, isMoving ? main : null) : [];
+  const takeMattes = followers ? rememberMattes(old) : null;
+  const giveRoles = rolesOf(main).map((role) => role.release(main, t));
+  const was: Layer = { ...util.clone({ ...main, rt: {} }), rt: {} };
+  const joint = isHung(main, t) || isMoving ? pairOf(App.Renderer.anchorWorld(main, t)) : null;
+  return withoutAutoKey(() => {
+    leaveCarriers(carried, { motion: false, t });
+    const by = make();
+    if (!by) return by;
+    attachInPlace(was, by, t);
+    if (joint && !was.keys["anchor"]?.length) {
+      turnAbout(by, joint, t);
+      if (isMoving) copyMovements(was, by, t);
+    }
+    for (const layer of carried) Project.setParent(layer, by);
+    for (const give of giveRoles) give(by);
+    takeMattes?.(by);
+    passRefsOn(new Map(old.map(({ id }) => [id, by.id])), { instead: true });
+    return by;
+  });
+}
+
+/**
+ * Returns the layers whose parent is one of the `old` ones, which a new layer replaces as parent.
+ *
+ * Children of animated layers are left out, because they would no longer follow the animation. Only the animation of
+ * `mover` is taken over by the new layer.
+ */
+function carriedBy(old: readonly Layer[], mover: Layer | null): Layer[] {
+  const parents = old.filter((layer) => layer === mover || !isMovedItself(layer));
+  const isChild = ({ parent }: Layer) => parents.some(({ id }) => id === parent);
+  return App.project.layers.filter((layer) => !old.includes(layer) && isChild(layer));
 }

@@ -127,6 +127,16 @@ export interface SwitchApi {
   fromPsdGroup(group: string, folder?: string): Layer | null;
 }
 
+declare module "../../core/records" {
+  interface Layer {
+    /**
+     * Set if the layer lies among the pictures of a switch layer, but is none of them. It only helps them, such as a
+     * layer whose path one of the pictures follows.
+     */
+    pictureHelper?: boolean;
+  }
+}
+
 declare module "../../core/app" {
   interface Namespaces {
     Switch?: SwitchApi;

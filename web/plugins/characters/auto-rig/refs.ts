@@ -14,6 +14,16 @@ refs.add({
       else delete parts[part];
     }
   },
+  role: {
+    has: ({ rig }) => Boolean(rig?.part),
+    release(layer) {
+      const { rig } = layer;
+      delete layer.rig;
+      return (to) => {
+        to.rig = rig;
+      };
+    },
+  },
   visitComp({ rig }, ref) {
     if (rig?.rootId) rig.rootId = ref("layer", rig.rootId);
   },

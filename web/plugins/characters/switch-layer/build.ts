@@ -8,6 +8,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { here, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
+import { mainLayerOf, replaceLayers } from "../../../model/project/carriers";
 import { placeAt } from "../../../model/project/hanging";
 import { UI } from "../../../ui/api";
 import {
@@ -20,7 +21,6 @@ import {
 } from "../switch-layer-api";
 import { UNDO_LABEL } from "./from-selection";
 import { natural } from "./names";
-import { mainLayerOf, rememberLayer, takePlace } from "./stead";
 
 const MIN_DURATION_S = 0.5;
 /** Largest share of the composition's width and height that new pictures fill. */
@@ -54,12 +54,16 @@ function alignPicture(layer: Layer, other: Layer, t: number): void {
   withoutAutoKey(() => placeAt(layer, mulMat(Renderer.worldMatrix(other, t), invMat(picture)), t));
 }
 
+/** Puts the layer in the place of those that have shown its pictures until now, and hides them. */
 function replace(layer: Layer, shown: readonly Layer[]): void {
-  const leader = mainLayerOf(shown, App.state.time);
-  const t = placeMoment(leader);
-  alignPicture(layer, leader, t);
-  takePlace(layer, rememberLayer(leader, t));
-  for (const one of shown) one.visible = false;
+  const main = mainLayerOf(shown, App.state.time);
+  const t = placeMoment(main);
+  const place = () => {
+    alignPicture(layer, main, t);
+    for (const one of shown) one.visible = false;
+    return layer;
+  };
+  replaceLayers(shown, place, t, { moving: true });
 }
 
 function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptions) {

@@ -8,11 +8,12 @@ import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
 import { here, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
+import { hasRole, mainLayerOf, replaceLayers } from "../../../model/project/carriers";
 import { leaveCarriers } from "../../../model/project/leaving";
+import { removeMovements } from "../../../model/project/movements";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Switch, type SwitchApi, switchData } from "../switch-layer-api";
-import { isMovedItself, mainLayerOf, rememberLayer, removeMovements, takePlace } from "./stead";
 import { tightFrame, withMargin } from "./tight-frame";
 
 export const UNDO_LABEL = "Tạo lớp đổi hình";
@@ -71,7 +72,7 @@ function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   }
   const rows = new Set<string | undefined>();
   for (const layer of layers) {
-    layer.visible = true;
+    if (!layer.pictureHelper) layer.visible = true;
     layer.start = Math.min(0, layer.start);
     layer.dur = Math.max(layer.dur, comp.duration - layer.start);
     // The clips now overlap in time, so clips that shared a row need rows of their own.
@@ -101,20 +102,6 @@ function toSwitchLayer(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): v
 }
 
 /**
- * Returns the layers whose parent is one of the `sources`. The sources become the pictures of a new switch layer,
- * which replaces them as parent.
- *
- * Children of animated sources are left out, because they would no longer follow the animation. A character's body
- * part is an exception: the switch layer gets its animation.
- */
-const attachedTo = (sources: readonly Layer[], bodyPart: Layer | null): Layer[] => {
-  const carriers = sources.filter((layer) => layer === bodyPart || !isMovedItself(layer));
-  return App.project.layers.filter(
-    (layer) => !sources.includes(layer) && carriers.some(({ id }) => id === layer.parent),
-  );
-};
-
-/**
  * A new layer is going to show one of the `sources` at a time. Detaches the sources from their parents and bones
  * first, because the new layer is attached to these instead.
  */
@@ -126,26 +113,34 @@ function detachPictures(sources: readonly Layer[], t: number): void {
       if (store.bone) App.Skeleton?.detachGroup(layer, id, t);
 }
 
+/** Moves the sources into a new composition, and returns the switch layer that shows one of them at a time. */
+function gather(sources: readonly Layer[], frame: Box, t: number): Layer | null {
+  const name = `Đổi hình: ${sources[0]!.name}`;
+  detachPictures(sources, t);
+  const host = Project.precompose([...sources], name);
+  const child = Project.getCompData(host?.data.compId);
+  if (!host || !child) return null;
+  host.name = name;
+  // Pre-composing has added copies of layers that the sources need, such as a path that one of them follows.
+  for (const layer of child.layers) if (!sources.includes(layer)) layer.pictureHelper = true;
+  arrangePictures(child, frame, t - host.start);
+  toSwitchLayer(host, child, frame);
+  return host;
+}
+
 function createSwitchLayer(sources: Layer[], now: number): Layer | null {
-  const leader = mainLayerOf(sources, now);
-  const t = placeMoment(leader);
+  const main = mainLayerOf(sources, now);
+  const t = placeMoment(main);
   const frame = frameAround(sources, t);
-  const replaced = rememberLayer(leader, t);
-  const isPart = Boolean(leader.rig?.part);
-  const attached = attachedTo(sources, isPart ? leader : null);
+  const isPart = hasRole(main);
+  const make = () => {
+    // The switch layer moves like the body part, so the picture must not move too.
+    if (isPart) removeMovements(main, t);
+    return gather(sources, frame, t);
+  };
   return App.edit(UNDO_LABEL, () => {
-    const name = `Đổi hình: ${sources[0]!.name}`;
-    if (isPart) removeMovements(leader, t);
-    detachPictures(sources, t);
-    withoutAutoKey(() => leaveCarriers(attached, { motion: false, t }));
-    const host = Project.precompose(sources, name);
-    const child = Project.getCompData(host?.data.compId);
-    if (!host || !child) return null;
-    host.name = name;
-    arrangePictures(child, frame, t - host.start);
-    toSwitchLayer(host, child, frame);
-    takePlace(host, replaced, { moving: isPart });
-    for (const layer of attached) withoutAutoKey(() => Project.setParent(layer, host));
+    const host = replaceLayers(sources, make, t);
+    if (!host) return null;
     switchData(host).index = Math.max(0, Switch.kids(host).indexOf(sources[0]!));
     Switch.syncItems(host);
     App.setSelection([host.id]);

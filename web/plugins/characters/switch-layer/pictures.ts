@@ -48,7 +48,8 @@ export const pictures = {
     const inner = Switch.inner(layer);
     // Pictures whose types this program doesn't know are included, so that the others keep their indexes.
     const layers = inner ? allLayersIn(inner) : [];
-    return layers.filter(({ type }) => !NON_PICTURE_TYPES.includes(type)).reverse();
+    const isPicture = ({ type, pictureHelper }: Layer) => !pictureHelper && !NON_PICTURE_TYPES.includes(type);
+    return layers.filter(isPicture).reverse();
   },
 
   count: (layer) => (Switch.isPre(layer) ? Switch.kids(layer) : (switchData(layer).items ?? [])).length,

@@ -3,6 +3,8 @@ import "../../../model";
 import "../../../engine";
 import "../../../layers";
 import "../../../panels/viewer";
+import "../../effects/grade";
+import "../../rig/ik";
 import ".";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
@@ -200,6 +202,28 @@ describe("made of selected layers", () => {
     expect(seen(0, ...places)).toBe("r-");
     await gathered(...pictures);
     expect(seen(0, ...places)).toBe("r-");
+  });
+
+  test("only what was chosen becomes a picture, not what it needs", async () => {
+    const [a, b] = [red(), lime()];
+    const grade = Project.addLayer("adjustment", { select: false, start: 0, dur: 4 });
+    Object.assign(grade, { brightness: -100, adj: { mode: "sel", targets: [a.id] } });
+    const layer = await gathered(a, b);
+    expect(Switch.kids(layer).map(({ name }) => name)).toEqual(["M10", "A"]);
+  });
+
+  test("a hand keeps its place at the end of an arm with inverse kinematics", async () => {
+    const limb = [drawing("Tay", "#0000ff", [0, 0, 9, 9]), drawing("Cẳng", "#0000ff", [0, 0, 9, 9]), red()];
+    for (const [i, part] of limb.entries()) {
+      Object.assign(part, { pos: [60 + 40 * i, 40 + 10 * i] });
+      if (i) Project.setParent(part, limb[i - 1]!);
+    }
+    const { target } = App.IK!.create({ layers: [limb[2]!] })!;
+    const layer = await gathered(limb[2]!, lime());
+    expect([layer.parent, App.getLayer(limb[1]!.id)!.ik!.end]).toEqual([limb[1]!.id, layer.id]);
+    App.getLayer(target.id)!.pos = [110, 80];
+    const { x, y } = Renderer.anchorWorld(layer, 0);
+    expect([x, y]).toEqual([expect.closeTo(110, 1), expect.closeTo(80, 1)]);
   });
 
   test("one picture is not enough", async () => {
@@ -507,6 +531,8 @@ describe("made of files", () => {
     Object.assign(wide, { pos: [100, 40], scale: [200, 200] });
     const head = drawing("Đầu", "#0000ff", [0, 0, 90, 70]);
     for (const mouth of [small, wide]) Project.setParent(mouth, head);
+    const beard = drawing("Râu", "#0000ff", [0, 0, 9, 9]);
+    Project.setParent(beard, small);
     Anim.setKey(head, "rotation", 0, 0);
     Anim.setKey(head, "rotation", 2, 80);
     App.state.time = 1;
@@ -522,5 +548,6 @@ describe("made of files", () => {
       }
     }
     expect([small.visible, wide.visible, layer.start, layer.parent]).toEqual([false, false, 0, head.id]);
+    expect(beard.parent).toBe(layer.id);
   });
 });

@@ -10,6 +10,7 @@ import { refs } from "../../../model/refs";
 import { leaders } from "../../../tools/edited-layers";
 import { IK } from "../ik-api";
 import { edits } from "./edits";
+import { segmentRole } from "./role";
 import { buildSection } from "./section";
 import { bend, repairChains, solving, usesInverseKinematics, wristsNow } from "./solve";
 import { keepTargets } from "./target";
@@ -50,6 +51,7 @@ refs.add({
     if (layer.ikLower) layer.ikLower = ref("layer", layer.ikLower, "together") ?? undefined;
   },
   nest: keepTargets,
+  role: segmentRole,
 });
 
 commands.add({

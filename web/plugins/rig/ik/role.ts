@@ -1,0 +1,44 @@
+import { App } from "../../../core/app";
+import type { Pair } from "../../../core/geometry";
+import { pairOf } from "../../../core/geometry";
+import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { changeAll } from "../../../model/project/standing";
+import type { LayerRole } from "../../../model/refs";
+import { IK } from "../ik-api";
+
+const turn = (layer: Layer, degrees: number): void =>
+  changeAll(layer, "rotation", ([angle]) => [angle! + degrees]);
+
+/**
+ * The upper or lower segment of a limb can be replaced by another layer, for example when two drawings are merged. The
+ * limb is then taken apart in its present pose, and put together again with the new layer.
+ */
+export const segmentRole: LayerRole = {
+  has: (layer) => Boolean(layer.ik || App.getLayer(layer.ikLower)?.ik),
+
+  release(layer, t) {
+    const lower = layer.ik ? layer : App.getLayer(layer.ikLower)!;
+    const data = lower.ik!;
+    const upper = App.getLayer(data.upper);
+    const end = IK.chainOf(lower, t)?.c;
+    const tip = end ? (Anim.value(end, "pos", t) as Pair) : data.tip;
+    const wrist = tip && pairOf(Renderer.toComp(lower, t, ...tip));
+    const solved = IK.solve(lower, t);
+    delete lower.ik;
+    delete upper?.ikLower;
+    if (upper && solved) {
+      turn(upper, solved.da);
+      turn(lower, solved.db);
+    }
+    return (to) => {
+      const [newUpper, newLower] = layer === lower ? [upper, to] : [to, lower];
+      if (!newUpper) return;
+      const newTip = wrist && pairOf(Renderer.toLocal(newLower, t, ...wrist));
+      // The limb is already bent to the side that the user wants.
+      newLower.ik = { ...data, upper: newUpper.id, tip: newTip, flip: solved ? false : data.flip };
+      newUpper.ikLower = newLower.id;
+    };
+  },
+};
