@@ -256,6 +256,11 @@ export interface RendererApi extends DrawScope {
     t: number,
     options?: RenderOptions,
   ): void;
+  /**
+   * Draws one layer of a composition as the composition shows it, with its matte and with the adjustment layers that
+   * were chosen for it. The layer is also drawn if it is hidden.
+   */
+  drawAlone(ctx: CanvasRenderingContext2D, comp: Composition, layers: Layer[], layer: Layer, t: number): void;
   _renderComp(
     ctx: CanvasRenderingContext2D,
     comp: Composition,

@@ -33,6 +33,15 @@ export const composing = {
     return new Set(layers.filter((layer) => layer.visible !== false && !hidden.has(layer)));
   },
 
+  drawAlone(ctx: Ctx, comp: Composition, layers: Layer[], layer: Layer, t: number): void {
+    const cur = comp === App.project.comp && layers === App.project.layers ? null : { comp, layers };
+    Renderer.within({ cur }, () => {
+      const plan = new Plan(comp, layers, t);
+      plan.hidden.delete(layer);
+      Renderer.within({ plan }, () => plan.drawOne(ctx, layer));
+    });
+  },
+
   _renderComp(ctx: Ctx, comp: Composition, layers: Layer[], t: number, options: RenderOptions): void {
     const { scale = 1, at = { x: 0, y: 0 } } = options;
     ctx.save();

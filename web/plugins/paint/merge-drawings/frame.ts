@@ -1,5 +1,7 @@
+import type { Box } from "../../../core/box";
 import { pointAt } from "../../../core/geometry";
 import type { Matrix } from "../../../core/records";
+import { util } from "../../../core/util";
 
 /** A rectangle in whole pixels of the composition. */
 export interface Frame {
@@ -9,18 +11,16 @@ export interface Frame {
   h: number;
 }
 
-interface Placed {
-  w: number;
-  h: number;
-  /**
-   * Transform from the layer to the composition. The origin of the layer's coordinates is the centre of its bitmap.
-   */
+/** A part of a drawing, in coordinates of its layer. */
+interface Placed extends Box {
+  /** Transform from the layer to the composition. */
   world: Matrix;
 }
 
 /**
  * Several drawings are merged into one new bitmap, which covers the composition and all these drawings. Returns where
- * the bitmap begins horizontally or vertically, and its length in this direction, in pixels of the composition.
+ * the bitmap begins horizontally or vertically, and its length in this direction, in pixels of the composition. If it
+ * would be too long, paint outside the composition is cut off, but never paint inside.
  */
 function mergedSide(
   cornerPositions: readonly number[],
@@ -29,24 +29,24 @@ function mergedSide(
 ): [from: number, length: number] {
   const from = Math.min(0, Math.floor(Math.min(...cornerPositions)));
   const to = Math.max(compLength, Math.ceil(Math.max(...cornerPositions)));
-  const cut = to - from > maxLength;
-  const length = Math.max(1, Math.min(maxLength, to - from));
+  const length = Math.max(1, Math.min(to - from, Math.max(maxLength, compLength)));
+  const centred = Math.round((from + to) / 2 - length / 2);
   // Both the bitmap and the composition must have an even length, or both an odd one. Otherwise the bitmap's pixels
   // would lie halfway between those of the composition, which blurs the picture.
   return [
-    cut ? Math.round((from + to) / 2 - maxLength / 2) : from,
+    length < to - from ? util.clamp(centred, compLength - length, 0) : from,
     length + Math.abs((length - compLength) % 2),
   ];
 }
 
-/** Returns the rectangle of the composition that the merged drawing must cover to contain all bitmaps. */
+/** Returns the rectangle of the composition that the merged drawing must cover to contain all `parts` of drawings. */
 export function frameAround(
-  bitmaps: readonly Placed[],
+  parts: readonly Placed[],
   comp: { width: number; height: number },
   maxSide: number,
 ): Frame {
-  const corners = bitmaps.flatMap(({ w, h, world }) =>
-    [-w / 2, w / 2].flatMap((x) => [-h / 2, h / 2].map((y) => pointAt(world, x, y))),
+  const corners = parts.flatMap(({ x0, y0, x1, y1, world }) =>
+    [x0, x1].flatMap((x) => [y0, y1].map((y) => pointAt(world, x, y))),
   );
   const [x, w] = mergedSide(
     corners.map((corner) => corner.x),

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { Bitmap } from "../../../core/bitmap";
+import { paintedRegion } from "../../../core/painted-region";
 import type { Layer, LayerRuntime } from "../../../core/records";
 import { commands } from "../../../core/registry";
 import { bitmapSize } from "../../../core/resting";
@@ -7,40 +8,66 @@ import { Renderer } from "../../../engine/renderer/api";
 import { onlyIfWhole, wholePicture } from "../../../engine/whole-picture";
 import { Draw } from "../../../layers/drawing/api";
 import { Project } from "../../../model/project/api";
+import { replaceLayers } from "../../../model/project/carriers";
+import { placeAt } from "../../../model/project/hanging";
 import { shortestClip } from "../../../model/project/timing";
-import { passRefsOn } from "../../../model/refs";
 import { UI } from "../../../ui/api";
 import { DrawingMerge, type DrawingMergeApi } from "../merge-drawings-api";
 import { type Frame, frameAround } from "./frame";
+import { fitsInto, leaveAdjustments, type Originals, originalsOf } from "./originals";
 import { strokesIn } from "./strokes";
 
 const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type === "drawing");
 
 /** Draws the layers into a new bitmap, even if they aren't visible now. The first one is the lowest. */
-function paint(layers: readonly Layer[], { x, y, w, h }: Frame, t: number): Bitmap {
+function paint({ looks, all }: Originals, { x, y, w, h }: Frame, t: number): Bitmap {
+  const { comp } = App.project;
   return wholePicture(w, h, (ctx) => {
     ctx.translate(-x, -y);
-    for (const layer of layers) Renderer.drawLayer(ctx, layer, t);
+    for (const layer of looks) Renderer.drawAlone(ctx, comp, all, layer, t);
   });
 }
 
 /** Creates the bitmap and the stroke log of the merged drawing. Must run before the original layers are removed. */
-function contentOf(layers: readonly Layer[], frame: Frame, t: number): LayerRuntime {
-  const strokeLog = layers.flatMap((layer) => strokesIn(frame, layer, t));
+function contentOf(originals: Originals, frame: Frame, t: number): LayerRuntime {
+  const strokeLog = originals.looks.flatMap((layer) => strokesIn(frame, layer, t));
   // If the stroke log of one layer is incomplete, the merged log is marked as incomplete too. Further strokes are
   // then no longer recorded.
-  const strokeTrunc = layers.some(({ rt }) => rt.strokeTrunc);
-  return { canvas: paint(layers, frame, t), strokeLog, strokeTrunc };
+  const strokeTrunc = originals.layers.some(({ rt }) => rt.strokeTrunc);
+  return { canvas: paint(originals, frame, t), strokeLog, strokeTrunc };
 }
 
-function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: LayerRuntime): Layer {
+/** Returns the part of the drawing's layer that must be inside the merged bitmap. */
+function neededPart(layer: Layer, t: number, isTight: boolean) {
+  const { w, h } = Renderer.layerSize(layer, t);
+  const whole = { x0: 0, y0: 0, x1: w, y1: h };
+  // A deformed picture can reach beyond its painted part.
+  const { x0, y0, x1, y1 } = (isTight && Renderer.isPlain(layer, t) && Draw.painted(layer)) || whole;
+  const part = { x0: x0 - w / 2, y0: y0 - h / 2, x1: x1 - w / 2, y1: y1 - h / 2 };
+  return { ...part, world: Renderer.worldMatrix(layer, t) };
+}
+
+function frameOf(layers: readonly Layer[], t: number): Frame {
+  const { comp } = App.project;
+  const around = (isTight: boolean, maxSide: number) =>
+    frameAround(
+      layers.map((layer) => neededPart(layer, t, isTight)),
+      comp,
+      maxSide,
+    );
+  const { w, h } = around(false, Number.POSITIVE_INFINITY);
+  return around(Math.max(w, h) > Draw.MAX_SIDE, Draw.MAX_SIDE);
+}
+
+function addMerged(originals: Originals, { x, y, w, h }: Frame, content: LayerRuntime, t: number): Layer {
+  const { layers } = originals;
   const top = layers.at(-1)!;
   const start = Math.min(...layers.map((layer) => layer.start));
   const merged = Project.addLayer("drawing", {
     start,
     dur: Math.max(shortestClip(), Math.max(...layers.map(Project.layerEnd)) - start),
     index: App.project.layers.indexOf(top),
-    row: top.row,
+    row: fitsInto(top.row, originals) ? top.row : undefined,
     name: top.name,
     select: false,
   });
@@ -48,14 +75,41 @@ function addMerged(layers: readonly Layer[], { x, y, w, h }: Frame, content: Lay
   Object.assign(merged.rt, content);
   if (top.shy) merged.shy = true;
   if (top.locked) merged.locked = true;
+  // The row may have a parent.
+  placeAt(merged, [1, 0, 0, 1, x + w / 2, y + h / 2], t);
   return merged;
 }
 
 /** Removes the layers that were merged, and the track mattes of other layers that refer to them. */
 function removeMerged(layers: readonly Layer[]): void {
   const gone = new Set(layers.map(({ id }) => id));
+  leaveAdjustments(layers);
   Project.removeLayers([...gone]);
   for (const layer of App.project.layers) if (gone.has(layer.matte?.src ?? "")) delete layer.matte;
+}
+
+/** Replaces the drawings by a new one with this content. */
+function replaceByMerged(originals: Originals, frame: Frame, content: LayerRuntime, t: number): Layer {
+  const { layers, matte } = originals;
+  const make = () => {
+    const merged = addMerged(originals, frame, content, t);
+    removeMerged(layers);
+    return merged;
+  };
+  const merged = replaceLayers(layers, make, t, { followers: false });
+  if (matte) merged.matte = matte;
+  else delete merged.matte;
+  App.setSelection([merged.id]);
+  return merged;
+}
+
+function isEmpty(bitmap: Bitmap): boolean {
+  try {
+    return !paintedRegion((pen) => pen.drawImage(bitmap, 0, 0), bitmap.width, bitmap.height);
+  } catch {
+    // There is no memory to look at the pixels.
+    return false;
+  }
 }
 
 const members: DrawingMergeApi = {
@@ -70,23 +124,17 @@ const members: DrawingMergeApi = {
       return null;
     }
     Draw.finish();
-    const { comp, layers: all } = App.project;
     const t = App.state.time;
-    const layers = all.filter((layer) => drawings.includes(layer)).reverse();
-    const bitmaps = layers.map((layer) => ({
-      ...Renderer.layerSize(layer, t),
-      world: Renderer.worldMatrix(layer, t),
-    }));
-    const frame = frameAround(bitmaps, comp, Draw.MAX_SIDE);
-    const content = onlyIfWhole(() => contentOf(layers, frame, t));
+    const layers = App.project.layers.filter((layer) => drawings.includes(layer)).reverse();
+    const originals = originalsOf(layers, t);
+    const frame = frameOf(layers, t);
+    const content = onlyIfWhole(() => contentOf(originals, frame, t));
     if (!content) return null;
-    const merged = App.edit("Gộp layer vẽ", () => {
-      const layer = addMerged(layers, frame, content);
-      passRefsOn(new Map([[layers.at(-1)!.id, layer.id]]));
-      removeMerged(layers);
-      App.setSelection([layer.id]);
-      return layer;
-    });
+    if (isEmpty(content.canvas!)) {
+      UI.toast("Không gộp: các lớp vẽ đã chọn không có nét nào nhìn thấy được", "warn");
+      return null;
+    }
+    const merged = App.edit("Gộp layer vẽ", () => replaceByMerged(originals, frame, content, t));
     App.emit("layer:pixels", { id: merged.id });
     Renderer.request();
     UI.toast(`Đã gộp ${layers.length} lớp vẽ thành "${merged.name}"`);

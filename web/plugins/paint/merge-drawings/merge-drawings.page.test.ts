@@ -1,3 +1,4 @@
+import "../../../ui";
 import "../../../model";
 import "../../../engine";
 import "../../../layers";
@@ -10,6 +11,8 @@ import type { Layer } from "../../../core/records";
 import { layToRest } from "../../../core/resting";
 import { DrawingMerge } from "../merge-drawings-api";
 import "../../effects/distort";
+import "../../effects/grade";
+import "../../rig/ik";
 import ".";
 
 const { Anim, Project, Renderer } = App;
@@ -69,7 +72,9 @@ test("drawings become one that looks like them, with their strokes; one undo bri
   expect([merged.rt.canvas!.width % 2, merged.rt.canvas!.height % 2]).toEqual([0, 0]);
   expect([App.state.selection, child.parent, child.matte]).toEqual([[merged.id], null, undefined]);
   const strokes = merged.rt.strokeLog;
-  const [x, y] = [merged.pos[0] - merged.rt.canvas!.width / 2, merged.pos[1] - merged.rt.canvas!.height / 2];
+  const { width, height } = merged.rt.canvas!;
+  const { x, y } = Renderer.toComp(merged, 0, -width / 2, -height / 2);
+  expect(merged.parent).toBe(parent.id);
   expect(strokes).toMatchObject([
     { id: "s1m", w: 8, a: 0.5, p: [-25 - x, -3 - y, 15 - x, 17 - y] },
     { id: "s1m", w: 4, a: 1, p: [40 - x, 0 - y, 30 - x, 20 - y] },
@@ -126,4 +131,88 @@ test.each<[string, Partial<Layer>]>([
   // Each drawing and the new one need a bitmap, except for those whose deformed picture is still known.
   expect(untilThereIsMemory(merge, () => check("Không đủ bộ nhớ")).refused).toBeGreaterThan(1);
   expect(furthest(picture(), before)).toBeLessThanOrEqual(2);
+});
+
+test("drawings on a moving parent go on moving with it", () => {
+  const parent = Project.addLayer("null", { select: false, dur: 3 });
+  Anim.setKey(parent, "pos", 0, [30, 20]);
+  Anim.setKey(parent, "pos", 2, [42, 26]);
+  const layers = [drawing("#ff0000"), drawing("#0000ff", { pos: [45, 25] })];
+  for (const layer of layers) Project.setParent(layer, parent);
+  const times = [0, 1, 2];
+  const before = times.map(picture);
+  App.state.time = 1;
+  const merged = DrawingMerge.merge(layers)!;
+  expect(merged.parent).toBe(parent.id);
+  for (const [i, t] of times.entries()) expect(furthest(picture(t), before[i]!)).toBeLessThanOrEqual(2);
+});
+
+test.each<[string, (low: Layer, high: Layer) => void]>([
+  [
+    "a matte on the upper one",
+    (_, high) => {
+      const matte = drawing("#ffffff", { pos: [45, 30], visible: false });
+      App.Tracks.setRowMatte(high.row!, matte, { mode: "alpha" });
+    },
+  ],
+  [
+    "the same matte on both",
+    (...both) => {
+      const matte = drawing("#ffffff", { pos: [45, 30], visible: false });
+      for (const layer of both) layer.matte = { src: matte.id, mode: "alpha" };
+    },
+  ],
+  [
+    "an adjustment layer that is meant for the lower one",
+    (low) => {
+      const grade = Project.addLayer("adjustment", { select: false, start: 0, dur: 3 });
+      Object.assign(grade, { saturation: -100, adj: { mode: "sel", targets: [low.id] } });
+    },
+  ],
+  [
+    "an adjustment layer that is meant for both",
+    (...both) => {
+      const grade = Project.addLayer("adjustment", { select: false, start: 0, dur: 3 });
+      Object.assign(grade, { saturation: -100, adj: { mode: "sel", targets: both.map(({ id }) => id) } });
+    },
+  ],
+])("drawings with %s look the same when they are merged", (_, prepare) => {
+  const [low, high] = [drawing("#ff0000"), drawing("#00ff00", { pos: [40, 30] })];
+  App.Tracks.normalize();
+  App.edit("Chuẩn bị", () => prepare(low, high));
+  const before = picture();
+  DrawingMerge.merge([low, high]);
+  expect(furthest(picture(), before)).toBeLessThanOrEqual(3);
+});
+
+test("a drawing that is fading in is merged at full opacity; without any visible paint nothing is merged", () => {
+  const layers = [drawing("#ff0000", { fadeIn: 1 }), drawing("#00ff00", { pos: [40, 30] })];
+  const before = picture(1.5);
+  DrawingMerge.merge(layers);
+  expect(furthest(picture(1.5), before)).toBeLessThanOrEqual(2);
+  const empty = [0, 0].map(() => Project.addLayer("drawing", { select: false }));
+  const steps = App.History.undoStack.length;
+  expect(DrawingMerge.merge(empty)).toBeNull();
+  expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("Không gộp"), "warn");
+  expect(App.History.undoStack).toHaveLength(steps);
+});
+
+test.each([1, 2])("segment %i of an arm that is painted on goes on following the arm's target", (which) => {
+  const limb = [drawing("#ff0000"), drawing("#00ff00"), drawing("#0000ff")];
+  for (const [i, layer] of limb.entries()) {
+    Object.assign(layer, { anchor: [-20, -5], pos: [10 + 14 * i, 12 + 4 * i] });
+    if (i) Project.setParent(layer, limb[i - 1]!);
+  }
+  const { target } = App.IK!.create({ layers: [limb[2]!] })!;
+  target.pos = [30, 28];
+  const before = picture();
+  const doodle = drawing("#ffffff", { pos: [45, 30] });
+  const withDoodle = picture();
+  expect(furthest(withDoodle, before)).toBeGreaterThan(100);
+  const merged = DrawingMerge.merge([limb[which]!, doodle])!;
+  expect(merged.parent).toBe(limb[which - 1]!.id);
+  const at = () => Renderer.worldMatrix(merged, 0);
+  const [a, b] = at();
+  target.pos = [24, 34];
+  expect(Math.hypot(at()[0] - a, at()[1] - b)).toBeGreaterThan(0.05);
 });
