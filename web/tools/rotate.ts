@@ -7,6 +7,7 @@ import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import { outermost } from "../model/project/carriers";
 import { countLabel, endMove, movedOnCanvas, now, number, targetAt } from "./edited-layers";
+import { watchOverruled } from "./overruled";
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
 const YELLOW = "#ffd45c";
@@ -23,6 +24,7 @@ interface Rotation {
   pointer: Point;
   delta: number;
   shift: boolean;
+  tellOverruled: () => void;
 }
 
 let drag: Rotation | null = null;
@@ -45,6 +47,7 @@ function onPointerDown(event: ToolEvent): void {
     pointer: press,
     delta: 0,
     shift: event.shift,
+    tellOverruled: watchOverruled(turned, ["rotation"], [now()], "không xoay theo tay kéo"),
   };
 }
 
@@ -60,6 +63,7 @@ function onPointerMove(event: ToolEvent): void {
 function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
+  if (!why) ended?.tellOverruled();
   endMove(ended?.tx, why);
 }
 

@@ -2,13 +2,11 @@ import { App } from "../../core/app";
 import type { DragBreak, ToolEvent } from "../../core/defs";
 import { invMat, plus, transformDirection } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
-import { stateModifiers } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
 import { outermost, outermostFor } from "../../model/project/carriers";
 import { pickLayers } from "../../shell/commands/targets";
-import { UI } from "../../ui/api";
 import {
   countLabel,
   editableSelection,
@@ -19,6 +17,7 @@ import {
   pair,
 } from "../edited-layers";
 import { MAX_CLICK_PX } from "../grip";
+import { watchOverruled } from "../overruled";
 import { TurnMeter, turnAll, turning } from "../turning";
 import type { HandleHit } from "./handles";
 
@@ -32,28 +31,6 @@ interface Moving {
   layer: Layer;
   pos0: [number, number];
   inverse: Matrix;
-  /** The layer's visible position when the drag began, including the effects of expressions and the like. */
-  shown: readonly number[];
-}
-
-const shownAt = (layer: Layer): readonly number[] => [...Renderer.layerState(layer, now()).pos];
-const isSamePosition = (a: readonly number[], b: readonly number[]) =>
-  a.every((at, i) => Math.abs(at - b[i]!) < 1e-6);
-
-/**
- * Tells the user if a layer didn't move because something else determines its position, for example an expression.
- */
-function tellUnmoved(items: readonly Moving[]): void {
-  const layer = items.find(
-    ({ layer, pos0, shown }) =>
-      !isSamePosition(pair(layer, "pos"), pos0) && isSamePosition(shownAt(layer), shown),
-  )?.layer;
-  if (!layer) return;
-  const cause = stateModifiers.first(
-    ({ changes, label }) => changes?.(layer).includes("pos") && label?.("pos"),
-  );
-  const by = cause ? `“${cause}”` : "biểu thức";
-  UI.toast(`“${layer.name}” không dời theo tay kéo: vị trí của lớp do ${by} quyết định`, "warn");
 }
 
 /**
@@ -65,11 +42,12 @@ function tellUnmoved(items: readonly Moving[]): void {
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const items: Moving[] = outermost(leadersOf(layers), now()).map((layer) => ({
+  const movable = outermost(leadersOf(layers), now());
+  const tellOverruled = watchOverruled(movable, ["pos"], [now()], "không dời theo tay kéo");
+  const items: Moving[] = movable.map((layer) => ({
     layer,
     pos0: [...pair(layer, "pos")],
     inverse: invMat(Renderer.parentMatrix(layer, now())),
-    shown: shownAt(layer),
   }));
   let moved = false;
   return {
@@ -87,7 +65,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
       movedOnCanvas();
     },
     end(why) {
-      if (!why && moved) tellUnmoved(items);
+      if (!why && moved) tellOverruled();
       endMove(tx, why);
       if (!why && !moved && tap !== undefined) pickLayers(tap ? [tap] : []);
     },
@@ -104,6 +82,9 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   // If the layer with the dragged handle moves along with another one, that one is scaled or rotated. The handle only
   // stays below the pointer if both are measured from the same anchor point.
   const main = outermostFor(dragged, chosen, now());
+  const [prop, unmoved] =
+    mode === "rot" ? (["rotation", "không xoay"] as const) : (["scale", "không đổi cỡ"] as const);
+  const tellOverruled = watchOverruled(layers, [prop], [now()], `${unmoved} theo tay kéo`);
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));
   const center = Renderer.anchorWorld(main, now());
   const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);
@@ -123,6 +104,9 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
       }
       movedOnCanvas();
     },
-    end: (why) => endMove(tx, why),
+    end(why) {
+      if (!why) tellOverruled();
+      endMove(tx, why);
+    },
   };
 }

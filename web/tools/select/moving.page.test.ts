@@ -239,3 +239,18 @@ test("layers move as well in a composition that is edited inside another one", (
   Engine.render();
   expect(differingValues()).toBe(0);
 });
+
+test("whoever drags a layer that an expression holds is told why nothing moves, and only then", () => {
+  const layer = detailed("Vẽ");
+  layer.expr = { rotation: { on: true, text: "30" }, scale: { on: true, text: "value * 2" } };
+  App.setSelection([layer.id]);
+  const said = (mode: "rot" | "scale") => {
+    vi.mocked(UI.toast).mockClear();
+    const drag = handleDrag(at(100, 0), { layer, mode });
+    pull(drag, [100, 100]);
+    drag.end();
+    return vi.mocked(UI.toast).mock.calls.map(([text]) => text);
+  };
+  expect(said("rot")).toEqual(["“Vẽ” không xoay theo tay kéo: góc xoay của lớp do biểu thức quyết định"]);
+  expect(said("scale")).toEqual([]);
+});

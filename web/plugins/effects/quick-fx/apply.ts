@@ -6,6 +6,7 @@ import { Anim } from "../../../model/anim/api";
 import { hasPosition } from "../../../model/layer";
 import { momentOf } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
+import { watchOverruled } from "../../../tools/overruled";
 import { UI } from "../../../ui/api";
 import { type ApplyOptions, type EffectAnchor, QuickFx, type QuickFxApi } from "../quick-fx-api";
 import { DEFORMATIONS } from "./course";
@@ -57,6 +58,8 @@ export const applying = {
     const { tracks, colorOn } = readRecipe(effect.recipe);
     const written = Object.entries(tracks).filter(([prop, keys]) => keys.length && isKnown(prop));
     const timeOf = (at: number) => util.snapTime(at > MAX_FRACTION ? t0 + at : t0 + at * dur);
+    const times = [0, 0.25, 0.5, 0.75, 1].map((part) => t0 + part * dur);
+    const tellOverruled = watchOverruled([layer], ["pos", "rotation", "scale"], times, "không theo hiệu ứng");
     App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
       writeTracks(
         layer,
@@ -70,6 +73,7 @@ export const applying = {
     const props = written.length;
     const count = keys ? `: ${keys} keyframe / ${props} thuộc tính` : "";
     UI.toast(`Đã áp "${effect.name || "Hiệu ứng"}"${count}`, "ok");
+    tellOverruled();
     return { keys, props, t0, dur };
   },
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { states } from "../../../engine/renderer/state";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { UI } from "../../../ui/api";
@@ -12,7 +13,7 @@ import { builtinPack, samplePack } from "./ready-made";
 
 const { Anim, History } = App;
 Object.assign(UI, { toast });
-Object.assign(Renderer, { request() {} });
+Object.assign(Renderer, states, { request() {} });
 const { applyEffect } = applying;
 const [popIn, shake] = builtinPack().effects as [QuickEffect, QuickEffect];
 

@@ -3,6 +3,7 @@ import { App } from "../../../core/app";
 import { at, type Pair } from "../../../core/geometry";
 import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { states } from "../../../engine/renderer/state";
 import type { Interpolation } from "../../../model/layer";
 import { Project, reframed } from "../../../model/project/api";
 import { changeAll } from "../../../model/project/standing";
@@ -15,7 +16,7 @@ import { builtinPack, samplePack } from "./ready-made";
 
 const { Anim } = App;
 Object.assign(UI, { toast });
-Object.assign(Renderer, { request() {} });
+Object.assign(Renderer, states, { request() {} });
 
 const effect = (name: string, anchor: EffectAnchor, tracks: Record<string, RecipeKey[]>): QuickEffect => {
   const [popIn] = builtinPack().effects;

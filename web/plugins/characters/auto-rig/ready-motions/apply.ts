@@ -7,6 +7,7 @@ import { Project } from "../../../../model/project/api";
 import { extendFigure } from "../../../../model/project/figure-span";
 import { continueMovement } from "../../../../model/project/going-on";
 import { hostInPlace, lengthen } from "../../../../model/project/lengthen";
+import { watchOverruled } from "../../../../tools/overruled";
 import type { MotionDef, MotionOptions, MotionResult } from "../../auto-rig-api";
 import { type CharHandle, type CharPart, CharRig } from "../../auto-rig-api";
 import { type Course, courseOf } from "./course";
@@ -90,12 +91,17 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
     const host = App.getLayer(character.cl?.id) ?? hostInPlace(comp.id);
     const t1 = lengthen(comp.id, course.t1, { host, parts: 10 });
     const writers = CharRig.withComp(character.compId, () => {
-      extendFigure(moversOf(character), course.t0, t1);
-      return splitByClips(character, course).map((figure) => {
+      const movers = moversOf(character);
+      const times = [1, 2, 3, 4].map((part) => course.t0 + (part / 5) * (course.t1 - course.t0));
+      const tellOverruled = watchOverruled(movers, ["pos", "rotation"], times, "không theo chuyển động");
+      extendFigure(movers, course.t0, t1);
+      const written = splitByClips(character, course).map((figure) => {
         const writer = new MotionWriter(figure, course, stance);
         for (const track of tracks) writer.write(track);
         return writer;
       });
+      tellOverruled();
+      return written;
     });
     carryOn(host, writers);
     return writers;
