@@ -126,6 +126,14 @@ test("keyframes of a skeleton become its motion, applied with Enter and brought 
     ["Gật", 3],
     ["Gật", 6],
   ]);
+  await d.click(".cm-row .cm-name");
+  await d.keys("Delete");
+  expect(await d.text(".dlg")).toContain("Xóa chuyển động “Gật”?");
+  await d.click('.dlg .btn:text-is("Hủy")');
+  await d.click(".tl-bar-label");
+  await d.keys("Enter");
+  expect(await d.eval(() => document.activeElement!.closest(".tl-row") !== null)).toBe(true);
+  await d.keys("Escape");
   await d.screenshot("motions");
   await d.eval(() => window.App.Project.newProject());
   await d.doubleClick(".cm-row .cm-name");
