@@ -187,7 +187,7 @@ const CASES: Record<string, (host: Layer, parts: Record<string, Layer>) => void>
     const { layers } = App.project.comps.get("figure")!;
     for (const hue of [120, 250]) layers.push(part(`wall${hue}`, [10, 10, 220, 140], hue));
     for (const wall of layers.slice(-2)) Object.assign(wall, { pos: [120, 10], saturation: -30 });
-    Object.assign(host, { scale: [130, 130], rotation: 7, opacity: 80 });
+    Object.assign(host, { scale: [90, 90], rotation: 7, opacity: 80 });
   },
   "nested twice": (host) => {
     const around = { comp: { ...defaultComp(), ...SIZE, id: "around" }, layers: [{ ...host, rt: {} }] };
@@ -283,6 +283,25 @@ test("a character does not change its sharpness when it has faded in", () => {
   const fading = frame();
   App.project.layers[0]!.opacity = 100;
   expect(difference(frame(), fading).most).toBeLessThanOrEqual(3);
+});
+
+test("while the camera moves into a composition, nothing shines through between two walls that touch", () => {
+  street((host, parts) => {
+    const halves = [0, 1].map((i) => {
+      const half = newLayer(`half${i}`, "solid", "Nửa", [WIDTH * (0.25 + i / 2), HEIGHT / 2]);
+      half.data = { color: "#ffffff", w: WIDTH / 2, h: HEIGHT };
+      return half;
+    });
+    App.project.comps.get("figure")!.layers.splice(0, Object.keys(parts).length, ...halves);
+    App.project.layers.pop();
+    host.pos = [WIDTH / 2 + 0.3, HEIGHT / 2];
+  });
+  for (const scale of [40, 100, 115, 250, 620]) {
+    App.project.layers[0]!.scale = [scale, scale];
+    const { data } = frame();
+    const middle = Array.from({ length: 20 }, (_, i) => data[4 * (80 * WIDTH + 110 + i)]);
+    expect([scale, Math.min(...(middle as number[]))]).toEqual([scale, 255]);
+  }
 });
 
 test("a figure may reach beyond its open frame, whatever is done to it", () => {

@@ -2,10 +2,10 @@ import { App } from "../../core/app";
 import { type Box, overlap, union } from "../../core/box";
 import { pointAt } from "../../core/geometry";
 import type { CompData, Layer, LayerSize } from "../../core/records";
+import { hasCard } from "../gpu";
 import { MASKS_ORDER, openFrames, Renderer, type RendererApi, type SeenPart } from "./api";
-import { EFFECTS_EFFORT } from "./looks";
 import { Plan } from "./plan";
-import { Draw, hasEffects } from "./stages";
+import { Draw } from "./stages";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -75,23 +75,59 @@ const sizeOf = ({ x0, y0, x1, y1 }: Box): LayerSize => ({
 const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
-/**
- * When a nested composition is shifted, scaled or rotated, its layers are usually drawn one by one. If its still
- * layers cover at least this many times the area of its frame, all layers are first drawn into one picture, because
- * only this picture must then be scaled or rotated.
- */
-const MIN_SCENE_AREA = 1.5;
+/** A picture of a nested composition begins and ends at multiples of this many pixels, so that caches stay valid. */
+const GRID_PX = 64;
+/** A composition is drawn at most this many times as large as it is. */
+const MAX_ENLARGEMENT = 4;
 
-function isScene({ comp, layers }: CompData, t: number): boolean {
-  let area = 0;
-  for (const layer of layers) {
-    if (!layer.visible || !Renderer.isActive(layer, t) || !App.layerType(layer)?.isStill?.(layer)) continue;
-    const draw = new Draw(layer, t);
-    const { w, h } = draw.filled;
-    const scale = Math.abs(layer.scale[0] * layer.scale[1]) / 1e4;
-    area += w * h * scale * (hasEffects(draw) ? EFFECTS_EFFORT : 1);
-  }
-  return area >= MIN_SCENE_AREA * comp.width * comp.height;
+/**
+ * Returns how many times as large as the composition its picture must be, so that the context never enlarges it.
+ *
+ * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
+ * between two shapes that touch. With a whole number they always do. Without a graphics card, so large pictures take too
+ * long; then at least the edges do that lie at multiples of four pixels, such as the middle of the frame.
+ */
+function enlargementIn(ctx: Ctx): number {
+  const { a, b, c, d } = ctx.getTransform();
+  const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
+  if (scale <= 1) return 2 ** Math.ceil(Math.log2(scale));
+  const steps = hasCard() ? 1 : scale > 2 ? 2 : 4;
+  return Math.min(MAX_ENLARGEMENT, Math.ceil(scale * steps) / steps);
+}
+
+/**
+ * Returns the part of the area that lies on the canvas, in coordinates of the composition and rounded outwards; null if
+ * there is none.
+ */
+function partOnCanvas(ctx: Ctx, area: Box): Box | null {
+  const { width, height } = ctx.canvas;
+  const inverse = ctx.getTransform().inverse();
+  const corners = [0, width].flatMap((x) => [0, height].map((y) => inverse.transformPoint({ x, y })));
+  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
+  const canvas = { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+  const part = overlap(area, canvas);
+  if (!part) return null;
+  const [down, up] = [
+    (v: number) => Math.floor(v / GRID_PX) * GRID_PX,
+    (v: number) => Math.ceil(v / GRID_PX) * GRID_PX,
+  ];
+  return { x0: down(part.x0), y0: down(part.y0), x1: up(part.x1), y1: up(part.y1) };
+}
+
+/** Draws the layers of a composition into one picture, which is then shifted, scaled or rotated as a whole. */
+function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
+  const part = partOnCanvas(ctx, area);
+  if (!part) return;
+  const k = enlargementIn(ctx);
+  const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
+  const own = Renderer.canvas(Math.ceil(w * k), Math.ceil(h * k));
+  own.setTransform(k, 0, 0, k, -part.x0 * k, -part.y0 * k);
+  draw(own);
+  ctx.save();
+  // The picture is at most halved. The fastest smoothing is enough for that.
+  ctx.imageSmoothingQuality = "low";
+  ctx.drawImage(own.canvas, part.x0, part.y0, own.canvas.width / k, own.canvas.height / k);
+  ctx.restore();
 }
 
 /**
@@ -130,14 +166,6 @@ export const nesting = {
     if (!box) return;
     inScope(child, () => {
       const plan = new Plan(comp, layers, t);
-      const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
-      if (isMoved && !Renderer.isOpenFrame(child) && isScene(child, t)) {
-        const own = Renderer.canvas(comp.width, comp.height);
-        own.imageSmoothingQuality = "medium";
-        Renderer.within({ plan }, () => plan.draw(own));
-        ctx.drawImage(own.canvas, 0, 0);
-        return;
-      }
       const draw = (target: Ctx) => {
         target.save();
         // With the default quality, pictures that are drawn at less than half their size would flicker.
@@ -150,7 +178,10 @@ export const nesting = {
         Renderer.within({ plan }, () => plan.draw(target));
         target.restore();
       };
-      Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);
+      // The way of drawing must not change during a clip, since one way looks sharper than the other.
+      const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
+      if (isMoved && layers.length > 1) drawAsPicture(ctx, box, draw);
+      else Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);
     });
   },
 } satisfies Partial<RendererApi>;

@@ -57,9 +57,15 @@ export class Draw implements LayerDraw {
 /** Below this scale, pictures flicker with the fastest smoothing. */
 const MIN_FAST_SCALE = 0.499;
 
+/**
+ * Returns the smoothing for a layer. Enlarged pictures look the same with the fastest one, which takes a third of the
+ * time. The light preview uses it for reduced pictures too, unless they would flicker.
+ */
 function smoothing(ctx: Ctx): ImageSmoothingQuality {
   const { a, b, c, d } = ctx.getTransform();
-  return Math.min(Math.hypot(a, b), Math.hypot(c, d)) < MIN_FAST_SCALE ? "medium" : "low";
+  const scale = Math.min(Math.hypot(a, b), Math.hypot(c, d));
+  if (Renderer.purpose === "light") return scale < MIN_FAST_SCALE ? "medium" : "low";
+  return scale < 1 ? ctx.imageSmoothingQuality : "low";
 }
 
 drawStages.add({
@@ -70,7 +76,7 @@ drawStages.add({
     // Multiply, because an outer layer may already have reduced the alpha.
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    if (Renderer.purpose === "light") ctx.imageSmoothingQuality = smoothing(ctx);
+    ctx.imageSmoothingQuality = smoothing(ctx);
     next(ctx);
     ctx.restore();
   },
