@@ -285,7 +285,8 @@ test("work that can't be put away is never thrown away by a reload that nobody a
     const { App } = window;
     App.PWA!.AUTO_UPDATE_S = App.PWA!.IDLE_S = App.PWA!.IDLE_WITH_UNDO_S = 1;
     App.ProjectFile.buildPackage = () => Promise.reject(new Error("đầy"));
-    App.Projects.save = App.Projects.saveDocument = async () => false;
+    App.Projects.save = async () => false;
+    App.Projects.saveDocument = async () => "failed";
     App.edit("Thêm", () => App.Project.addLayer("text", { name: "Chưa lưu" }));
   });
   await deploy("6");

@@ -43,9 +43,16 @@ export interface ProjectsApi {
   back(): Promise<unknown>;
   /**
    * Replaces media files that can't be read any more with copies from the library of stored projects. Returns the ids
-   * of the media that were recovered.
+   * of the media that were recovered, and tells the user about them unless `quietly` is set.
    */
-  recoverMedia(ids: readonly string[]): Promise<string[]>;
+  recoverMedia(ids: readonly string[], quietly?: boolean): Promise<string[]>;
+  /**
+   * Whether media files of any project are still being copied into the library. Until then, the user must not choose a
+   * file in a dialog for saving: the browser would empty it at once, and it may be one of these.
+   */
+  isCopying(): boolean;
+  /** Waits until `isCopying` is false, or until `signal` is aborted. */
+  untilAllCopied(signal?: AbortSignal): Promise<void>;
 }
 
 declare module "./app" {

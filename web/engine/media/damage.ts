@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { UI } from "../../ui/api";
 import { areReadableInWorker } from "../file-checks";
+import { limited } from "../time-limit";
 import { Media } from "./api";
 
 /** Whether the file can still be read. */
@@ -9,6 +10,21 @@ export function readable(file: Blob): Promise<boolean> {
   const byte = file.slice(0, 1).arrayBuffer();
   return byte.then(
     () => true,
+    () => false,
+  );
+}
+
+/** Milliseconds without an answer after which the end of a file counts as missing. A resting disk needs a few seconds. */
+const LAST_BYTE_LIMIT_MS = 15_000;
+
+/**
+ * Whether a stored copy can be read to its end. If the original was emptied while a browser copied it, the copy ends
+ * early, but the browser reports its full size, and never answers when the missing part is read.
+ */
+export async function isWhole(copy: Blob): Promise<boolean> {
+  const lastByte = copy.slice(-1).arrayBuffer();
+  return limited(lastByte, LAST_BYTE_LIMIT_MS, "").then(
+    ({ byteLength }) => byteLength > 0 || !copy.size,
     () => false,
   );
 }

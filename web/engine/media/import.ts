@@ -11,6 +11,7 @@ import { releaseAddress } from "./address";
 import { adviceFor } from "./advice";
 import { type ImportOptions, Media, type MediaApi } from "./api";
 import { readable } from "./damage";
+import { withEnding } from "./ending";
 import { FileReaderAhead, withNewFile } from "./file-reader";
 import { offerSounds } from "./sound-alone";
 import { trueKindOf } from "./true-kind";
@@ -108,9 +109,9 @@ async function handlerOf(file: File): Promise<FileHandlerDef | undefined> {
 }
 
 async function importAll(given?: Iterable<File> | null, options?: ImportOptions): Promise<Imported[]> {
-  const files = [...(given ?? [])];
-  const imported: Imported[] = [];
   const { items } = Media;
+  const files = await Promise.all([...(given ?? [])].map(withEnding));
+  const imported: Imported[] = [];
   const stopped = new AbortController();
   const { signal } = stopped;
   const job = startJob("Đang nhập", () => stopped.abort());
@@ -181,7 +182,8 @@ export const importing = {
     return undefined;
   },
 
-  async relinkWith(id, file) {
+  async relinkWith(id, given) {
+    const file = await withEnding(given);
     const item = Media.get(id);
     if (!item) return false;
     if ((await trueKindOf(file)) !== item.kind) {

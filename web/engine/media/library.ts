@@ -2,8 +2,7 @@ import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { type CompItem, type MediaMeta, notSaved } from "../../model/media-item";
-import { Project } from "../../model/project/api";
-
+import { documentSections, Project } from "../../model/project/api";
 import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { releaseAddress } from "./address";
@@ -14,6 +13,8 @@ const COMP = "comp:";
 
 /** Items that the user has removed from the project. Undo may restore clips that use them. */
 const removedItems = new Map<string, MediaItem>();
+
+export const removedMedia = (): MediaItem[] => [...removedItems.values()];
 
 App.on("project:changed", ({ restored }) => {
   const back = restored ? [...removedItems.values()].filter(({ id }) => Media.inUse(id)) : [];
@@ -30,9 +31,24 @@ App.on("project:changed", ({ restored }) => {
 function replaceAll(items: readonly MediaItem[]): void {
   removedItems.clear();
   Media.items = new Map(items.map((item) => [item.id, item]));
-  Media._n = items.reduce((highest, { id }) => Math.max(highest, Project.idNum(id)), 0);
+  Media._n = highestId(items);
   App.emit("media:replaced", {});
 }
+
+const highestId = (items: readonly MediaItem[]): number =>
+  items.reduce((highest, { id }) => Math.max(highest, Project.idNum(id)), 0);
+
+/**
+ * Saves the highest number that a medium's id has had, if this medium was removed. The project library may still hold its
+ * film for a backup, and a new medium with the same id would replace the film.
+ */
+documentSections.add({
+  id: "lastMediaId",
+  save: () => (Media._n > highestId(Media.list()) ? Media._n : undefined),
+  load(saved) {
+    if (Number.isSafeInteger(saved)) Media._n = Math.max(Media._n, Project.idNum(saved as number));
+  },
+});
 
 const missingItem = (meta: MediaMeta): MediaItem => ({
   ...meta,

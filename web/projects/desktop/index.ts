@@ -92,7 +92,7 @@ function addCommands(bridge: Bridge): void {
   const { fullscreen, reload, devtools } = bridge;
   if (fullscreen) add("native.fullscreen", "Toàn màn hình (F11)", "Cửa sổ", "window", 90, () => fullscreen());
   const storeAndReload = async () => {
-    await App.Projects.saveDocument().catch(() => false);
+    await App.Projects.saveDocument().catch(() => {});
     await reload();
   };
   add("native.reload", "Tải lại ứng dụng", "Trợ giúp", "help", 90, storeAndReload);

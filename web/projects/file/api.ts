@@ -56,6 +56,8 @@ export interface ProgressBox {
   signal: AbortSignal;
   /** Omit `text` to keep the text that is shown now. */
   set(fraction: number, text?: string): void;
+  /** Removes the Cancel button, because the work can't be cancelled any more. */
+  goOn(): void;
   close(): void;
 }
 
@@ -118,8 +120,9 @@ declare module "../../core/ports" {
     checkMedia(): Promise<MediaItem[]>;
     /**
      * Looks for other copies of unreadable media files and uses them. Returns the media for which no copy was found.
+     * `quietly`: don't tell the user about copies that were found, because the program itself has replaced the files.
      */
-    rescueMedia(): Promise<MediaItem[]>;
+    rescueMedia(quietly?: boolean): Promise<MediaItem[]>;
     /** Shows a progress box. `canStop` adds a Cancel button; the work then has to check `signal`. */
     progress(title: string, canStop?: boolean): ProgressBox;
     /**

@@ -15,6 +15,7 @@ import { isProject } from "../../model/project/format/load";
 import { UI } from "../../ui/api";
 import { ProjectFile, type ProjectTarget } from "./api";
 import { checksums } from "./media-entry";
+import { giveUp } from "./own-files";
 import { ASSET, savedLayers } from "./pictures";
 
 /** Removes malformed records from the document's lists. Returns how many were removed. */
@@ -242,9 +243,9 @@ export function checkOpened(
     if (medium && crc) checksums.set(medium, crc);
   }
   openFileCheck = new ContentCheck(file, zip, bound, () => {
-    if (ProjectFile.handle !== handle) return;
-    ProjectFile.handle = null;
-    void App.Projects?.forgetFile?.();
+    if (!handle || ProjectFile.handle !== handle) return;
+    giveUp(handle);
+    App.Projects?.noteFile?.();
   });
   void openFileCheck.run();
 }

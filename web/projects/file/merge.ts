@@ -10,8 +10,10 @@ import { refs } from "../../model/refs";
 import { UI } from "../../ui/api";
 import { type MergeResult, ProjectFile } from "./api";
 import { checkImported } from "./damage";
+import { noteSource } from "./own-files";
 import { bindDrawings } from "./pictures";
 import { inMemory, isPackage, openZip, readDocument } from "./read";
+import { noteParts } from "./sources";
 
 /** Imports the package's media into the open project. Media that the project already contains are reused. */
 function mergeMedia(list: readonly MediaMeta[], zip: ZipReader, group: string): Promise<MediaArrivals> {
@@ -64,6 +66,8 @@ export const merging = {
     checkImported(file, zip, json);
     const group = `${name}.${App.Formats.projectExt}`;
     const media = await mergeMedia(json.media ?? [], zip, group);
+    noteSource(file.name);
+    noteParts(media.added);
     await bindDrawings(json, zip);
     const merged = ProjectFile.mergeComps(json, media.ids, { name });
     // If the file was imported before, its media are there already, and lead to the composition of that time.

@@ -18,15 +18,35 @@ export function remember(target: ProjectTarget | null, { size, lastModified }: F
   if (target) lastSeen.set(target, { size, lastModified });
 }
 
+/** From now on, the file counts as unknown: it must not be replaced unless the user says so. */
+export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete(target);
+
+/**
+ * The state of a project file compared with what this page knows about it.
+ *
+ * "same": as this page has last read or written it, or as another session of the same project has.
+ *
+ * "unknown": the file can't be read now, or the program has given it up.
+ */
+export type FileState = "same" | "changed" | "gone" | "unknown";
+
+export async function stateOf(target: ProjectTarget): Promise<FileState> {
+  try {
+    const now = await fileOf(target);
+    const before = lastSeen.get(target);
+    if (!before) return "unknown";
+    return now.size === before.size && now.lastModified === before.lastModified ? "same" : "changed";
+  } catch (error) {
+    return (error as Partial<Error> | null)?.name === "NotFoundError" ? "gone" : "unknown";
+  }
+}
+
 /**
  * Whether another program has changed the file since this page last read or wrote it. False for a deleted file:
  * overwriting can't lose anything then.
  */
-export async function changedSince(target: ProjectTarget): Promise<boolean> {
-  const before = lastSeen.get(target);
-  const now = before && (await fileOf(target).catch(() => null));
-  return Boolean(now && (now.size !== before.size || now.lastModified !== before.lastModified));
-}
+export const changedSince = async (target: ProjectTarget): Promise<boolean> =>
+  (await stateOf(target)) === "changed";
 
 /** Asks the user whether to overwrite a file that another program has changed, to save elsewhere, or to cancel. */
 export function askAboutChangedFile(name: string): Promise<"write" | "elsewhere" | "cancel"> {

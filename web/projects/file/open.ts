@@ -10,10 +10,12 @@ import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
 import { checkOpened, contentsOf, tellMissing } from "./damage";
 import { remember } from "./on-disk";
+import { giveUp, noteSource } from "./own-files";
 import { bindDrawings, releaseLater } from "./pictures";
 import { inMemory, isPackage, leaveOutEndless, openZip, parseDocument, readDocument } from "./read";
 import { offerRelink } from "./relink";
-import { KIND, nativeTarget, PACKAGES, PICKER } from "./target";
+import { noteParts } from "./sources";
+import { isOwnName, KIND, nativeTarget, PACKAGES, PICKER } from "./target";
 import { during } from "./work";
 
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
@@ -98,10 +100,12 @@ async function read(
       return "plain";
     }
     const isComplete = await openPackage(file, handle, box, libraryFiles);
-    // A damaged file (`isComplete` is false) is not overwritten, since somebody may still be able to repair it. The
-    // next save asks for a new file instead.
-    ProjectFile.handle = isComplete ? handle : null;
+    ProjectFile.handle = handle;
     remember(handle, file);
+    noteSource(file.name);
+    if (!libraryFiles) noteParts(Media.list());
+    // A damaged file is not overwritten, since somebody may still be able to repair it.
+    if (!isComplete && handle) giveUp(handle);
     return "package";
   } catch (error) {
     // The user clicked Cancel. The open project is unchanged.
@@ -153,7 +157,7 @@ async function pickAndOpen(): Promise<void> {
   const [handle] = await LastDir.call(picker, LastDir.opts(KIND, options));
   LastDir.set(KIND, handle);
   const file = await handle.getFile();
-  await openPicked(file, App.Formats.isProjectName(handle.name) ? handle : null);
+  await openPicked(file, isOwnName(handle.name) ? handle : null);
 }
 
 export const opening = {

@@ -12,12 +12,13 @@ export const progress = {
     const stop = new AbortController();
     const filled = util.h("div", { class: "svl-bar-in" });
     const text = util.h("div", { class: "svl-prog-txt" });
+    const button = canStop && stopButton(stop);
     const box = util.h(
       "div",
       { class: "svl-prog", role: "status" },
       util.h("div", { class: "svl-prog-title", text: title }),
       util.h("div", { class: "svl-bar" }, filled),
-      util.h("div", { class: "svl-prog-foot" }, text, canStop && stopButton(stop)),
+      util.h("div", { class: "svl-prog-foot" }, text, button),
     );
     const overlay = util.h("div", { id: "svl-progress", class: "dlg-overlay svl-prog-ov" }, box);
     document.body.append(overlay);
@@ -27,6 +28,9 @@ export const progress = {
       set(fraction, label) {
         filled.style.width = `${Math.round(util.clamp(fraction, 0, 1) * 100)}%`;
         if (label !== undefined) text.textContent = label;
+      },
+      goOn() {
+        if (button) button.remove();
       },
       close() {
         overlay.remove();

@@ -2,7 +2,13 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import { openInput } from "../../engine/decode/input";
 import { loadNow } from "../../engine/loading";
+import { holdsBack } from "../../shell/leave";
 import { addMedium, choose, clipFile, files, folder, fresh, onDisk, picker, said, textOf } from "./test-kit";
+
+// The browser of the tests keeps its databases in memory. There, a stored file is only a reference to the original.
+vi.mock("../../core/on-disk", () => ({
+  onDisk: async (blob: Blob) => new Blob([await blob.arrayBuffer()], { type: blob.type }),
+}));
 
 const { Project, Media, ProjectFile } = App;
 
@@ -60,7 +66,7 @@ test("media that the library kept are taken from there", async () => {
   });
   App.Projects = { recoverMedia } as never;
   choose("phim.kivrel");
-  expect([await ProjectFile.save(), recoverMedia.mock.calls]).toEqual([true, [[["m1"]]]]);
+  expect([await ProjectFile.save(), recoverMedia.mock.calls]).toEqual([true, [[["m1"], false]]]);
   App.Projects = undefined as never;
 });
 
@@ -170,6 +176,20 @@ test("a project can be saved over its own file, although the browser empties the
   expect([await ProjectFile.save(true), await readable("m1")]).toEqual([true, "ftyp"]);
 });
 
+test("a clip that undo brings back after a save still has its film", async () => {
+  const { id } = await addMedium(new File([await clipFile()], "clip.mp4", { type: "video/mp4" }));
+  App.edit("Phim", () => Project.addLayer("video", { mediaId: id }));
+  choose("phim.kivrel");
+  await ProjectFile.save();
+  const handle = await folder.getFileHandle("phim.kivrel");
+  await ProjectFile.openFile(await handle.getFile(), handle);
+  App.edit("Xóa", () => Project.removeLayers([App.project.layers[0]!.id]));
+  Media.remove(id);
+  expect(await ProjectFile.save()).toBe(true);
+  App.History.undo();
+  expect([await readable(id), await ProjectFile.save()]).toEqual(["ftyp", true]);
+});
+
 test("cancelling writes nothing, says nothing and asks again; a new project forgets the file", async () => {
   picker.mockRejectedValueOnce(new DOMException("", "AbortError"));
   expect([await ProjectFile.save(), said()]).toEqual([false, []]);
@@ -209,27 +229,30 @@ test("if the last click is too long ago for the browser's dialog, another click 
   vi.restoreAllMocks();
 });
 
-test("permission to write is asked for before anything else; who refuses is told so and asked for another place", async () => {
+test("permission to write is asked for before anything else; who refuses is told so and can answer again", async () => {
   const order: string[] = [];
+  const answers = ["denied", "granted"];
   choose("phim.kivrel");
   await ProjectFile.save();
   const handle = ProjectFile.handle as FileSystemFileHandle;
   const getFile = handle.getFile.bind(handle);
   const old = await textOf("phim.kivrel");
   Object.assign(handle, {
-    requestPermission: async () => order.push("permission") && "denied",
+    requestPermission: async () => order.push("permission") && answers.shift(),
     getFile: () => order.push("file") && getFile(),
   });
-  picker.mockReset().mockRejectedValue(new DOMException("", "AbortError"));
+  picker.mockReset();
   said();
-  expect([await ProjectFile.save(), order[0], await textOf("phim.kivrel")]).toEqual([
+  expect([await ProjectFile.save(), order, await textOf("phim.kivrel")]).toEqual([
     false,
-    "permission",
+    ["permission"],
     old,
   ]);
-  expect([said(), picker.mock.calls.length]).toEqual([
-    ["Không ghi được vào tệp cũ (trình duyệt không cho ghi vào tệp / thư mục này) — hãy chọn nơi lưu mới."],
-    1,
+  expect(said()).toEqual([expect.stringMatching(/^Chưa lưu vào tệp "phim\.kivrel"/)]);
+  expect([await ProjectFile.save(), ProjectFile.handle === handle, picker.mock.calls]).toEqual([
+    true,
+    true,
+    [],
   ]);
 });
 
@@ -248,19 +271,32 @@ test("a file that the program gives up while the browser asks for permission isn
   expect(await textOf("phim.kivrel")).toBe(old);
 });
 
-test("a question for permission that the user leaves open doesn't keep another project from being saved", async () => {
+test("as long as the browser asks for permission, the project counts as being saved, and can be saved elsewhere", async () => {
   choose("phim.kivrel");
   await ProjectFile.save();
   let answer = (_: string) => {};
   const requestPermission = () => new Promise<string>((resolve) => (answer = resolve));
   Object.assign(ProjectFile.handle!, { requestPermission });
-  const old = ProjectFile.save();
-  expect(await ProjectFile.save()).toBe(false);
-  Project.newProject();
+  const first = ProjectFile.save();
+  const notice = () => document.querySelector(".notice")?.textContent;
+  await expect.poll(notice).toContain('Chưa lưu ra tệp "phim.kivrel"');
+  expect([await ProjectFile.save(), holdsBack()]).toEqual([false, true]);
   choose("khác.kivrel");
-  expect([await ProjectFile.save(), ProjectFile.handle?.name]).toEqual([true, "khác.kivrel"]);
+  expect([await ProjectFile.save(true), ProjectFile.handle?.name]).toEqual([true, "khác.kivrel"]);
   answer("granted");
-  expect([await old, ProjectFile.handle?.name]).toEqual([false, "khác.kivrel"]);
+  expect([await first, notice(), holdsBack()]).toEqual([false, undefined, false]);
+
+  Object.assign(ProjectFile.handle!, { requestPermission });
+  const second = ProjectFile.save();
+  Project.newProject();
+  choose("mới.kivrel");
+  expect([holdsBack(), await ProjectFile.save(), ProjectFile.handle?.name]).toEqual([
+    false,
+    true,
+    "mới.kivrel",
+  ]);
+  answer("granted");
+  expect([await second, ProjectFile.handle?.name]).toEqual([false, "mới.kivrel"]);
 });
 
 describe("a file that another program has changed since", () => {

@@ -6,10 +6,11 @@ import { Zip } from "../../engine/zip/api";
 import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
 import { finishPictureCheck } from "./damage";
-import { askAboutChangedFile, changedSince, remember } from "./on-disk";
-import { isMediaError, mediaError, namesOf, readFrom } from "./sources";
-import { allowWriting, askTarget, stillThere, suggestedName } from "./target";
-import { during, storeFirst } from "./work";
+import { askAboutChangedFile, changedSince, remember, seenOf } from "./on-disk";
+import { giveUp, noteSource, proposedName } from "./own-files";
+import { isMediaError, keepRemovedMedia, mediaError, namesOf, readFrom } from "./sources";
+import { allowWriting, askTarget, stillThere } from "./target";
+import { answerTo, during, isAsking, storeFirst, withNotice } from "./work";
 import { removeEmpty, writeTo } from "./write";
 
 /** Fraction of the progress bar for building the package. The rest is for writing it. */
@@ -29,9 +30,11 @@ function blameTarget(error: unknown): never {
 /**
  * Throws if a media file is missing or the package would be too large. This runs before the file dialog: the browser
  * creates or empties the chosen file at once, so a save that can't succeed must stop earlier.
+ *
+ * `quietly`: don't tell the user if other copies of media are used.
  */
-async function requireMedia(): Promise<void> {
-  const lost = await ProjectFile.rescueMedia();
+async function requireMedia(quietly = false): Promise<void> {
+  const lost = await ProjectFile.rescueMedia(quietly);
   if (lost.length) throw mediaError(lost);
   Zip.check(Media.list().map(({ name, file }) => ({ name, size: file?.size ?? 0 })));
 }
@@ -40,16 +43,33 @@ async function requireMedia(): Promise<void> {
  * Returns the file of the last save. If this file no longer exists, tells the user and returns null; the save then
  * asks for a new file.
  */
-async function lastTarget(asNew: boolean, box: ProgressBox): Promise<ProjectTarget | null> {
-  if (!asNew && ProjectFile.handle)
-    await finishPictureCheck((fraction) => box.set(fraction, "Kiểm tra hình của các lớp vẽ..."));
+async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
+  await finishPictureCheck((fraction) => box.set(fraction, "Kiểm tra hình của các lớp vẽ..."));
   const { handle } = ProjectFile;
-  if (asNew || !handle) return null;
-  if (await stillThere(handle)) return handle;
+  if (!handle || (await stillThere(handle))) return handle;
   ProjectFile.handle = null;
   const text = `Tệp "${handle.name || "dự án"}" đã bị xoá hoặc di chuyển — hãy chọn nơi lưu mới.`;
   UI.toast(text, "warn");
   return null;
+}
+
+const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
+
+/**
+ * Lets the user choose a file. The browser empties this file at once. So the library first copies all media that may be
+ * read from it, which takes minutes for films; the user can cancel meanwhile.
+ */
+async function chooseTarget(
+  box: ProgressBox,
+): Promise<{ target: ProjectTarget | null; name: string } | null> {
+  box.set(0, COPYING);
+  await App.Projects?.untilAllCopied?.(box.signal);
+  if (box.signal.aborted) return null;
+  box.goOn();
+  const last = (await App.Projects?.lastFile?.()) ?? ProjectFile.handle;
+  const name = await proposedName(last);
+  const target = await askTarget(name, last);
+  return target === "cancel" ? null : { target, name: target?.name || name };
 }
 
 async function build(box: ProgressBox): Promise<BuiltPackage> {
@@ -88,6 +108,7 @@ async function write(
     if (file.size !== size) throw new Error(`tệp chỉ có ${file.size} trong ${size} byte`);
     ProjectFile.handle = target;
     remember(target, file);
+    noteSource(target.name);
     readFrom(file, built, filesBefore);
   });
 }
@@ -96,19 +117,15 @@ async function write(
  * Builds a project file with all media, and writes it to `target`. Without a target, the file is downloaded. Returns
  * false if the user cancelled the download.
  */
-async function buildAndWrite(
-  target: ProjectTarget | null,
-  suggested: string,
-  box: ProgressBox,
-): Promise<boolean> {
+async function buildAndWrite(target: ProjectTarget | null, name: string, box: ProgressBox): Promise<boolean> {
   const filesBefore = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
     await write(target, built, filesBefore, box).catch(blameTarget);
-    succeed(built, target, target.name || suggested);
+    succeed(built, target, name);
     return true;
   }
-  const given = await util.download(built.blob, suggested);
+  const given = await util.download(built.blob, name);
   if (given) succeed(built, null, given.name, given.via === "download");
   return Boolean(given);
 }
@@ -127,38 +144,30 @@ function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string
   App.emit("project:saved", { target, name, revision });
 }
 
-/** The next save asks for another file. */
-function giveUpOldFile(error: Error): void {
-  ProjectFile.handle = null;
-  UI.toast(`Không ghi được vào tệp cũ (${reasonOf(error)}) — hãy chọn nơi lưu mới.`, "warn");
-}
-
 /** Tries to save once. "again": the old file can't be written, so the user has to choose another one. */
 async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promise<boolean | "again"> {
   let old: ProjectTarget | null = null;
-  let target: ProjectTarget | "cancel" | null = null;
+  let chosen: Awaited<ReturnType<typeof chooseTarget>> = null;
   try {
     box.set(0, "Kiểm tra media...");
     await requireMedia();
-    old = await lastTarget(asNew, box);
-    const last = old ?? (await App.Projects?.lastFile?.()) ?? null;
-    const suggested = suggestedName(last, App.Projects?.hasAllMedia?.());
-    target = old ?? (await askTarget(suggested, last));
-    if (target === "cancel") return false;
-    // The browser has emptied the chosen file. If media were read from it, look for other copies of them.
-    if (!old) await requireMedia();
     // Writing a large file takes long, so the library stores the newest changes first: nothing is lost if the program
-    // ends meanwhile.
+    // ends meanwhile. If another window has changed the same project, this window goes on with a copy, which has no
+    // file yet.
     await storeFirst();
-    // If another window has changed the same project, this window goes on with a copy, and `handle` is null now. The
-    // copy must not overwrite the project's file.
-    if (old && ProjectFile.handle !== old) return "again";
-    return await buildAndWrite(target, suggested, box);
+    await keepRemovedMedia(({ name }) => box.set(0, `Giữ lại "${name}" để còn hoàn tác được...`));
+    old = asNew ? null : await lastTarget(box);
+    chosen = old ? { target: old, name: old.name } : await chooseTarget(box);
+    if (!chosen) return false;
+    // The browser has emptied the chosen file. If media were read from it, look for other copies of them.
+    if (!old) await requireMedia(true);
+    return await buildAndWrite(chosen.target, chosen.name, box);
   } catch (error) {
     const cause = isMediaError(error) ? error : await causeOf(error);
-    if (target && target !== "cancel" && !old) await removeEmpty(target);
+    if (!old && chosen?.target) await removeEmpty(chosen.target);
     if (old && !retry && cause instanceof TargetError) {
-      giveUpOldFile(cause);
+      giveUp(old);
+      UI.toast(`Không ghi được vào tệp cũ (${reasonOf(cause)}) — hãy chọn nơi lưu mới.`, "warn");
       return "again";
     }
     UI.toast(`Không lưu được dự án: ${reasonOf(cause)}`, "error");
@@ -166,46 +175,41 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
   }
 }
 
+const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả lời lần nữa, hoặc chọn Tệp → Lưu thành...";
+
 /**
  * Decides whether the project is saved, and whether the user must choose a new file (`asNew`). Asks for permission to
- * write to the project's file. If another program has changed this file since the last save, asks the user whether to
+ * use the project's file. If another program has changed this file since the last save, asks the user whether to
  * overwrite it, choose another one or cancel.
+ *
+ * `isAsked`: the browser is already asking for permission.
  */
-async function decide(asNew: boolean): Promise<{ asNew: boolean } | null> {
+async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  const { mark } = App.project;
-  if (asNew || !handle) return { asNew };
-  const isAllowed = await allowWriting(handle);
-  // The user may have opened another project while the browser was asking.
-  if (App.project.mark !== mark) return null;
+  // The dialog for saving proposes the last file only if the page can read that nobody has changed it.
+  const last = handle ?? (await App.Projects?.lastFile?.());
+  const mustAsk = last && seenOf(last) && !isAsked;
+  const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
   // The program may have given up the project's file meanwhile, for example because a film in it is damaged.
-  if (ProjectFile.handle !== handle) return { asNew: true };
+  if (asNew || !handle || ProjectFile.handle !== handle) return { asNew: true };
   if (!isAllowed) {
-    giveUpOldFile(new DOMException("", "NotAllowedError"));
-    return { asNew: true };
+    UI.toast(`Chưa lưu vào tệp "${handle.name}": ${REFUSED}`, "warn");
+    return null;
   }
   if (!(await changedSince(handle))) return { asNew };
   const answer = await askAboutChangedFile(handle.name);
   return answer === "cancel" ? null : { asNew: answer === "elsewhere" };
 }
 
-/**
- * The project about whose file the browser or the program is asking the user. The browser's question doesn't cover the
- * page, so the user may leave it open, open another project and save that one.
- */
-let asking: symbol | null = null;
-
 export const saving = {
   async save(asNew = false, retry = false) {
-    const { mark } = App.project;
-    if (ProjectFile.busy() || asking === mark) return false;
-    asking = mark;
-    const decided = await decide(asNew).finally(() => {
-      if (asking === mark) asking = null;
-    });
+    // While the browser asks about the project's file, the user can still save to another one.
+    const isAsked = isAsking();
+    if (ProjectFile.busy() || (isAsked && !asNew)) return false;
+    const decided = await answerTo(() => decide(asNew, isAsked));
     if (!decided || ProjectFile.busy()) return false;
     const run = (box: ProgressBox) => attempt(decided.asNew, retry, box);
-    const saved = await during("save", "Đang lưu dự án...", run);
+    const saved = await during("save", "Đang lưu dự án...", run, decided.asNew);
     return saved === "again" ? ProjectFile.save(true, true) : saved;
   },
 } satisfies Partial<typeof ProjectFile>;

@@ -1,10 +1,12 @@
 import { App } from "../../core/app";
+import { onDisk } from "../../core/on-disk";
 import type { Layer, MediaItem } from "../../core/records";
 import { someOf } from "../../core/text";
 import { takingTurns } from "../../core/turns";
 import { taintsCanvas } from "../../engine/exact-picture";
 import { Media } from "../../engine/media/api";
 import { areReadable, readable } from "../../engine/media/damage";
+import { removedMedia } from "../../engine/media/library";
 import { Project } from "../../model/project/api";
 import { Viewer } from "../../panels/viewer/api";
 import { type BuiltPackage, ProjectFile } from "./api";
@@ -19,6 +21,30 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
  * from the project package, so the earlier file is needed if the package is moved or deleted.
  */
 const earlierFiles = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
+
+/** Media files that are parts of a project file on the disk. A save to this file replaces them. */
+const partsOfProjectFiles = new WeakSet<Blob>();
+
+/** Call this after a project file was opened or imported. `items`: the media that are read from it. */
+export function noteParts(items: readonly MediaItem[]): void {
+  for (const { file } of items) if (file) partsOfProjectFiles.add(file);
+}
+
+/**
+ * Copies media that the user has removed from the project, because undo may bring back their clips. Call this before a
+ * project file is replaced from which they may be read. `onCopy` is called with each medium that is copied.
+ */
+export async function keepRemovedMedia(onCopy: (item: MediaItem) => void): Promise<void> {
+  for (const item of removedMedia()) {
+    const { file } = item;
+    if (!file || !partsOfProjectFiles.has(file)) continue;
+    const original = earlierFiles.get(item)?.before;
+    const isOriginalThere = original && !partsOfProjectFiles.has(original) && (await readable(original));
+    if (!isOriginalThere) onCopy(item);
+    const kept = isOriginalThere ? original : await onDisk(file);
+    if (kept !== file) item.file = new File([kept], (file as File).name, { type: file.type });
+  }
+}
 
 /** Thrown when a media file can't be read. Saving the project to another place would fail as well. */
 export interface MediaError extends Error {
@@ -49,8 +75,8 @@ export const sources = {
     return present.filter((_, i) => !answers[i]);
   },
 
-  async rescueMedia() {
-    const lost = await recover(await ProjectFile.checkMedia());
+  async rescueMedia(quietly) {
+    const lost = await recover(await ProjectFile.checkMedia(), quietly);
     const failed = new Set(
       Project.allLayers()
         .filter(hasFailed)
@@ -74,10 +100,13 @@ async function recoverFromDisk(item: MediaItem): Promise<boolean> {
   return true;
 }
 
-async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly string[]> {
+async function recoverFromLibrary(
+  items: readonly MediaItem[],
+  quietly?: boolean,
+): Promise<readonly string[]> {
   const ids = items.filter(isOpen).map(({ id }) => id);
   try {
-    return (ids.length && (await App.Projects?.recoverMedia?.(ids))) || [];
+    return (ids.length && (await App.Projects?.recoverMedia?.(ids, quietly))) || [];
   } catch (error) {
     console.warn("[Lưu] Thư viện không trả lại được media:", error);
     return [];
@@ -88,11 +117,11 @@ async function recoverFromLibrary(items: readonly MediaItem[]): Promise<readonly
  * Looks for other copies of unreadable media files, first on the disk, then in the library. Returns the media for
  * which no copy was found.
  */
-async function recover(lost: readonly MediaItem[]): Promise<MediaItem[]> {
+async function recover(lost: readonly MediaItem[], quietly?: boolean): Promise<MediaItem[]> {
   if (!lost.length) return [];
   const found = await Promise.all(lost.map(recoverFromDisk));
   const notOnDisk = lost.filter((_, i) => !found[i]);
-  const inLibrary = await recoverFromLibrary(notOnDisk);
+  const inLibrary = await recoverFromLibrary(notOnDisk, quietly);
   const gone = notOnDisk.filter(({ id }) => !inLibrary.includes(id));
   if (gone.length < lost.length) {
     Project.reinitAllMedia(lost.filter((item) => !gone.includes(item)).map(({ id }) => id));
@@ -155,6 +184,7 @@ export function readFrom(
     const before = item?.file;
     if (!before || before !== filesBefore.get(id)) continue;
     Media.rebind(id, file.slice(offset, offset + size, mime), mime);
+    noteParts([item]);
     checksums.set(item.file!, crcs.get(name)!);
     earlierFiles.set(item, { now: item.file!, before: originalOf(item, before) });
   }

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { extensionOf } from "../../core/formats";
 import { util } from "../../core/util";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions, type PickerType, SaveTarget } from "../../shell/files/api";
@@ -17,24 +18,16 @@ export const PACKAGES: PickerType["accept"] = {
   "application/x-svl": [".svl"],
 };
 
-/**
- * Returns the name that the dialog for saving proposes.
- *
- * `last`: the file to which the project was saved last, if any. `hasAllMedia`: whether the library has all media of the
- * project. Otherwise this file may be the only place where they are, so the dialog proposes another name.
- */
-export function suggestedName(last: ProjectTarget | null, hasAllMedia = false): string {
-  const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
-  return `${name}${last && !hasAllMedia ? " (bản sao)" : ""}.${App.Formats.projectExt}`;
-}
+/** Whether a save may overwrite the project file with this name. Other files, such as old .json documents, stay. */
+export const isOwnName = (name: string): boolean => App.Formats.isProjectName(name) || !extensionOf(name);
 
 /**
  * Returns the target that lets the next save overwrite the project file at this path; null for an old .json document.
  */
 export function nativeTarget(path: string): ProjectTarget | null {
   const name = path.split(/[\\/]/).pop() ?? path;
-  const ext = /\.(kivrel|svl)$/i.exec(name)?.[1].toLowerCase();
-  return ext ? { native: true, path, name, ext } : null;
+  const ext = extensionOf(name).toLowerCase() || App.Formats.projectExt;
+  return isOwnName(name) ? { native: true, path, name, ext } : null;
 }
 
 /**

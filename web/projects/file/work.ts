@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import { Engine } from "../../engine/playback/api";
 import { Viewer } from "../../panels/viewer/api";
 import { leaveSteps } from "../../shell/leave";
+import { showNotice } from "../../ui/notice";
 import { type ProgressBox, ProjectFile } from "./api";
 
 /** The work that is running now. Only one save or open runs at a time. */
@@ -17,15 +18,55 @@ export async function during<T>(
   kind: "save" | "open",
   title: string,
   run: (box: ProgressBox) => Promise<T>,
+  canStop = kind === "open",
 ): Promise<T> {
   running = kind;
   Engine.pause();
-  const box = ProjectFile.progress(title, kind === "open");
+  const box = ProjectFile.progress(title, canStop);
   try {
     return await run(box);
   } finally {
     box.close();
     running = null;
+  }
+}
+
+/**
+ * The save that is waiting for an answer, and its project. The browser's question doesn't cover the page, so the user may
+ * leave it open, edit the project or open another one.
+ */
+let question: { mark: symbol } | null = null;
+
+/** Whether the open project waits to be saved until the user has answered a question. */
+export const isAsking = (): boolean => question?.mark === App.project.mark;
+
+/** Returns the user's answer, or null if the user has opened another project or begun another save meanwhile. */
+export async function answerTo<T>(ask: () => Promise<T>): Promise<T | null> {
+  const own = { mark: App.project.mark };
+  question = own;
+  try {
+    const answer = await ask();
+    return question === own && isAsking() ? answer : null;
+  } finally {
+    if (question === own) question = null;
+  }
+}
+
+/** Milliseconds before the notice about the browser's question appears. Usually the browser needn't ask. */
+const NOTICE_DELAY_MS = 300;
+
+/** Tells the user that the project isn't saved yet, as long as the browser asks whether the page may use its file. */
+export async function withNotice<T>(name: string, asked: Promise<T>): Promise<T> {
+  const text = `Chưa lưu ra tệp "${name}": trình duyệt đang hỏi bạn có cho phép dùng tệp này không.`;
+  let notice: { close(): void } | undefined;
+  const timer = setTimeout(() => {
+    notice = showNotice(text);
+  }, NOTICE_DELAY_MS);
+  try {
+    return await asked;
+  } finally {
+    clearTimeout(timer);
+    notice?.close();
   }
 }
 
@@ -63,7 +104,7 @@ leaveSteps.add({
   id: "project-file",
   order: 0,
   run(event) {
-    if (running !== "save") return false;
+    if (running !== "save" && !isAsking()) return false;
     event.preventDefault();
     event.returnValue = "";
     return true;

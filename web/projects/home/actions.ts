@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
 import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
+import { withEnding } from "../../engine/media/ending";
 import { UI } from "../../ui/api";
 import { typeFirst } from "../../ui/dialog";
 import { type LibraryProjectMeta, Projects } from "../store/api";
@@ -64,11 +65,26 @@ export function cardMenu(meta: LibraryProjectMeta): PopupMenuItem[] {
   ];
 }
 
-/** Creates a project from dropped files: opens the first project file among them and imports all others into it. */
-export async function takeFiles(files: File[]): Promise<void> {
-  const project = files.find(({ name }) => App.Formats.isProjectName(name));
-  const others = files.filter((file) => file !== project);
+/** Returns the handles of dropped files, with which the program can write to them. Some browsers have none. */
+export const droppedHandles = ({ items }: DataTransfer): Promise<FileSystemHandle | null | undefined>[] =>
+  [...items]
+    .filter(({ kind }) => kind === "file")
+    .map(async (item) => item.getAsFileSystemHandle?.().catch(() => null));
+
+/**
+ * Creates a project from dropped files: opens the first project file among them and imports all others into it. The next
+ * save writes to the project file again, if the browser has given a handle of it.
+ */
+export async function takeFiles(
+  dropped: File[],
+  handles: readonly Promise<FileSystemHandle | null | undefined>[] = [],
+): Promise<void> {
+  const files = await Promise.all(dropped.map(withEnding));
+  const index = files.findIndex(({ name }) => App.Formats.isProjectName(name));
+  const others = files.filter((_, i) => i !== index);
   if (!files.length || !(await Projects.create())) return;
-  if (project) await App.ProjectFile.openFile(project);
+  const handle = await handles[index];
+  const target = handle?.kind === "file" ? (handle as FileSystemFileHandle) : null;
+  if (index >= 0) await App.ProjectFile.openFile(dropped[index]!, target);
   if (others.length) await App.importFiles(others, { add: true });
 }

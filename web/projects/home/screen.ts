@@ -4,7 +4,7 @@ import logo from "../../icon.svg";
 import { iconEl } from "../../ui/icons";
 import { Projects } from "../store/api";
 import { isEmpty } from "../store/session";
-import { takeFiles } from "./actions";
+import { droppedHandles, takeFiles } from "./actions";
 import "./home.css";
 
 const { h } = util;
@@ -49,7 +49,7 @@ function onDrop(event: DragEvent): void {
   // project.
   event.stopPropagation();
   document.getElementById("app")?.classList.remove("dropping");
-  void takeFiles(files);
+  void takeFiles(files, droppedHandles(event.dataTransfer!));
 }
 
 export function buildScreen(): Screen {

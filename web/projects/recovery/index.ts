@@ -8,7 +8,7 @@ import { plugins } from "../../core/registry";
 import { leaveSteps } from "../../shell/leave";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
-import { session } from "../store/session";
+import { hasNothingToStore } from "../store/session";
 import { AutoSave, type AutoSaveApi } from "./api";
 import { copy, dropCopy, isCopied, lastCopy } from "./copy";
 import { question } from "./question";
@@ -23,7 +23,7 @@ Object.assign(AutoSave, members);
  */
 async function protect(): Promise<void> {
   if (!App.state.dirty || isCopied()) return;
-  if (!(await App.Projects?.saveDocument())) await AutoSave.write(true);
+  if ((await App.Projects.saveDocument()) === "failed") await AutoSave.write(true);
 }
 
 /**
@@ -41,9 +41,8 @@ function protectSoon(): void {
   waiting = true;
   setTimeout(async () => {
     waiting = false;
-    const isLibraryFailing = !App.Projects?.enabled() || session.failing;
     const isIntervalOver = performance.now() - lastCopy() >= AutoSave.interval;
-    if (isLibraryFailing && isIntervalOver && App.ProjectFile.turn() === "yes") await protect();
+    if (isIntervalOver && App.ProjectFile.turn() === "yes") await protect();
     // `protectSoon` checks again a few seconds later, until the newest changes are stored in the library or in a
     // recovery copy.
     if (App.state.dirty && !isCopied()) protectSoon();
@@ -81,7 +80,7 @@ leaveSteps.add({
   id: "recovery",
   order: 50,
   run() {
-    if (App.state.dirty && !isCopied()) void AutoSave.write(true);
+    if (App.state.dirty && !isCopied() && !hasNothingToStore()) void AutoSave.write(true);
   },
 });
 

@@ -59,6 +59,19 @@ export interface StorageFigures {
   free?: number;
 }
 
+/**
+ * What has become of an attempt to store the open project.
+ *
+ * "stored": the library has every change of its document.
+ *
+ * "nothing to store": the project is new and empty.
+ *
+ * "not now": a project file is being saved or opened, or an export is running. The next attempt may succeed.
+ *
+ * "failed": the library can't store the project, because it is switched off or has no space left, for example.
+ */
+export type StoreResult = "stored" | "nothing to store" | "not now" | "failed";
+
 declare module "../../core/ports" {
   interface ProjectsApi {
     /** Id of the open project in the library; null if it was never stored. */
@@ -74,14 +87,12 @@ declare module "../../core/ports" {
      */
     save(force?: boolean): Promise<boolean>;
     /** Like `save`, but doesn't wait for large media files, which are copied in the background. */
-    saveDocument(force?: boolean): Promise<boolean>;
+    saveDocument(force?: boolean): Promise<StoreResult>;
     /**
      * Stores the open project before another one replaces it. If storing fails and changes would be lost, asks the
      * user. Returns true if the project may be replaced.
      */
     putAway(question: string, yes: string): Promise<boolean>;
-    /** Replaces unreadable media files by their stored copies. Returns the ids of the media for which that worked. */
-    recoverMedia(ids: readonly string[]): Promise<string[]>;
     /**
      * Returns the viewer's picture as a small JPEG (a data URL); null while parts of the picture are still loading.
      */
@@ -96,10 +107,15 @@ declare module "../../core/ports" {
      * Null if there is none.
      */
     lastFile(): Promise<ProjectTarget | null>;
-    /** Whether the library has every medium of the open project, so that its project file isn't the only copy. */
-    hasAllMedia(): boolean;
-    /** Makes `lastFile` return null until the open project is saved to a file again. */
-    forgetFile(): Promise<void>;
+    /** Returns the names of the files to which all other projects were saved last. */
+    otherFiles(): Promise<string[]>;
+    /**
+     * Whether the library contains all of the open project: every change and every medium. Otherwise its project file may
+     * be the only copy of a part.
+     */
+    isComplete(): boolean;
+    /** Remembers for later sessions to which file the open project belongs, or that its file was given up. */
+    noteFile(): void;
     rename(id: string, name: string): Promise<boolean>;
     /** Returns the id of the copy. */
     duplicate(id: string): Promise<string | null>;

@@ -6,7 +6,7 @@ import { Projects } from "./api";
 import { pendingFiles } from "./copying";
 import { resume } from "./keys";
 import { canSave } from "./save";
-import { isEmpty, isWritten, session } from "./session";
+import { hasNothingToStore, isWritten, session } from "./session";
 import { convertChangedLayers } from "./text/ahead";
 import { isPictureWhole, untilPictureLoaded } from "./thumb";
 
@@ -72,9 +72,10 @@ async function saveNow(): Promise<void> {
   clearTimeout(timer);
   waitingSince = null;
   isConverted = false;
-  await Projects.saveDocument();
+  const result = await Projects.saveDocument();
   if (waitingSince !== null) return;
-  if (session.failing) schedule(RETRY_MS);
+  if (result === "failed") schedule(RETRY_MS);
+  else if (result === "not now") schedule(MIN_DELAY_MS);
   else scheduleThumbnail(THUMBNAIL_DELAY_MS);
 }
 
@@ -141,7 +142,7 @@ leaveSteps.add({
     if (!Projects.enabled()) return false;
     const isCopying = pendingFiles().length > 0;
     if (isWritten() && !isCopying) return true;
-    const willSucceed = canSave() && !session.failing && (Projects.current !== null || !isEmpty());
+    const willSucceed = canSave() && !session.failing && !hasNothingToStore();
     void Projects.save();
     // If changes would be lost, keep the page open until the save is complete. A browser then asks the user whether
     // to leave the page. The desktop window waits without a question and closes after the save.

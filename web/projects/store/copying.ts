@@ -5,9 +5,10 @@
  */
 
 import { App } from "../../core/app";
+import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
-import { areReadable, readable } from "../../engine/media/damage";
+import { areReadable, isWhole, readable } from "../../engine/media/damage";
 import { currentFile } from "../../engine/media/moved";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
@@ -91,8 +92,10 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
   const files = await projectStorage.files(id, keys);
   for (const { key, record } of pendingFiles(id)) {
-    const isFullyCopied = files.get(key)?.size === record.size;
-    if (keys.includes(key) && !(isFullyCopied && !(await readable(record.blob)))) files.set(key, record);
+    const copy = files.get(key);
+    if (!keys.includes(key)) continue;
+    if (copy?.size === record.size && !(await readable(record.blob)) && (await isWhole(copy.blob))) continue;
+    files.set(key, record);
   }
   return files;
 }
@@ -123,6 +126,12 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!(await isNamed(one))) pending.delete(one.key);
 }
 
+/** Throws if a copy has ended early, because its original was emptied or removed meanwhile. */
+async function requireWhole(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+  for (const { blob } of (await projectStorage.files(project, [...files.keys()])).values())
+    if (!(await isWhole(blob))) throw new DOMException("", "NotReadableError");
+}
+
 /**
  * Copies files into the library. Saving the project to a file interrupts the copying, because media may be read from
  * this file. The copying then starts again from the new file.
@@ -135,6 +144,7 @@ async function copyFiles(project: string, files: ReadonlyMap<string, LibraryMedi
   );
   try {
     await projectStorage.add(project, new Map(currentFiles), signal);
+    await requireWhole(project, files);
   } catch (error) {
     if (!signal.aborted) throw error;
     await copyFiles(project, files);
@@ -279,3 +289,13 @@ export async function untilCopied(project: string | null): Promise<boolean> {
   while ([...due].some((one) => one.project === project)) await running;
   return !pendingFiles(project).length;
 }
+
+export const copyingAll = {
+  isCopying: () => due.size > 0,
+
+  async untilAllCopied(signal) {
+    retry();
+    const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));
+    while (due.size && !signal?.aborted) await Promise.race([running, aborted]);
+  },
+} satisfies Partial<ProjectsApi>;

@@ -2,6 +2,7 @@
 import type { ProjectsApi } from "../../core/ports";
 import { Projects } from "./api";
 import { browser } from "./browser";
+import { copyingAll } from "./copying";
 import { exchanging } from "./exchange";
 import { lastFiles } from "./last-file";
 import { managing } from "./manage";
@@ -26,6 +27,7 @@ const members: Omit<ProjectsApi, Home> = {
   ...saving,
   ...exchanging,
   ...lastFiles,
+  ...copyingAll,
   ...managing,
   ...media,
   ...migrating,

@@ -21,9 +21,9 @@ async function savedProject(name: string): Promise<string> {
 }
 
 /** Returns what the file dialog proposed when the user saved and then cancelled. */
-async function proposal(): Promise<unknown> {
+async function proposal(asNew = false): Promise<unknown[]> {
   picker.mockReset().mockRejectedValue(new DOMException("", "AbortError"));
-  expect(await ProjectFile.save()).toBe(false);
+  expect(await ProjectFile.save(asNew)).toBe(false);
   const [options] = picker.mock.calls[0] as [{ suggestedName: string; startIn?: FileSystemHandle }];
   return [options.suggestedName, options.startIn?.name];
 }
@@ -52,21 +52,93 @@ test("a project opened from the library proposes its own file; a copy of it and 
   expect(await Projects.lastFile()).toBeNull();
 });
 
-test("a project that has lost a film proposes another name, because its file may still contain the film", async () => {
-  await addMedium(await onDisk("clip.mp4", await clipFile()));
+/** Opens a project file as from the browser's dialog, or as a dropped file without a handle. */
+async function openFrom(name: string, hasHandle = true): Promise<void> {
+  const handle = await folder.getFileHandle(name);
+  expect(await ProjectFile.openFile(await handle.getFile(), hasHandle ? handle : null)).toBe(true);
+}
+
+test.each<[string, string, (id: string) => Promise<unknown>]>([
+  ["nothing has changed", "a.kivrel", async () => {}],
+  ["the program was started anew", "a.kivrel", (id) => Projects.create().then(() => Projects.open(id))],
+  ["the user has deleted the file", "a.kivrel", () => folder.removeEntry("a.kivrel")],
+  ["another program has changed the file", "a (bản sao).kivrel", () => onDisk("a.kivrel", "của người khác")],
+  [
+    "the file couldn't be written",
+    "a (bản sao).kivrel",
+    async () => {
+      const full = new DOMException("", "QuotaExceededError");
+      vi.spyOn(FileSystemFileHandle.prototype, "createWritable").mockRejectedValueOnce(full);
+      picker.mockRejectedValue(new DOMException("", "AbortError"));
+      expect(await ProjectFile.save()).toBe(false);
+    },
+  ],
+  [
+    "the library has refused the newest film",
+    "a (bản sao).kivrel",
+    async () => {
+      vi.spyOn(projectStorage, "change").mockRejectedValue(new DOMException("", "QuotaExceededError"));
+      await addMedium(new File([await clipFile()], "mới.mp4", { type: "video/mp4" }));
+    },
+  ],
+  [
+    "the library has lost a film",
+    "a (bản sao).kivrel",
+    async (id) => {
+      await Projects.create();
+      vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
+      await Projects.open(id);
+      document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
+    },
+  ],
+  [
+    "its file was dropped, so that the program can't write to it",
+    "a (bản sao).kivrel",
+    () => openFrom("a.kivrel", false),
+  ],
+  [
+    "the file has turned out to be damaged",
+    "a (bản sao).kivrel",
+    async () => {
+      const whole = await (await folder.getFileHandle("a.kivrel")).getFile();
+      const bytes = new Uint8Array(await whole.arrayBuffer());
+      bytes[Math.floor(bytes.length / 2)]! ^= 255;
+      await onDisk("a.kivrel", bytes);
+      await openFrom("a.kivrel");
+      await expect.poll(() => ProjectFile.handle, { timeout: 10_000 }).toBeNull();
+    },
+  ],
+  [
+    "the same file was opened again, changed and saved",
+    "a (bản sao).kivrel",
+    async (id) => {
+      await openFrom("a.kivrel");
+      App.edit("Chữ", () => Project.addLayer("text"));
+      expect(await ProjectFile.save()).toBe(true);
+      await Projects.open(id);
+    },
+  ],
+  [
+    "media of the project are read from a file with its name",
+    "b (bản sao).kivrel",
+    async () => {
+      await onDisk("b.kivrel", await (await folder.getFileHandle("a.kivrel")).getFile());
+      await Projects.create();
+      const file = await (await folder.getFileHandle("b.kivrel")).getFile();
+      await ProjectFile.importAsComp(file);
+      App.project.comp.name = "b";
+    },
+  ],
+])("the dialog for saving proposes a name that costs nobody a file: %s → %s", async (_, name, change) => {
+  await Projects.create();
+  await addMedium(new File([await clipFile()], "clip.mp4", { type: "video/mp4" }));
   choose("a.kivrel");
-  await ProjectFile.save();
-  await Projects.save();
-  const id = Projects.current!;
-  await Projects.create();
-  await Projects.open(id);
-  expect(await proposal()).toEqual(["a.kivrel", "a.kivrel"]);
-  await Projects.create();
-  const files = vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
-  await Projects.open(id);
-  files.mockRestore();
-  document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
-  expect(await proposal()).toEqual(["a (bản sao).kivrel", "a.kivrel"]);
+  expect(await ProjectFile.save()).toBe(true);
+  expect(await Projects.save()).toBe(true);
+  await change(Projects.current!);
+  const proposed = await proposal(true);
+  vi.restoreAllMocks();
+  expect(proposed[0]).toBe(name);
 });
 
 test("after the program has reloaded the page, a save goes on in the same file, and asks if that has changed", async () => {

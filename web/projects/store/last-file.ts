@@ -12,14 +12,15 @@ import { Media } from "../../engine/media/api";
 import { ProjectFile, type ProjectTarget } from "../file/api";
 import { type FileFacts, remember, seenOf } from "../file/on-disk";
 import { isWhole } from "../file/open";
+import { givenUpFile } from "../file/own-files";
 import { Projects } from "./api";
-import { isStored, pendingFiles } from "./copying";
+import { isStored } from "./copying";
 import { session } from "./session";
 import { newStamp } from "./store";
 
 interface LastFile {
   target: ProjectTarget;
-  /** The file as this page last read or wrote it. */
+  /** The file as this page last read or wrote it; undefined if the program has given it up. */
   seen: FileFacts | undefined;
   /** A text that changes with each write of this record. */
   stamp: string;
@@ -31,8 +32,14 @@ const database = new Database("kivrel-project-files", 1, (db) => db.createObject
 /** The record that this page wrote last, and the id of its project. */
 let written: (LastFile & { project: string }) | undefined;
 
-const read = (project: string): Promise<LastFile | undefined> =>
-  database.run<LastFile | undefined>(STORE, "readonly", (store) => store.get(project)).catch(() => undefined);
+async function read(project: string): Promise<LastFile | undefined> {
+  const found = await database
+    .run<LastFile | undefined>(STORE, "readonly", (store) => store.get(project))
+    .catch(() => undefined);
+  // Each read returns another handle of the file, of which this page knows nothing yet.
+  if (found?.seen) remember(found.target, found.seen);
+  return found;
+}
 
 /** If the record can't be stored, the next dialog only lacks its proposal. */
 const quietly = (work: Promise<unknown>): Promise<void> =>
@@ -43,7 +50,7 @@ const quietly = (work: Promise<unknown>): Promise<void> =>
 
 function keep(): void {
   const { current: project } = Projects;
-  const { handle: target } = ProjectFile;
+  const target = ProjectFile.handle ?? givenUpFile();
   if (!project || !target) return;
   const seen = seenOf(target);
   if (written?.project === project && written.target === target && written.seen === seen) return;
@@ -67,18 +74,26 @@ App.on("projects:removed", ({ id }) => forget(id));
 export const lastFiles = {
   async lastFile() {
     const { current } = Projects;
-    return ProjectFile.handle ?? ((current && (await read(current))?.target) || null);
+    const open = ProjectFile.handle ?? givenUpFile();
+    return open ?? ((current && (await read(current))?.target) || null);
   },
 
-  hasAllMedia() {
-    const media = Media.list();
-    if (!media.length) return true;
-    // `known` is missing until the project was stored for the first time, for example right after its file was opened.
-    const isCopied = session.known !== undefined && !pendingFiles(Projects.current).length;
-    return isCopied && !media.some(({ missing }) => missing);
+  async otherFiles() {
+    const { current } = Projects;
+    let projects: IDBRequest<IDBValidKey[]> | undefined;
+    const files = await database
+      .run<LastFile[]>(STORE, "readonly", (store) => {
+        projects = store.getAllKeys();
+        return store.getAll();
+      })
+      .catch(() => []);
+    return files.filter((_, i) => projects?.result[i] !== current).map(({ target }) => target.name);
   },
 
-  forgetFile: () => forget(Projects.current),
+  // `known` is missing until the project was stored for the first time, for example right after its file was opened.
+  isComplete: () => session.known !== undefined && isStored() && !Media.list().some(({ missing }) => missing),
+
+  noteFile: keep,
 } satisfies Partial<ProjectsApi>;
 
 /** Tells after a reload of the page which file belonged to the open project, and what the library contained then. */
@@ -108,5 +123,6 @@ export async function returnToFile(before: FileBeforeReload | null | undefined):
   const isSame = found?.stamp === before?.file && session.known?.stamp === before?.project;
   if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
   ProjectFile.handle = found.target;
-  if (found.seen) remember(found.target, found.seen);
+  // After another reload, the project still has its file, even if it wasn't saved in between.
+  written = { ...found, project: current! };
 }

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
-import { areReadable, readable } from "../../engine/media/damage";
+import { areReadable, isWhole } from "../../engine/media/damage";
 import { isEndlessPicture } from "../../engine/svg/check";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
@@ -43,7 +43,7 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   const record = (await projectStorage.files(projectId, [key]).catch(() => undefined))?.get(key);
   const item = Media.get(mediaId);
   const size = session.known?.msize?.[key] || record?.blob.size;
-  if (!record?.blob.size || record.blob.size !== size || !(await readable(record.blob))) return false;
+  if (!record?.blob.size || record.blob.size !== size || !(await isWhole(record.blob))) return false;
   const type = record.mime || item?.file?.type;
   if (await isEndlessPicture(record.blob, type)) return false;
   if (!item || Projects.current !== projectId) return false;
@@ -52,12 +52,12 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
 }
 
 export const media = {
-  async recoverMedia(ids) {
+  async recoverMedia(ids, quietly = false) {
     const { current } = Projects;
     if (!Projects.enabled() || !current || !ids.length) return [];
     const given = await Promise.all(ids.map((id) => giveBack(current, id)));
     const back = ids.filter((_, i) => given[i]);
-    if (back.length) {
+    if (back.length && !quietly) {
       const text = `đã lấy lại ${back.length} media từ bản tự lưu trong thư viện.`;
       UI.toast(`Tệp gốc đã bị xoá / di chuyển — ${text}`, "warn");
     }

@@ -1,6 +1,6 @@
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
-import { readable } from "../../engine/media/damage";
+import { isWhole } from "../../engine/media/damage";
 import { Zip } from "../../engine/zip/api";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { filesOf } from "./copying";
@@ -24,8 +24,8 @@ async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Pro
   const records = await filesOf(id, media);
   const wholeFile = async ([key, { blob, asset }]: [string, LibraryMediaRecord]) => {
     const size = msize?.[key] || blob.size;
-    const isWhole = size > 0 && blob.size === size && (await readable(blob));
-    return isWhole ? [[assets?.[mediaIdOf(key)] ?? asset, blob] as const] : [];
+    const isUsable = size > 0 && blob.size === size && (await isWhole(blob));
+    return isUsable ? [[assets?.[mediaIdOf(key)] ?? asset, blob] as const] : [];
   };
   return new Map((await Promise.all([...records].map(wholeFile))).flat());
 }

@@ -115,14 +115,11 @@ const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
  * Moves small new media from `files.later` (copied in the background) to `files.writes` (written with the document),
  * up to `limit` bytes in total. Does so only if the media can be read and there is enough space.
  */
-async function writeSmallMedia(
-  files: Files,
-  limit: number,
-  known: LibraryProjectMeta | undefined,
-): Promise<void> {
-  const replaced = files.later.flatMap(({ key }) => (known?.media.includes(key) ? key : []));
-  // The library keeps a copy of a replaced film that a backup needs. Making it would hold up the document.
-  const held = replaced.length ? await projectStorage.held?.(replaced).catch(() => []) : undefined;
+async function writeSmallMedia(files: Files, limit: number): Promise<void> {
+  // The library may still have a film with the same key for a backup. It makes a copy of this film before a new file
+  // replaces it, which would hold up the document.
+  const keys = files.later.map(({ key }) => key);
+  const held = keys.length ? await projectStorage.held?.(keys).catch(() => []) : undefined;
   const small: PendingFile[] = [];
   let sum = 0;
   for (const one of files.later) {
@@ -231,7 +228,7 @@ export async function writeRecord(
   // deleted afterwards. If the disk is too full for them, `noRoom` throws an error, and the single file stays.
   const isPackage = known?.kind === "pkg";
   if (withSmallMedia || isPackage)
-    await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT, known);
+    await writeSmallMedia(files, isPackage ? Number.POSITIVE_INFINITY : MAX_BYTES_WITH_DOCUMENT);
   if (isPackage && files.later.length) noRoom();
   await arrangePictures(id, known, snapshot, files);
   await pause();

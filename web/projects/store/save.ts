@@ -2,16 +2,16 @@ import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
 import { UI } from "../../ui/api";
-import { type LibraryProjectMeta, Projects } from "./api";
+import { type LibraryProjectMeta, Projects, type StoreResult } from "./api";
 import { isStored, pendingFiles, startCopying, stopCopyingRemoved, untilCopied } from "./copying";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { adviceToSave, checkRoom } from "./room";
-import { isEmpty, isWritten, nameOpen, remember, root, session } from "./session";
+import { hasNothingToStore, isWritten, nameOpen, remember, root, session } from "./session";
 import { newProjectId } from "./store";
 
 const COPY_SUFFIX = " (bản sao)";
 
-let running: Promise<boolean> | null = null;
+let running: Promise<StoreResult> | null = null;
 
 /** Resolves when no save is running. */
 export const saved = async (): Promise<void> => void (await running);
@@ -139,9 +139,9 @@ App.on("projects:copying", () => {
   App.emit("projects:saved", session.known);
 });
 
-async function store(force: boolean): Promise<boolean> {
+async function store(force: boolean): Promise<StoreResult> {
   await App.ProjectFile.settled();
-  if (!canSave()) return false;
+  if (!canSave()) return "not now";
   // Making the thumbnail takes longer than the rest of a save, so a quick save keeps the old one.
   const thumb = force || !session.known?.thumb ? Projects.thumb() : null;
   const begun = performance.now();
@@ -157,22 +157,26 @@ async function store(force: boolean): Promise<boolean> {
       return write(snapshot, target, false).catch(() => Promise.reject(error));
     });
     finish(snapshot, meta);
-    return true;
+    return "stored";
   } catch (error) {
     session.failing = true;
     for (const id of snapshot.replaced) session.replaced.add(id);
     if (!session.known) Projects.current = null;
     warnSavingFails(error);
-    return false;
+    return "failed";
   }
 }
 
 export const saving = {
   async saveDocument(force = false) {
-    if (!Projects.enabled()) return false;
-    if (running) return ((await running) && isWritten()) || Projects.saveDocument(force);
-    if (!canSave() || (!Projects.current && isEmpty())) return false;
-    if (!force && Projects.current && isWritten()) return true;
+    if (hasNothingToStore()) return "nothing to store";
+    if (!Projects.enabled()) return "failed";
+    if (running) {
+      const result = await running;
+      return result === "stored" && isWritten() ? result : Projects.saveDocument(force);
+    }
+    if (!canSave()) return "not now";
+    if (!force && Projects.current && isWritten()) return "stored";
     running = store(force).finally(() => {
       running = null;
     });
@@ -180,16 +184,16 @@ export const saving = {
   },
 
   async save(force = false) {
-    return (await Projects.saveDocument(force)) && untilCopied(Projects.current);
+    return (await Projects.saveDocument(force)) === "stored" && untilCopied(Projects.current);
   },
 
   async putAway(question, yes) {
-    const stored = await Projects.saveDocument();
+    const result = await Projects.saveDocument();
     // Media files that are still being copied into the library don't matter here: copying continues in the
     // background. But if copying a file has failed, this window may have the only copy, so ask the user whether to
     // continue.
-    if (stored && pendingFiles(Projects.current).every(({ fault }) => !fault)) return true;
-    if (!App.state.dirty || (!Projects.current && isEmpty())) return true;
+    const isSafe = result === "stored" && pendingFiles(Projects.current).every(({ fault }) => !fault);
+    if (isSafe || result === "nothing to store" || !App.state.dirty) return true;
     return UI.confirm(question, yes);
   },
 } satisfies Partial<ProjectsApi>;

@@ -35,6 +35,9 @@ export const isWritten = (): boolean => session.savedRevision === App.state.revi
 export const isEmpty = (): boolean =>
   !Project.allLayers().length && !layersAside().length && !Media.list().length;
 
+/** Whether the open project is new and empty, so that nothing is lost without it. */
+export const hasNothingToStore = (): boolean => Projects.current === null && isEmpty();
+
 /**
  * Call this after another project was opened. Connects the open project with the copy in the project library,
  * which the next save overwrites.

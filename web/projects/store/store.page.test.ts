@@ -205,7 +205,7 @@ test("a source that is gone keeps nothing else from being stored; a stored copy 
   App.markDirty();
   // The project doesn't count as saved while one of its videos exists only on a memory card that was removed.
   expect([await Projects.saveDocument(), await Projects.save(), App.state.dirty]).toEqual([
-    true,
+    "stored",
     false,
     true,
   ]);
@@ -234,13 +234,13 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
     });
     await add(...args);
   });
-  expect([await Projects.saveDocument(), App.state.dirty]).toEqual([true, true]);
+  expect([await Projects.saveDocument(), App.state.dirty]).toEqual(["stored", true]);
   const id = Projects.current!;
   edit("Trong lúc chép");
   paint(Project.addLayer("drawing"), 1);
   App.markDirty();
   expect([await Projects.saveDocument(), App.state.dirty, await storedMedia()]).toEqual([
-    true,
+    "stored",
     true,
     [expect.stringMatching(/^drawings/)],
   ]);

@@ -7,6 +7,11 @@ export interface ExportPlace {
   /** The chosen file. If omitted or null, the browser downloads the export. */
   target?: SaveTargetChoice | null;
   folder?: FolderChoice | null;
+  /**
+   * The user chooses the file after the export. Browsers empty a file as soon as it is chosen, and the project library
+   * may still be copying it.
+   */
+  chosenLater?: boolean;
 }
 
 export interface ExportHooks extends ExportPlace {

@@ -1,9 +1,12 @@
+import { App } from "../../core/app";
 import type { ExportResult } from "../../core/defs";
 import { extensionOf } from "../../core/formats";
 import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
+import type { ExportPlace } from "./api";
+import { exportName } from "./media";
 
 type Place = SaveTargetChoice | null | undefined;
 
@@ -21,37 +24,67 @@ async function download(result: ExportResult, blob: Blob, name: string): Promise
   return given.via === "download" ? result : { ...result, savedTo: given.name };
 }
 
-function askAgain(name: string, reason: string): Promise<boolean> {
+interface Question {
+  title: string;
+  text: string;
+  hint: string;
+  /** Label of the button that opens the dialog for saving. */
+  choose: string;
+  /** The button can be clicked only when this has resolved. */
+  ready?: Promise<void>;
+}
+
+/** Lets the user click before the dialog for saving opens: browsers show it only then. Returns false if the user refuses. */
+function askForClick({ title, text, hint, choose, ready }: Question): Promise<boolean> {
   return new Promise((resolve) => {
-    const choose = (close: () => void) => {
+    const agree = (close: () => void) => {
       resolve(true);
       close();
     };
-    UI.dialog({
-      title: "Chưa ghi được tệp",
+    const { el } = UI.dialog({
+      title,
       width: 480,
       modal: true,
-      content: [
-        util.h("p", { text: `Không ghi được "${name}": ${reason}.` }),
-        util.h("p", { class: "hint", text: "Tệp vừa xuất vẫn còn nguyên — hãy chọn nơi khác để lưu." }),
-      ],
-      buttons: [{ label: "Bỏ tệp vừa xuất" }, { label: "Chọn nơi khác...", primary: true, run: choose }],
+      content: [util.h("p", { text }), util.h("p", { class: "hint", text: hint })],
+      buttons: [{ label: "Bỏ tệp vừa xuất" }, { label: choose, primary: true, run: agree }],
       onClose: () => resolve(false),
+    });
+    const button = el.querySelector<HTMLButtonElement>(".btn.primary")!;
+    button.disabled = Boolean(ready);
+    void ready?.then(() => {
+      button.disabled = false;
     });
   });
 }
 
 /**
- * Asks the user for another place after an exported file couldn't be saved. Returns "give up" if the user doesn't
- * want to keep the file. Returns null if this browser has no dialog for saving; the file must then be downloaded.
+ * Asks the user for a place for an exported file. Returns "give up" if the user doesn't want to keep the file. Returns
+ * null if this browser has no dialog for saving; the file must then be downloaded.
  */
-async function otherPlace(name: string, ext: string, reason: string): Promise<Place | "give up"> {
-  while (await askAgain(name, reason)) {
+async function askForPlace(name: string, ext: string, question: Question): Promise<Place | "give up"> {
+  while (await askForClick(question)) {
     const chosen = await SaveTarget.pick(name, ext);
     if (chosen !== "cancel") return chosen;
   }
   return "give up";
 }
+
+const otherPlace = (name: string, ext: string, reason: string) =>
+  askForPlace(name, ext, {
+    title: "Chưa ghi được tệp",
+    text: `Không ghi được "${name}": ${reason}.`,
+    hint: "Tệp vừa xuất vẫn còn nguyên — hãy chọn nơi khác để lưu.",
+    choose: "Chọn nơi khác...",
+  });
+
+const firstPlace = (name: string, ext: string) =>
+  askForPlace(exportName(name), ext, {
+    title: "Đã xuất xong",
+    text: `Hãy chọn nơi lưu "${name}".`,
+    hint: "Chọn được ngay khi thư viện đã chép xong media của dự án.",
+    choose: "Chọn nơi lưu...",
+    ready: App.Projects?.untilAllCopied(),
+  });
 
 /**
  * Saves an exported file. Since the export may have taken hours, a failure doesn't lose the file: the user can choose
@@ -61,9 +94,11 @@ export async function deliver(
   made: ExportResult,
   blob: Blob,
   name: string,
-  target: Place,
+  { target, chosenLater }: ExportPlace,
 ): Promise<ExportResult> {
-  let place = target;
+  const first = chosenLater ? await firstPlace(name, extensionOf(name)) : target;
+  if (first === "give up") return { ...made, cancelled: true };
+  let place = first;
   let result = made;
   for (;;) {
     try {

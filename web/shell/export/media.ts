@@ -4,6 +4,7 @@ import { Media } from "../../engine/media/api";
 import { Project } from "../../model/project/api";
 import { namedBy } from "../../model/refs";
 import { UI } from "../../ui/api";
+import { freeName } from "../files/free-name";
 
 const MAX_NAMES = 6;
 
@@ -29,4 +30,10 @@ export async function prepareMedia(comp: Composition): Promise<void> {
     (item) => used.has(item.id) && (item.missing || unreadable.includes(item)),
   );
   if (lost.length) warn(lost);
+}
+
+/** Returns a name for an exported file that none of the project's media files has, so that it doesn't replace one. */
+export function exportName(wanted: string): string {
+  const nameOf = ({ name, file }: MediaItem) => (file as Partial<File> | undefined)?.name ?? name;
+  return freeName(wanted, Media.list().map(nameOf));
 }

@@ -12,7 +12,7 @@ import { type ExportHooks, type ExportPlace, exportSteps } from "./api";
 import { deliver } from "./deliver";
 import { tellLosses } from "./losses";
 import { make } from "./make";
-import { prepareMedia } from "./media";
+import { exportName, prepareMedia } from "./media";
 import { isExporting, noteExport } from "./running";
 
 export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
@@ -35,8 +35,9 @@ export async function askPlace(
   }
   if (!SaveTarget.enabled()) return {};
   const ext = exporter.extFor?.(values) ?? exporter.ext ?? "bin";
+  if (App.Projects?.isCopying()) return { chosenLater: true };
   const name = exporter.baseName?.() ?? util.safeName(App.project.comp.name);
-  const target = await SaveTarget.pick(`${name}.${ext}`, ext);
+  const target = await SaveTarget.pick(exportName(`${name}.${ext}`), ext);
   return target === "cancel" ? target : { target };
 }
 
@@ -71,7 +72,7 @@ function ownName(made: string, wanted: string | null | undefined): string {
 async function run(
   id: string,
   options: Record<string, unknown> | null | undefined,
-  { onProgress = () => {}, signal = null, target, folder, fileName }: ExportHooks,
+  { onProgress = () => {}, signal = null, folder, fileName, ...place }: ExportHooks,
 ): Promise<ExportResult> {
   const exporter = exporters.get(id);
   if (!exporter) throw new Error(`Không có exporter ${id}`);
@@ -85,7 +86,7 @@ async function run(
   if (signal?.aborted) return { ...result, blob: null, cancelled: true };
   const made = result.filename || `${util.safeName(comp.name)}.${exporter.ext ?? "bin"}`;
   const name = ownName(made, fileName);
-  return deliver(result, result.blob, name, target);
+  return deliver(result, result.blob, name, place);
 }
 
 leaveSteps.add({

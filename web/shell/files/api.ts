@@ -197,6 +197,10 @@ declare global {
     /** Deletes the file. Some browsers don't have this function. */
     remove?(): Promise<void>;
   }
+  interface DataTransferItem {
+    /** Returns the handle of a dropped file. Call it at once in the event handler. */
+    getAsFileSystemHandle?(): Promise<FileSystemHandle | null>;
+  }
   interface Window {
     showOpenFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle[]>;
     showSaveFilePicker?(options?: PickerOptions): Promise<FileSystemFileHandle>;

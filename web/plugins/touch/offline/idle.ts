@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { stepsTaken } from "../../../core/movement";
 import { History } from "../../../model/history/api";
 import { ProjectFile } from "../../../projects/file/api";
+import { isAsking } from "../../../projects/file/work";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { isTyping } from "../../../shell/keyboard/focus";
 import { leaveReason } from "../../../shell/leave";
@@ -23,6 +24,7 @@ const SLEEP_MS = 150_000;
 const isOccupied = (): boolean =>
   App.state.dirty ||
   ProjectFile.turn() !== "yes" ||
+  isAsking() ||
   leaveReason() !== undefined ||
   escapeHandlers.first((handler) => handler.isUnderWay?.()) !== undefined ||
   isTyping(document.activeElement) ||

@@ -1,0 +1,26 @@
+import { extensionOf } from "../../core/formats";
+
+/** Files that this program saves: their endings, and the text by which they are recognised, with its place in the file. */
+const SIGNS: [ending: string, at: number, text: string][] = [
+  ["kivrel", 0, "PK\x03\x04"],
+  ["mp4", 4, "ftyp"],
+  ["webm", 0, "\x1aE\xdf\xa3"],
+  ["png", 0, "\x89PNG"],
+];
+const SIGN_BYTES = 8;
+
+/**
+ * Returns a file under a name with an ending. Some dialogs for saving accept a name without one, and the browser can't
+ * rename files. Such a file gets the ending that fits its first bytes; all other files are returned as they are.
+ */
+export async function withEnding(file: File): Promise<File> {
+  if (extensionOf(file.name)) return file;
+  const bytes = await file
+    .slice(0, SIGN_BYTES)
+    .arrayBuffer()
+    .catch(() => new ArrayBuffer(0));
+  const start = String.fromCharCode(...new Uint8Array(bytes));
+  const ending = SIGNS.find(([, at, text]) => start.startsWith(text, at))?.[0];
+  if (!ending) return file;
+  return new File([file], `${file.name}.${ending}`, { type: file.type, lastModified: file.lastModified });
+}

@@ -1,0 +1,61 @@
+/**
+ * Knows the files on the user's disk that belong to the open project, and decides which name the dialog for saving
+ * proposes. Browsers empty a file as soon as the user chooses it in this dialog. So an existing file is proposed only if
+ * nobody loses anything by that.
+ */
+import { App } from "../../core/app";
+import { util } from "../../core/util";
+import { freeName } from "../../shell/files/free-name";
+import { ProjectFile, type ProjectTarget } from "./api";
+import { forgetContent, stateOf } from "./on-disk";
+
+interface OwnFiles {
+  mark: symbol;
+  /** Names of the files from which the project was opened or its media were read. */
+  sources: Set<string>;
+  givenUp: ProjectTarget | null;
+}
+
+let known: OwnFiles | undefined;
+
+function ownFiles(): OwnFiles {
+  const { mark } = App.project;
+  if (known?.mark !== mark) known = { mark, sources: new Set(), givenUp: null };
+  return known;
+}
+
+/** Remembers that the open project or some of its media are read from the file with this name. */
+export const noteSource = (name: string): void => void ownFiles().sources.add(name);
+
+/**
+ * Makes the next save ask for another file, and never propose this one: it can't be written, or it is damaged and
+ * somebody may still be able to repair it.
+ */
+export function giveUp(target: ProjectTarget): void {
+  ProjectFile.handle = null;
+  forgetContent(target);
+  noteSource(target.name);
+  ownFiles().givenUp = target;
+}
+
+/** Returns the file of the open project that was given up last, if any. */
+export const givenUpFile = (): ProjectTarget | null => ownFiles().givenUp;
+
+/** Whether nobody loses anything if the file is emptied now. */
+async function isExpendable(target: ProjectTarget): Promise<boolean> {
+  const state = await stateOf(target);
+  return state === "gone" || (state === "same" && App.Projects?.isComplete?.() === true);
+}
+
+/**
+ * Returns the name that the dialog for saving proposes.
+ *
+ * `last`: the file to which the project was saved last, or from which it was opened, if any.
+ */
+export async function proposedName(last: ProjectTarget | null): Promise<string> {
+  const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
+  const taken = new Set([...ownFiles().sources, ...((await App.Projects?.otherFiles?.()) ?? [])]);
+  if (last && (await isExpendable(last))) taken.delete(last.name);
+  else if (last) taken.add(last.name);
+  return freeName(`${name}.${App.Formats.projectExt}`, taken);
+}
