@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import { leaveSteps } from "../../shell/leave";
 import { addMedium, choose, clipFile, files, folder, fresh, onDisk, said } from "../file/test-kit";
 import "../store";
 import ".";
@@ -97,4 +98,17 @@ test("the copy of another window stays when this one has stored its own work", a
   expect(clear).not.toHaveBeenCalled();
   store();
   await vi.waitFor(() => expect(clear).toHaveBeenCalled());
+});
+
+test("a new project is copied when the page closes, but not if it is empty", () => {
+  const write = vi.spyOn(AutoSave, "write").mockResolvedValue(true);
+  const close = () => leaveSteps.get("recovery")!.run(new Event("beforeunload") as BeforeUnloadEvent);
+  Project.setComp({ width: 100 });
+  App.markDirty();
+  close();
+  expect(write).not.toHaveBeenCalled();
+  App.edit("Chữ", () => Project.addLayer("text"));
+  close();
+  expect(write).toHaveBeenCalledOnce();
+  write.mockRestore();
 });

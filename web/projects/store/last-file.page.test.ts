@@ -94,7 +94,10 @@ test.each<[string, string, (id: string) => Promise<unknown>]>([
   [
     "its file was dropped, so that the program can't write to it",
     "a (bản sao).kivrel",
-    () => openFrom("a.kivrel", false),
+    async () => {
+      await openFrom("a.kivrel", false);
+      App.project.comp.name = "a";
+    },
   ],
   [
     "the file has turned out to be damaged",
