@@ -96,7 +96,7 @@ export const finding = {
     const { comp, layers } = App.project;
     const selected = App.getSelectedLayers();
     for (const layer of selected) {
-      const shown = shownBy(layer);
+      const shown = shownBy(pieceAt(layer, App.state.time));
       if (shown) return shown;
     }
     const attachedRoot = selected.map((layer) => rootOfLayer(layer, layers)).find(Boolean);

@@ -152,3 +152,18 @@ test.each<[string, () => unknown, () => void]>([
   };
   expect(play(3, 4.5)).toEqual(play());
 });
+
+test("the strength of a motion reaches over a cut inside the figure", () => {
+  const host = hosted();
+  wave(host, 2, { duration: 4 });
+  const { comp, layers } = compIn(host)!;
+  const arm = layers.find(({ name }) => name.startsWith(ARM))!;
+  App.edit("Cắt", () => Project.withComp(comp.id, () => Project.split(arm, 4)));
+  const turns = () => seen().map(([turn]) => turn!);
+  const before = turns();
+  const { id } = MotionBlocks.all()[0]!.blk;
+  App.edit("Sửa", () => MotionBlocks.setAmp(id, 50));
+  const rest = before[0]!;
+  const late = before.findIndex((turn, i) => i > 40 && Math.abs(turn - rest) > 20);
+  expect(turns()[late]! - rest).toBeCloseTo((before[late]! - rest) / 2, -0.5);
+});

@@ -267,3 +267,38 @@ test("a character from an older library file keeps the motions that were saved s
   await library.remove(id);
   Project.removeLayers([s.id]);
 });
+
+test("a motion goes on over a cut of the skeleton, whichever part is selected, and moves no clip", async () => {
+  const s = posed();
+  shelve({ id: "hinh", name: "Bé", category: "nguoi", skel: true } as object);
+  const motion = (await library.saveMotion!({ libId: "hinh", name: "Chạy" }))!;
+  App.edit("Trống", () => {
+    s.keys = {};
+  });
+  const later = App.edit("Cắt", () => Project.split(s, 5)!);
+  const headTimes = () => [s.id, later.id].map((id) => shown(id, "bone:head").map(([t]) => t));
+  App.setSelection([s.id]);
+  App.state.time = 4.5;
+  await library.useMotion!("hinh", motion.id);
+  expect(headTimes()).toEqual([
+    [4.5, 5, 5.5],
+    [4.5, 5, 5.5],
+  ]);
+  App.state.time = 7;
+  await library.useMotion!("hinh", motion.id);
+  expect(headTimes()).toEqual([
+    [4.5, 5, 5.5],
+    [4.5, 5, 5.5, 7, 7.5, 8],
+  ]);
+  App.setSelection([later.id]);
+  App.state.time = 3;
+  library.applyBuiltinMotion!("wave", { duration: 4 });
+  const arms = ["bone:upperArmL", "bone:upperArmR"];
+  const armTimes = [s.id, later.id].map((id) => arms.flatMap((arm) => shown(id, arm).map(([t]) => t)));
+  expect(armTimes[0]!.length).toBeGreaterThan(3);
+  expect(armTimes[0]).toEqual(armTimes[1]);
+  expect(App.project.layers.map(({ start, dur }) => [start, dur])).toEqual([
+    [0, 5],
+    [5, 5],
+  ]);
+});

@@ -21,7 +21,7 @@ import { isTrack, MotionWriter, restOf, type Stance } from "./writer";
  */
 function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
   const layer = App.getLayer(part.id);
-  return layer ? writeAlong(layer, t0, t1, (piece) => piece) : [part];
+  return layer ? writeAlong(layer, t0, t1, (clip) => clip) : [part];
 }
 
 /**
@@ -29,6 +29,14 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
  * part, so that a motion can be written to all clips one after another.
  */
 function splitByClips(character: CharHandle, course: Course): CharHandle[] {
+  const { skel, compId, cl } = character;
+  const movesBones = moversOf(character).some(({ id }) => id === skel?.id);
+  if (skel && movesBones)
+    return writeAlong(skel, course.t0, course.t1, (clip) => ({
+      ...App.Skeleton!.proxyChar(clip),
+      compId,
+      cl,
+    }));
   const parts = Object.entries(character.parts).map(
     ([part, one]) => [part, clipsDuring(one, course)] as const,
   );
@@ -85,8 +93,8 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const tracks = def.tracks.filter(isTrack);
   const comp = Project.getCompData(character.compId)?.comp ?? App.project.comp;
   const course = courseOf(character, def, options, util.fpsOf(comp.fps));
-  const stance = stanceOf(character, def, options, course.t0);
-  character.skel ??= skeletonOf(character);
+  const skel = skeletonOf(character);
+  const stance = stanceOf({ ...character, skel }, def, options, course.t0);
   const [first] = App.edit(`Chuyển động: ${def.label}`, () => {
     const host = App.getLayer(character.cl?.id) ?? hostInPlace(comp.id);
     const t1 = lengthen(comp.id, course.t1, { host, parts: 10 });
@@ -96,7 +104,7 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
       const tellOverruled = watchOverruled(movers, ["pos", "rotation"], times, "không theo chuyển động");
       extendFigure(movers, course.t0, t1);
       const written = splitByClips(character, course).map((figure) => {
-        const writer = new MotionWriter(figure, course, stance);
+        const writer = new MotionWriter({ skel, ...figure }, course, stance);
         for (const track of tracks) writer.write(track);
         return writer;
       });

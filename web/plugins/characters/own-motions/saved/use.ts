@@ -5,6 +5,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Anim } from "../../../../model/anim/api";
 import { valueOnFrame } from "../../../../model/anim/moving";
 import { History } from "../../../../model/history/api";
+import { pieceAt, writeAlong } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import { extendFigure } from "../../../../model/project/figure-span";
 import { continueMovement } from "../../../../model/project/going-on";
@@ -110,16 +111,21 @@ function applyAt(
       const end = t0 + ((Number(motion.dur) || 0) / speedOf(options)) * loopsOf(options);
       const host = App.getLayer(cl?.id) ?? hostInPlace(inside);
       const until = lengthen(inside, end, { host });
-      const result = Project.withComp(inside, () => {
+      const clips: Layer[] = [];
+      const [result] = Project.withComp(inside, () => {
         extendFigure([skeleton], t0, until);
-        return applying.applyMotionTo(skeleton, motion, t0, options);
+        return writeAlong(skeleton, t0, end, (clip) => {
+          clips.push(clip);
+          return applying.applyMotionTo(clip, motion, t0, options);
+        });
       });
-      const lists = Object.keys(motion.tracks ?? {}).flatMap((prop) => skeleton.keys[prop] ?? []);
+      const props = Object.keys(motion.tracks ?? {});
+      const lists = clips.flatMap(({ keys }) => props.flatMap((prop) => keys[prop] ?? []));
       const written = lists.filter(({ t }) => t > t0 - TIME_TOLERANCE_S && t < end + TIME_TOLERANCE_S);
       const isPose = (prop: string) => prop.startsWith(BONE_PREFIX);
       for (const { layer, key } of continueMovement(host, new Set(written), { fixed: isPose }))
         App.MotionStrength?.collect(layer, "", key);
-      return result;
+      return result!;
     });
   const { MotionStrength } = App;
   if (!MotionStrength) return run();
@@ -148,9 +154,9 @@ export const applying: Applying = {
 
   instanceOf({ id }) {
     const { comp, layers } = App.project;
-    const selected = App.getSelectedLayers();
-    const here = comp.libId === id;
     const time = App.state.time;
+    const selected = App.getSelectedLayers().map((layer) => pieceAt(layer, time));
+    const here = comp.libId === id;
     const skeleton = selected.find((layer) => isSkeleton(layer) && (here || layer.libId === id));
     if (skeleton) return { s: skeleton, compId: null, t0: time };
     for (const cl of selected) {

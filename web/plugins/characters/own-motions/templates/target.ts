@@ -1,5 +1,6 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
+import { pieceAt } from "../../../../model/pieces";
 import { compIn } from "../../../../model/project/within";
 import type { CharHandle } from "../../auto-rig-api";
 import type { MotionTarget } from "../../own-motions-api";
@@ -20,7 +21,7 @@ function characterTarget(): MotionTarget | null {
 function targetIn(layer: Layer): MotionTarget | null {
   const inCharacter = App.CharRig?.rootOfLayer(layer, App.project.layers);
   const [mover] = inCharacter ? [] : (App.Skeleton?.skeletonsOf(layer) ?? []);
-  if (mover) return { kind: "skel", s: mover };
+  if (mover) return { kind: "skel", s: pieceAt(mover, App.state.time) };
   const data = compIn(layer);
   const character = data?.layers.some(({ rig }) => rig?.root) ? characterTarget() : null;
   const skeleton = data?.layers.find(isSkeleton);
@@ -33,7 +34,7 @@ function targetIn(layer: Layer): MotionTarget | null {
  */
 export function builtinTarget(): MotionTarget | null {
   for (const layer of App.getSelectedLayers()) {
-    const found = targetIn(layer);
+    const found = targetIn(pieceAt(layer, App.state.time));
     if (found) return found;
   }
   const character = characterTarget();
