@@ -47,6 +47,16 @@ export const piecesOf = (clip: Layer, layers: readonly Layer[] = App.project.lay
   layers.filter((layer) => isPiece(layer, clip)).sort((a, b) => a.start - b.start);
 
 /**
+ * For lists from which the user chooses: returns the clips, but only one part of each cut clip. This is the first
+ * part, or the one that is shown at time `t`.
+ */
+export function eachClipOnce(layers: readonly Layer[], t = Number.NEGATIVE_INFINITY): Layer[] {
+  const cutClips = new Set<string>();
+  const isNew = ({ pieceOf }: Layer) => !pieceOf || (!cutClips.has(pieceOf) && cutClips.add(pieceOf));
+  return layers.filter(isNew).map((layer) => pieceAt(layer, t, layers));
+}
+
+/**
  * Writes an animation that lasts from `from` to `to`. A clip that was cut is animated on all parts that are shown
  * during this time, so the animation goes on over the cuts. Calls `write` with each of them, the earliest first, and
  * returns the results. `clip` may be any part. If none is shown during this time, the nearest one is animated.

@@ -16,6 +16,19 @@ import { offsetAt } from "./timing";
 const MIN_DURATION = 0.5;
 
 /**
+ * The parts of a cut clip may have been moved apart since the cut. Returns whether `layer` stays in place if it follows
+ * the part `other` while `part` is shown.
+ */
+function isAlike(part: Layer, other: Layer, layer: Layer): boolean {
+  const from = Math.max(part.start, layer.start);
+  const to = Math.min(Project.layerEnd(part), Project.layerEnd(layer));
+  const { localMatrix } = App.Renderer;
+  const differs = (t: number) =>
+    localMatrix(part, t).some((value, i) => Math.abs(value - localMatrix(other, t)[i]!) > 0.01);
+  return to <= from || ![from, (from + to) / 2, to - 1e-3].some(differs);
+}
+
+/**
  * Some layers (`inside`) are about to move into a new composition. Removes references between them and all other
  * layers, because parents and mattes must be in the same composition. Layers that lose their parent keep moving as
  * before.
@@ -27,7 +40,12 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
     const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
     return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));
   };
-  leaveCarriers(App.project.layers, { isParted: (layer, carrier) => !partInSameComp(layer, carrier) });
+  const isParted = (layer: Layer, carrier: Layer) => {
+    const kept = partInSameComp(layer, carrier);
+    const lost = piecesOf(carrier).filter((part) => inside.has(part) !== inside.has(layer));
+    return !kept || lost.some((part) => !isAlike(part, kept, layer));
+  };
+  leaveCarriers(App.project.layers, { isParted });
   for (const layer of App.project.layers) {
     layer.parent &&= partInSameComp(layer, App.getLayer(layer.parent))?.id ?? null;
     const source = partInSameComp(layer, App.getLayer(layer.matte?.src));

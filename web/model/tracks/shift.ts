@@ -1,8 +1,23 @@
+import { App } from "../../core/app";
 import type { Keyframe, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { type KeyBefore, moveKeys, withTimesBefore } from "../anim/moving";
 import { Tracks } from "./api";
+
+declare module "../../core/defs" {
+  interface LayerTypeDef {
+    /**
+     * For layers whose content must stay in step with other rows, such as the loudness of a sound. Called for a clip that
+     * goes on while time is removed before `at` on all rows. The returned function removes these seconds from the
+     * content. A negative number inserts time, and 0 restores the original content.
+     */
+    removeTime?(layer: Layer, at: number): (seconds: number) => void;
+  }
+}
+
+/** Whether the content of the clip must stay in step with other rows. */
+export const isInStep = (clip: Layer): boolean => Boolean(App.layerType(clip)?.removeTime);
 
 /** Clips and keyframes that move when an edit removes or inserts time, with their state before the edit. */
 export interface Shift {
@@ -87,10 +102,16 @@ function keptKeys(
 
 /**
  * Returns by how many seconds the clips in `moving` can be shifted to the left: a negative number, or 0 if they can't
- * move. They must not overlap the clips before them on the same row, or begin before the time 0.
+ * move. They must not overlap the clips before them on the same row, or begin before the time 0. The clips in
+ * `shrinking` become shorter by the same time, so they make room.
  */
-function minShiftOf(clips: readonly Layer[], moving: ReadonlySet<Layer>): number {
-  const ends = clips.filter((clip) => !moving.has(clip)).map(({ start, dur }) => start + dur);
+function minShiftOf(
+  clips: readonly Layer[],
+  moving: ReadonlySet<Layer>,
+  shrinking: ReadonlySet<Layer>,
+): number {
+  const staying = clips.filter((clip) => !moving.has(clip));
+  const ends = staying.map((clip) => clip.start + (shrinking.has(clip) ? 0 : clip.dur));
   const starts = clips.filter((clip) => moving.has(clip)).map(({ start }) => start);
   return starts.length ? Math.min(0, Math.max(0, ...ends) - Math.min(...starts)) : UNLIMITED_SHIFT_SECONDS;
 }
@@ -125,9 +146,11 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const lastsLonger = (clip: Layer) => !moving.has(clip) && clip.start + clip.dur > at + Tracks.EPS;
 
   const movers = Array.from(moving, moverOf);
-  const across = allRows ? clips.filter(lastsLonger).map((clip) => dividedKeysOf(clip, at)) : [];
-  const spanners = across.filter((one) => one !== null);
-  const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving) }));
+  const across = allRows ? clips.filter(lastsLonger) : [];
+  const spanners = across.map((clip) => dividedKeysOf(clip, at)).filter((one) => one !== null);
+  const shrinking = new Set(across.filter(isInStep));
+  const contents = Array.from(shrinking, (clip) => App.layerType(clip)!.removeTime!(clip, at));
+  const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, shrinking) }));
   const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {
     id: null as string | null,
     least: UNLIMITED_SHIFT_SECONDS,
@@ -144,6 +167,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
         moveKeys(keys, delta);
       }
       for (const spanner of spanners) shiftKeysAfter(spanner, at, delta);
+      for (const remove of contents) remove(-delta);
     },
   };
 }

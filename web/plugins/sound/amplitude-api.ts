@@ -180,6 +180,8 @@ declare module "../../core/records" {
   interface LayerRuntime {
     /** The loudness that an amplitude layer stores: one byte per frame. */
     vals?: Uint8Array;
+    /** The text from which `vals` was decoded. */
+    valsText?: string;
   }
 }
 

@@ -1,9 +1,11 @@
 import { App } from "../../../core/app";
 import type { Pair } from "../../../core/geometry";
 import type { ViewerApi } from "../../../core/ports";
+import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { writeAlong } from "../../../model/pieces";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
 import { UI } from "../../../ui/api";
 import { MotionRec, type MotionRecApi } from "../motion-record-api";
@@ -50,9 +52,7 @@ function reduced({ layerId, prop, ts, vs }: MotionRecording["items"][number], fp
 }
 
 /** Creates keyframes from the recorded values of one property, and returns the ids of the keyframes. */
-function createKeys({ layerId, prop, ts, vs, span: [from, to] }: Recorded): string[] {
-  const layer = App.getLayer(layerId);
-  if (!layer) return [];
+function createKeys(layer: Layer, { prop, ts, vs, span: [from, to] }: Recorded): string[] {
   const isInside = (t: number) => t >= from - MAX_TIME_ERROR && t <= to + MAX_TIME_ERROR;
   if (MotionRec.options.overwrite && layer.keys[prop]) {
     layer.keys[prop] = layer.keys[prop].filter(({ t }) => !isInside(t));
@@ -61,6 +61,13 @@ function createKeys({ layerId, prop, ts, vs, span: [from, to] }: Recorded): stri
   const keys = ts.map((t, i) => Anim.setKey(layer, prop, t, vs[i]!));
   for (const key of keys) Anim.setInterp(key, "linear");
   return keys.map(({ id }) => id);
+}
+
+/** Returns the ids of the keyframes on the part of the layer where the recording began. */
+function createKeysAlong(recorded: Recorded): string[] {
+  const layer = App.getLayer(recorded.layerId);
+  if (!layer) return [];
+  return writeAlong(layer, ...recorded.span, (piece) => createKeys(piece, recorded))[0]!;
 }
 
 function release(): MotionRecording | null {
@@ -122,7 +129,7 @@ export const recording = {
       return null;
     }
     const samples = items.reduce((sum, { ts }) => sum + ts.length, 0);
-    const keys = App.edit("Ghi chuyển động", () => found.flatMap(createKeys));
+    const keys = App.edit("Ghi chuyển động", () => found.flatMap(createKeysAlong));
     App.state.selectedKeys = [...new Set(keys)];
     lastTrail = { trail: ended.trail, time: performance.now() };
     setTimeout(() => Viewer.drawOverlay(), TRAIL_DURATION_MS);

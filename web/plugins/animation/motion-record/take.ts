@@ -5,20 +5,21 @@ import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
+import { pieceAt, piecesOf } from "../../../model/pieces";
 import { Viewer } from "../../../panels/viewer/api";
 import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-record-api";
 import { speed } from "./options";
 
 /**
  * One recorded property, with the times (`ts`) and values (`vs`) of its samples. The layer is looked up by its id,
- * because undo may replace it. `rt` is the layer's runtime data, which must be cleaned up at the end even if the
- * layer no longer exists.
+ * because undo may replace it. `rts` contains the runtime data of all parts of the layer, if it was cut. They must be
+ * cleaned up at the end even if the layer no longer exists.
  */
 interface RecordedSamples {
   layerId: string;
   prop: string;
   kind: RecordedKind;
-  rt: LayerRuntime;
+  rts: LayerRuntime[];
   ts: number[];
   vs: Pair[];
   /**
@@ -50,9 +51,10 @@ export class MotionRecording {
     const { time } = App.state;
     this.items = targets.map(({ layer, prop, pinId }) => {
       const cur = (Anim.valueRaw(layer, prop, time) as Pair).slice(0, 2) as Pair;
-      layer.rt.rec = { kind, id: pinId, cur, curT: time };
+      const rec = { kind, id: pinId, cur, curT: time };
+      const rts = piecesOf(layer).map(({ rt }) => Object.assign(rt, { rec }));
       const grab = minus(cur, this.#underPointer(layer, time));
-      return { layerId: layer.id, prop, kind, rt: layer.rt, ts: [], vs: [], grab };
+      return { layerId: layer.id, prop, kind, rts, ts: [], vs: [], grab };
     });
     this.#sample();
     this.#ends.push(
@@ -81,10 +83,10 @@ export class MotionRecording {
     for (const item of this.items) {
       const layer = App.getLayer(item.layerId);
       if (!layer) continue;
-      const value = plus(this.#underPointer(layer, time), item.grab);
+      const value = plus(this.#underPointer(pieceAt(layer, time), time), item.grab);
       item.ts.push(time);
       item.vs.push(value);
-      if (item.rt.rec) Object.assign(item.rt.rec, { cur: value, curT: time });
+      for (const { rec } of item.rts) if (rec) Object.assign(rec, { cur: value, curT: time });
     }
     this.trail.push([...this.pointer]);
     Renderer.request();
@@ -93,7 +95,7 @@ export class MotionRecording {
   /** Ends the recording. Everything is restored except the playhead, which stays where it is. */
   end(): void {
     for (const end of this.#ends) end();
-    for (const { rt } of this.items) delete rt.rec;
+    for (const rt of this.items.flatMap(({ rts }) => rts)) delete rt.rec;
     if (Engine.playing) Engine.pause();
     Engine.rate = 1;
     Engine.loop = this.#loop;

@@ -3,6 +3,7 @@ import { reasonOf } from "../../../core/reasons";
 import type { Composition, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { canSound } from "../../../model/layer";
+import { eachClipOnce, isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { walkWithin } from "../../../model/project/within";
 import { UI } from "../../../ui/api";
@@ -160,15 +161,16 @@ function tellMissing(sources: readonly Layer[], mouths: readonly Layer[]): void 
 
 export function dialog(preset?: Layer | null): void {
   const { layers } = App.project;
-  const sources = layers.filter(isSource);
-  const mouths = layers.filter(canShowMouthShapes);
+  const sources = eachClipOnce(layers.filter(isSource));
+  const mouths = eachClipOnce(layers.filter(canShowMouthShapes));
   if (!sources.length || !mouths.length) {
     tellMissing(sources, mouths);
     return;
   }
   const selected = App.getSelectedLayers();
-  const source = selected.find((layer) => sources.includes(layer)) ?? sources[0]!;
-  const target = canShowMouthShapes(preset) ? preset : (selected.find(canShowMouthShapes) ?? mouths[0]!);
+  const source = sources.find((clip) => selected.some((layer) => isPiece(layer, clip))) ?? sources[0]!;
+  const wanted = canShowMouthShapes(preset) ? preset : selected.find(canShowMouthShapes);
+  const target = mouths.find((clip) => wanted && isPiece(wanted, clip)) ?? mouths[0]!;
   const choice: Choice = {
     source: source.id,
     target: target.id,

@@ -86,6 +86,20 @@ test("the sound is measured where it is heard, at any speed and place in the fil
   ]);
 });
 
+test("cut recordings and mouths are followed as a whole; a removed pause is silent, and the mouth closes", async () => {
+  const later = App.edit("Cắt", () => Project.split(voice, 0.4))!;
+  App.edit("Dời", () => void Object.assign(later, { start: 1, srcOffset: 1.2, dur: 0.4 }));
+  const mouthLater = App.edit("Cắt", () => Project.split(mouth, 1.2))!;
+  LipSync.dialog();
+  const lists = [...document.querySelectorAll<HTMLSelectElement>(".lip-form select")].slice(0, 2);
+  expect(lists.map(({ options }) => options.length)).toEqual([1, 1]);
+  press("Hủy");
+  await LipSync.run(later, mouthLater);
+  expect(keys().at(-1)).toEqual([14, 0]);
+  expect(keys()).toEqual(keys(mouthLater));
+  expect(keys().map(([, v]) => v)).toEqual([0, 2, 0, 1, 2, 0]);
+});
+
 test("old keyframes go only where new ones come", async () => {
   App.edit("Cũ", () => {
     for (const t of [0.5, 1, 1.4, 2.9, 3.2]) Switch.setKeyAt(mouth, t, 1);

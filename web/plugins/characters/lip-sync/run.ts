@@ -1,9 +1,10 @@
 import { App } from "../../../core/app";
-import type { Layer } from "../../../core/records";
+import type { CompData, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { canSound } from "../../../model/layer";
+import { piecesOf, writeAlong } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { startJob } from "../../../ui/job";
 import {
@@ -30,24 +31,33 @@ interface SpokenFrames {
   frames: number[];
   /**
    * For each entry of `frames`: the position in the sound file, in seconds, that is heard at the middle of the frame.
+   * Negative infinity where nothing is heard, because the recording was cut and a part of it removed.
    */
   heard: number[];
 }
 
-function spokenFramesOf(
-  source: Layer,
-  target: Layer,
-  fps: number,
-  { from, to }: LipSyncOptions,
-): SpokenFrames {
-  const first = Math.max(source.start, target.start, from ?? Number.NEGATIVE_INFINITY);
-  const last = Math.min(Project.layerEnd(source), Project.layerEnd(target), to ?? Number.POSITIVE_INFINITY);
-  if (last - first < 1 / fps - TIME_TOLERANCE_S)
+/** Returns the start and end of a clip, with all parts into which it was cut. */
+function spanOf(clip: Layer, layers: readonly Layer[]): [start: number, end: number] {
+  const pieces = piecesOf(clip, layers);
+  return [pieces[0]!.start, Project.layerEnd(pieces.at(-1)!)];
+}
+
+function spokenFramesOf(source: Layer, target: Layer, { comp, layers }: CompData, limits: LipSyncOptions) {
+  const fps = util.fpsOf(comp.fps);
+  const [heardSpan, seenSpan] = [spanOf(source, layers), spanOf(target, layers)];
+  const from = Math.max(heardSpan[0], seenSpan[0], limits.from ?? Number.NEGATIVE_INFINITY);
+  const to = Math.min(heardSpan[1], seenSpan[1], limits.to ?? Number.POSITIVE_INFINITY);
+  if (to - from < 1 / fps - TIME_TOLERANCE_S)
     throw new Error("Lớp âm thanh và lớp đổi hình không trùng thời gian");
-  const begin = Math.round(first * fps);
-  const frames = Array.from({ length: Math.round(last * fps) - begin }, (_, i) => begin + i);
-  const heard = frames.map((frame) => App.mediaTimeAt(source, (frame + 0.5) / fps));
-  return { from: first, to: last, fps, frames, heard };
+  const begin = Math.round(from * fps);
+  const frames = Array.from({ length: Math.round(to * fps) - begin }, (_, i) => begin + i);
+  const pieces = piecesOf(source, layers);
+  const heard = frames.map((frame) => {
+    const t = (frame + 0.5) / fps;
+    const piece = pieces.find(({ start, dur }) => start <= t && t < start + dur);
+    return piece ? App.mediaTimeAt(piece, t) : Number.NEGATIVE_INFINITY;
+  });
+  return { from, to, fps, frames, heard } satisfies SpokenFrames;
 }
 
 /** Returns the current objects of both layers. Undo may have replaced the objects while the sound was measured. */
@@ -72,13 +82,7 @@ async function measure(source: Layer, { heard }: SpokenFrames): Promise<LipFeatu
   const job = startJob("Khớp khẩu hình", () => stopped.abort());
   try {
     const progress = (done: number) => job.step(item.name, done * 0.8);
-    const speech = await speechOf(
-      item,
-      Math.min(...firstAndLast(heard)),
-      Math.max(...firstAndLast(heard)),
-      progress,
-      signal,
-    );
+    const speech = await speechOf(item, ...rangeOf(heard), progress, signal);
     if (!speech) throw new Error("Không đọc được âm thanh của tệp");
     const measured: LipFeatures[] = [];
     while (measured.length < heard.length && !signal.aborted) {
@@ -96,11 +100,12 @@ async function measure(source: Layer, { heard }: SpokenFrames): Promise<LipFeatu
   }
 }
 
-/**
- * Returns the first and the last of the positions in a sound file that a clip plays. A clip plays either forwards or
- * backwards, so one of them is the smallest position and the other one the largest.
- */
-const firstAndLast = (times: readonly number[]): number[] => [times[0] ?? 0, times.at(-1) ?? 0];
+/** Returns the smallest and the largest of the positions in a sound file that are heard. */
+const rangeOf = (heard: readonly number[]): [from: number, to: number] =>
+  heard.reduce(
+    ([from, to], t) => (Number.isFinite(t) ? [Math.min(from, t), Math.max(to, t)] : [from, to]),
+    [Number.POSITIVE_INFINITY, 0],
+  );
 
 function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
   const inside = (t: number) => t >= from - TIME_TOLERANCE_S && t < to - 0.5 / fps;
@@ -114,7 +119,7 @@ function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
  */
 function writeKeys(
   target: Layer,
-  { frames, fps }: SpokenFrames,
+  { frames, fps, to }: SpokenFrames,
   segments: readonly MouthSegment[],
   pictureOfShape: Record<string, number>,
 ): number {
@@ -127,7 +132,12 @@ function writeKeys(
     shown = picture;
     count++;
   }
-  return count;
+  // If the recording was cut off in the middle of a word, the mouth would stay open.
+  const rest = pictureOfShape["rest"]!;
+  const { PROP, setKeyAt } = App.Switch!;
+  if (shown === rest || (target.keys[PROP] ?? []).some(({ t }) => t >= to - TIME_TOLERANCE_S)) return count;
+  setKeyAt(target, to, rest);
+  return count + 1;
 }
 
 async function sync(
@@ -136,8 +146,7 @@ async function sync(
   compId: string | null,
   options: LipSyncOptions,
 ): Promise<LipSyncResult> {
-  const fps = util.fpsOf(Project.getCompData(compId)?.comp.fps);
-  const spokenFrames = spokenFramesOf(source, target, fps, options);
+  const spokenFrames = spokenFramesOf(source, target, Project.getCompData(compId)!, options);
   const { mark } = App.project;
   const measured = await measure(source, spokenFrames);
   // The user may have opened another project while the speech was being analysed. `mark` identifies the project. In
@@ -149,19 +158,25 @@ async function sync(
   );
   // If the user has moved a layer in the meantime, the speech is heard in other frames, so it is measured again.
   const moved =
-    JSON.stringify(spokenFramesOf(speechLayer, mouthLayer, fps, options)) !== JSON.stringify(spokenFrames);
+    JSON.stringify(spokenFramesOf(speechLayer, mouthLayer, Project.getCompData(compId)!, options)) !==
+    JSON.stringify(spokenFrames);
   if (moved) return sync(speechLayer, mouthLayer, compId, options);
-  const segments = LipSync.classify(measured, { ...options, fps });
+  const segments = LipSync.classify(measured, { ...options, fps: spokenFrames.fps });
   const map = { ...LipSync.guessMap(mouthLayer), ...options.map };
-  const write = () => {
-    if (options.replace !== false) removeOld(mouthLayer, spokenFrames);
-    return writeKeys(mouthLayer, spokenFrames, segments, map);
+  const writeOn = (mouth: Layer) => {
+    if (options.replace !== false) removeOld(mouth, spokenFrames);
+    return writeKeys(mouth, spokenFrames, segments, map);
   };
+  const write = () => writeAlong(mouthLayer, spokenFrames.from, spokenFrames.to, writeOn)[0]!;
   const keys = App.edit("Tự khớp khẩu hình", () => Project.withComp(compId!, write), {
     change: { structure: true },
   });
   Renderer.request();
-  const told = segments.map(({ v, f, n }) => ({ vis: v, t: spokenFrames.frames[f]! / fps, frames: n }));
+  const told = segments.map(({ v, f, n }) => ({
+    vis: v,
+    t: spokenFrames.frames[f]! / spokenFrames.fps,
+    frames: n,
+  }));
   return { keys, segments: told };
 }
 

@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Point } from "../../../core/geometry";
 import { layerTypes } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
+import { eachClipOnce } from "../../../model/pieces";
 import { AdjLayer } from "../grade-api";
 
 const LABEL = "Lớp điều chỉnh";
@@ -76,7 +77,8 @@ layerTypes.add({
     ctx.font = "11px sans-serif";
     ctx.textAlign = "center";
     ctx.textBaseline = "top";
-    const count = AdjLayer.targets(layer).length;
+    const targets = new Set(AdjLayer.targets(layer));
+    const count = eachClipOnce(App.project.layers.filter(({ id }) => targets.has(id))).length;
     ctx.fillText(AdjLayer.mode(layer) === "sel" ? `Điều chỉnh • ${count} lớp` : "Điều chỉnh", x, y + 12);
     ctx.restore();
   },

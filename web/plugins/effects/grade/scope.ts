@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { hasPicture } from "../../../model/layer";
+import { eachClipOnce, piecesOf } from "../../../model/pieces";
 import { type NestedLayers, refs } from "../../../model/refs";
 import { AdjLayer, type AdjLayerApi } from "../grade-api";
 
@@ -16,7 +17,7 @@ export const scopes: AdjLayerApi = {
     const { layers } = App.project;
     const place = placeOf(layer.id);
     const below = place < 0 ? [] : layers.slice(place + 1);
-    return below.filter(hasPicture);
+    return eachClipOnce(below.filter(hasPicture));
   },
 
   setMode(layer, mode) {
@@ -26,8 +27,10 @@ export const scopes: AdjLayerApi = {
   },
 
   setTarget(layer, id, on) {
-    const others = AdjLayer.targets(layer).filter((target) => target !== id);
-    const targets = (on ? [...others, id] : others).sort((a, b) => placeOf(a) - placeOf(b));
+    const target = App.getLayer(id);
+    const ids = target ? piecesOf(target).map((piece) => piece.id) : [id];
+    const others = AdjLayer.targets(layer).filter((one) => !ids.includes(one));
+    const targets = (on ? [...others, ...ids] : others).sort((a, b) => placeOf(a) - placeOf(b));
     layer.adj = { mode: "sel", ...layer.adj, targets };
   },
 };

@@ -1,10 +1,12 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
+import { eachClipOnce } from "../../../model/pieces";
 import { UI } from "../../../ui/api";
 import { Whiteboard } from "../whiteboard-api";
 
-const targets = (): Layer[] => App.getSelectedLayers().filter((layer) => Whiteboard.supports(layer));
+const targets = (): Layer[] =>
+  eachClipOnce(App.getSelectedLayers().filter((layer) => Whiteboard.supports(layer)));
 
 function toggle(): void {
   const layers = targets();

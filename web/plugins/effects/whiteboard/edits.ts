@@ -4,6 +4,8 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { isFilm } from "../../../model/layer";
+import { piecesOf } from "../../../model/pieces";
+import { Project } from "../../../model/project/api";
 import { Whiteboard, type WhiteboardApi, type WhiteboardSettings } from "../whiteboard-api";
 import { fillShare } from "./plan/build";
 import { OUT, PROP } from "./progress";
@@ -51,7 +53,8 @@ function isOnDark({ id, start }: Layer): boolean {
 }
 
 function firstSettings(layer: Layer): Partial<WhiteboardSettings> {
-  const { type, dur } = layer;
+  const { type } = layer;
+  const dur = piecesOf(layer).reduce((sum, piece) => sum + piece.dur, 0);
   if (type === "image") return {};
   if (!isFilm(layer)) return { paper: "", ...(isOnDark(layer) && { color: CHALK_COLOR }) };
   return { paper: "", dur: roundedToTenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
@@ -69,32 +72,35 @@ function writeKeys(layer: Layer, t0: number, seconds: number): void {
 
 export const editing = {
   retime(layer) {
-    const t0 = Anim.sorted(layer, PROP)[0]?.t ?? layer.start;
+    const pieces = piecesOf(layer);
+    const [first, last] = [pieces[0]!, pieces.at(-1)!];
+    const t0 = Anim.sorted(layer, PROP)[0]?.t ?? first.start;
     const wanted = Math.max(MIN_DRAWING_SECONDS, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
-    const end = layer.start + layer.dur;
-    if (isFilm(layer)) {
-      writeKeys(
-        layer,
-        t0,
-        Math.min(wanted, Math.max(MIN_DRAWING_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS)),
-      );
-      return;
-    }
-    writeKeys(layer, t0, wanted);
-    layer.dur = Math.max(end, t0 + wanted + MIN_FINISHED_SECONDS) - layer.start;
+    const end = Project.layerEnd(last);
+    const room = Math.max(MIN_DRAWING_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS);
+    const seconds = isFilm(layer) ? Math.min(wanted, room) : wanted;
+    for (const piece of pieces) if (piece.wb) writeKeys(piece, t0, seconds);
+    if (!isFilm(layer)) last.dur = Math.max(end, t0 + wanted + MIN_FINISHED_SECONDS) - last.start;
   },
 
   apply(layer, wanted) {
     if (!Whiteboard.supports(layer)) return false;
     const style = fitStyle(layer, wanted ?? layer.wb?.style);
     App.edit(layer.wb ? `Kiểu vẽ tay: ${style.label}` : "Bật hiệu ứng vẽ tay", () => {
-      const fresh = !layer.wb;
+      const isNew = !layer.wb || !Anim.hasKeys(layer, PROP);
       const own = layer.wb ?? firstSettings(layer);
-      layer.wb = { ...Whiteboard.DEF, ...own, on: true, style: style.id, fillPct: style.fill };
-      if (fresh || !Anim.hasKeys(layer, PROP)) {
-        delete layer.keys[PROP];
-        Whiteboard.retime(layer);
+      // A hand draws a clip that was cut as one picture.
+      for (const piece of piecesOf(layer)) {
+        piece.wb = util.clone({
+          ...Whiteboard.DEF,
+          ...(piece.wb ?? own),
+          on: true,
+          style: style.id,
+          fillPct: style.fill,
+        });
+        if (isNew) delete piece.keys[PROP];
       }
+      if (isNew) Whiteboard.retime(layer);
     });
     Renderer.request();
     return true;
@@ -103,10 +109,12 @@ export const editing = {
   remove(layer) {
     if (!layer.wb) return;
     App.edit("Gỡ hiệu ứng vẽ tay", () => {
-      delete layer.wb;
-      delete layer.wbProg;
-      delete layer.keys[PROP];
-      delete layer.rt.wb;
+      for (const piece of piecesOf(layer)) {
+        delete piece.wb;
+        delete piece.wbProg;
+        delete piece.keys[PROP];
+        delete piece.rt.wb;
+      }
     });
     Renderer.request();
   },

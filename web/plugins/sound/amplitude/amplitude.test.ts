@@ -9,6 +9,7 @@ import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { documentUpgrades, Project, reframed } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
+import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { Amplitude, type AmplitudeLink } from "../amplitude-api";
 import { choosing } from "./choices";
@@ -18,6 +19,7 @@ import { levels } from "./level";
 import { applyLinks, changedBy, linking, reframeLinks } from "./links";
 import { measure } from "./measure";
 import { prefs } from "./prefs";
+import { removeTime } from "./remove-time";
 import "./refs";
 
 App.Renderer = Renderer;
@@ -294,4 +296,18 @@ test("a mouth in one composition goes on following a sound in another one when t
   const before = heard();
   Project.split(host, 3);
   expect(heard()).toEqual(before);
+});
+
+test("a pause that is removed from all rows is removed from the loudness too, and comes back with undo", () => {
+  layerTypes.add({ id: "amplitude", removeTime });
+  const layer = amplitude(Array.from({ length: 90 }, (_, i) => i));
+  const levelAt = (t: number) => Math.round(Amplitude.valueAt(layer.id, t) * 255);
+  App.edit("Xóa", () => {
+    const shift = shiftFrom(2, { allRows: true });
+    shift.apply(-0.5);
+    shift.apply(-1);
+  });
+  expect([levelAt(0.5), levelAt(1), levelAt(1.5), layer.dur]).toEqual([15, 60, 75, 2]);
+  App.History.undo();
+  expect([levelAt(1), levelAt(2), App.getLayer(layer.id)!.dur]).toEqual([30, 60, 3]);
 });

@@ -5,6 +5,7 @@ import { MediaSound, type NoSound, type SoundLevels } from "../../../engine/soun
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { canSound } from "../../../model/layer";
 import { here } from "../../../model/moment";
+import { markPieces, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import type { AmplitudeData } from "./data";
@@ -29,8 +30,24 @@ async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound>
 
 function add(source: Layer, data: AmplitudeData): Layer {
   const place = App.getLayer(source.id) ? { aboveRow: source.row } : { index: 0 };
-  const layer = Project.addLayer("amplitude", { ...place, name: `Biên độ: ${source.name}`, data });
+  const layer = Project.addLayer("amplitude", {
+    ...place,
+    name: `Biên độ: ${source.name}`,
+    data: { ...data },
+  });
   return Object.assign(layer, { start: source.start, dur: source.dur, srcOffset: source.srcOffset });
+}
+
+/** If the sound was cut, the new layer has the same parts. Returns the first one. */
+function addForAllPieces(source: Layer, data: AmplitudeData): Layer {
+  const pieces = App.getLayer(source.id) ? piecesOf(source) : [source];
+  const [first, ...later] = pieces.map((piece) => add(piece, data));
+  for (const layer of later) {
+    layer.row = first!.row;
+    markPieces(first!, layer);
+  }
+  App.setSelection([first!.id]);
+  return first!;
 }
 
 export const converting = {
@@ -54,7 +71,7 @@ export const converting = {
       const source = App.getLayer(given.id) ?? given;
       const { channel = "both", smooth = 80, gain } = options;
       const origin = { srcName: source.name, srcId: source.id, mediaId: item.id };
-      return add(source, { ...measured, channel, smooth, gain: gain || 1, ...origin });
+      return addForAllPieces(source, { ...measured, channel, smooth, gain: gain || 1, ...origin });
     })!;
   },
 } satisfies Partial<AmplitudeApi>;

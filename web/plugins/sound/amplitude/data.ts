@@ -1,5 +1,4 @@
 import type { Layer } from "../../../core/records";
-import { Project } from "../../../model/project/api";
 import type { Channel, Measured } from "../amplitude-api";
 
 /**
@@ -40,7 +39,9 @@ export function decode(text: unknown): Uint8Array {
 }
 
 export function bytesOf(layer: Layer): Uint8Array {
-  if (!layer.rt?.vals) Project.ensureRt(layer);
-  layer.rt.vals ??= decode(dataOf(layer).values);
-  return layer.rt.vals;
+  const { rt } = layer;
+  const { values } = dataOf(layer);
+  // Undo restores the text, but not the runtime data.
+  if (!rt.vals || rt.valsText !== values) Object.assign(rt, { vals: decode(values), valsText: values });
+  return rt.vals!;
 }

@@ -2,7 +2,8 @@ import type { Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { type BarPart, barDecorators } from "../../../panels/timeline/api";
-import { bytesOf, dataOf, decode, EMPTY, isAmplitude, rateOf } from "./data";
+import { bytesOf, dataOf, EMPTY, isAmplitude, rateOf } from "./data";
+import { removeTime } from "./remove-time";
 
 const GRAPH = "rgba(255,255,255,0.75)";
 
@@ -21,9 +22,7 @@ layerTypes.add({
     layer.dur = Number(dur ?? dataOf(layer).duration) || 5;
   },
 
-  init(layer) {
-    layer.rt.vals = decode(dataOf(layer).values);
-  },
+  removeTime,
 
   mediaDuration: (layer) => Number(dataOf(layer).duration) || 0,
   getSize: () => ({ w: 0, h: 0 }),
