@@ -1,5 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
 import { clip } from "../../../model/test-kit";
 import { finding } from "../auto-rig/find";
 import { vocabulary } from "../auto-rig/parts";
@@ -8,6 +10,12 @@ import { type CharHandle, CharRig, type MotionOptions, type PartName } from "../
 import ".";
 
 Object.assign(CharRig, vocabulary, finding, motions);
+/** Layers are drawn as their keyframes say. */
+const layerState = (layer: Layer, t: number) => ({
+  pos: Anim.valueRaw(layer, "pos", t),
+  rot: Anim.valueRaw(layer, "rotation", t),
+});
+Object.assign(Renderer, { layerState });
 
 const PARTS: PartName[] = ["hong", "than", "dau", "tay_tren_L", "tay_duoi_L", "tay_tren_R", "tay_duoi_R"];
 
