@@ -107,13 +107,21 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
  * ids alone. Lists of layers contain all parts of a clip, so they stay as they are.
  */
 export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
-  const pieces = new Map(layers.filter(({ pieceOf }) => pieceOf).map((layer) => [layer.id, layer]));
+  // This code runs after every edit, so it must be fast: `clips` contains the parts of each cut clip.
+  const pieces = new Map<string, Layer>();
+  const clips = new Map<string, Layer[]>();
+  for (const layer of layers) {
+    if (!layer.pieceOf) continue;
+    pieces.set(layer.id, layer);
+    const clip = clips.get(layer.pieceOf);
+    if (clip) clip.push(layer);
+    else clips.set(layer.pieceOf, [layer]);
+  }
   if (!pieces.size) return;
   let { start } = layers[0]!;
   const visit: RefVisitor = (kind, id) => {
     const piece = kind === "layer" ? pieces.get(id) : undefined;
-    const isShown = !piece || (piece.start <= start + EPS && piece.start + piece.dur > start + EPS);
-    return isShown ? id : pieceAt(piece, start, layers).id;
+    return piece ? pieceAt(piece, start, clips.get(piece.pieceOf!)).id : id;
   };
   for (const layer of layers) {
     start = layer.start;
