@@ -22,6 +22,8 @@ export interface SaveDialogOptions {
 export interface SaveDialogReply {
   canceled: boolean;
   filePath: string | null;
+  /** Why the chosen place can't be used. The user must be told; otherwise it counts as canceled. */
+  refused?: string;
 }
 
 export interface OpenDialogOptions {
@@ -35,6 +37,8 @@ export interface OpenDialogOptions {
 export interface OpenDialogReply {
   canceled: boolean;
   filePaths: string[];
+  /** Why the chosen folder can't be used. The user must be told; otherwise it counts as canceled. */
+  refused?: string;
 }
 
 export interface WriteFileOptions {

@@ -41,11 +41,11 @@ function editorChannels(parts: HostParts): Record<string, Channel> {
     "svl:get-settings": () => settings.all(),
     "svl:set-setting": (_window, key: string, value: unknown) => settings.set(String(key), value),
     "svl:write-file": (_window, path: string, options: WriteFileOptions = {}) => {
-      const target = paths.check(path);
+      const target = paths.checkWritable(path);
       return desktop.expectBytes((bytes) => writer.write(target, bytes, options));
     },
     "svl:make-folder": async (_window, path: string) => {
-      const folder = paths.check(path);
+      const folder = paths.checkWritable(path);
       await mkdir(folder, { recursive: true });
       paths.add(folder);
       return true;

@@ -1,7 +1,16 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { KeptProjects } from "./kept-projects";
 import { KnownPaths } from "./paths";
 import { savePath } from "./save-dialog";
 import { Settings } from "./settings";
@@ -51,4 +60,28 @@ it("remembers chosen paths between runs; a folder stands for the files directly 
     `${chosen}/\0`,
   ])
     expect(() => paths.check(path), String(path)).toThrow("chưa được chọn");
+});
+
+it("writes nothing of the user's into the data folder, whichever way leads there", () => {
+  const data = join(folder, "Kivrel");
+  mkdirSync(join(data, "library"), { recursive: true });
+  symlinkSync(data, join(folder, "lối tắt"));
+  const paths = new KnownPaths(data);
+  const isOwn = (path: string) => paths.isOwn(join(folder, path));
+  expect(["Kivrel", "Kivrel/library/mới/a.kivrel", "lối tắt/a.mp4"].map(isOwn)).toEqual([true, true, true]);
+  expect(["a.mp4", "Kivrel 2/a.mp4", "Kivrel.mp4", ""].map(isOwn)).toEqual([false, false, false, false]);
+  paths.add(join(data, "a.kivrel"));
+  expect(paths.check(join(data, "a.kivrel"))).toBe(join(data, "a.kivrel"));
+  expect(() => paths.checkWritable(join(data, "a.kivrel"))).toThrow("dữ liệu riêng");
+});
+
+it("takes only the program's own files for backup copies of projects", () => {
+  const own = ["phim", "phimhoathinh", "project12", "Hè 2026"];
+  mkdirSync(join(folder, "projects"));
+  for (const name of [...own, "pmjsq4k1zab1x"]) writeFileSync(join(folder, `projects/${name}.kivrel`), "");
+  const kept = new KeptProjects(folder);
+  expect(kept.list().map(({ id }) => id)).toEqual(["pmjsq4k1zab1x"]);
+  for (const name of own) expect(() => kept.forget(name)).toThrow("không hợp lệ");
+  kept.forget("pmjsq4k1zab1x");
+  expect(own.every((name) => existsSync(join(folder, `projects/${name}.kivrel`)))).toBe(true);
 });

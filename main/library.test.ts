@@ -164,7 +164,7 @@ it("after a power cut the last save counts, even if the clock was set back befor
 
 it("keeps every file while one is missing, but not the ones that saves replace", async () => {
   await write("p1", 1, { "media/a": "phim" });
-  writeFileSync(inLibrary("p1/1234-lạ"), "");
+  writeFileSync(inLibrary("p1/12345678-la"), "");
   await pause(5);
   await write("p1", 1, { "project.json": "một" }, ["media/a"]);
   const [film] = readdirSync(inLibrary("p1")).filter((name) => name.endsWith("-a"));
@@ -193,9 +193,22 @@ it("clears what a first save or a deletion left when it was cut off, and nothing
   for (const id of ["p1", "p2"]) await write(id, id, { "media/a": "phim" });
   renameSync(inLibrary("p1/index.json"), inLibrary("p1/unfinished"));
   mkdirSync(inLibrary("p3"));
-  for (const name of ["unfinished", "1234-phim"]) writeFileSync(inLibrary(`p3/${name}`), "");
+  for (const name of ["unfinished", "12345678-phim"]) writeFileSync(inLibrary(`p3/${name}`), "");
   await library.sweep();
   expect([readdirSync(inLibrary("")), await library.damaged()]).toEqual([["p2"], []]);
+});
+
+it("leaves alone what the user has put into its folders", async () => {
+  await write("p1", 1, { "media/a": "phim" });
+  await write("p2", 2, { "media/a": "phim" });
+  mkdirSync(inLibrary("phim"));
+  const own = ["phim/Hè 2026.kivrel", "p1/Hè 2026.kivrel", "p2/Thumbs.db", "ghi"];
+  for (const name of own) writeFileSync(inLibrary(name), "của tôi");
+  await library.sweep();
+  await library.remove("p2");
+  await library.sweep();
+  expect([await library.list(), await library.damaged()]).toEqual([[1], []]);
+  expect(own.map(read)).toEqual(own.map(() => "của tôi"));
 });
 
 it("stores other changes while a film arrives; the film of a project that was deleted leaves nothing", async () => {

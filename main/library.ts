@@ -219,7 +219,8 @@ export class Library {
 
   private async ids(): Promise<string[]> {
     await mkdir(this.folder, { recursive: true, mode: 0o700 });
-    return (await readdir(this.folder)).filter((name) => /^\w+$/.test(name));
+    const found = await readdir(this.folder, { withFileTypes: true });
+    return found.filter((one) => !one.isFile() && /^\w+$/.test(one.name)).map(({ name }) => name);
   }
 
   /**

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import type { OpenDialogOptions, OpenDialogReply } from "./bridge-types";
 import type { HostParts } from "./parts";
+import { OWN_FOLDER_REFUSED } from "./paths";
 import type { HostWindow } from "./window/api";
 
 async function choose(
@@ -22,6 +23,9 @@ export async function openDialog(
   options: OpenDialogOptions,
 ): Promise<OpenDialogReply> {
   const filePaths = await choose(parts, window, options);
+  const isForWriting = options.properties?.includes("openDirectory");
+  if (isForWriting && filePaths.some((path) => parts.paths.isOwn(path)))
+    return { canceled: true, filePaths: [], refused: OWN_FOLDER_REFUSED };
   if (filePaths[0]) parts.settings.rememberFolder("import", filePaths[0]);
   for (const path of filePaths) parts.paths.add(path);
   return { canceled: filePaths.length === 0, filePaths };

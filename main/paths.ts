@@ -1,7 +1,13 @@
-import { dirname, isAbsolute, join, normalize } from "node:path";
+import { realpathSync } from "node:fs";
+import { dirname, isAbsolute, join, normalize, relative, sep } from "node:path";
 import { readRecord, writeRecord } from "./settings";
+import { nearestFolder } from "./window/folders";
 
 const MAX_PATHS = 2000;
+
+/** Why nothing may be saved in the program's data folder. */
+export const OWN_FOLDER_REFUSED =
+  "Thư mục này chứa dữ liệu riêng của Kivrel, tệp lưu ở đây có thể bị mất. Hãy chọn thư mục khác.";
 
 /**
  * The paths that the page may read and write: those that the user chose in a dialog or passed to the program. The
@@ -11,7 +17,7 @@ export class KnownPaths {
   private readonly file: string;
   private readonly known: Set<string>;
 
-  constructor(dataFolder: string) {
+  constructor(private readonly dataFolder: string) {
     this.file = join(dataFolder, "paths.json");
     const { paths } = readRecord(this.file);
     this.known = new Set(Array.isArray(paths) ? paths.filter((path) => typeof path === "string") : []);
@@ -32,6 +38,22 @@ export class KnownPaths {
   /** Returns the folders of the allowed paths, most recent first. */
   folders(): string[] {
     return [...this.known].reverse().map((path) => dirname(path));
+  }
+
+  /**
+   * Whether the path is the program's data folder or inside it. The user mustn't save there: the program tidies the
+   * folder, and whoever removes the program may delete it.
+   */
+  isOwn(path: string): boolean {
+    const fromData = relative(realpathSync.native(this.dataFolder), realpathSync.native(nearestFolder(path)));
+    return fromData.split(sep)[0] !== ".." && !isAbsolute(fromData);
+  }
+
+  /** Like `check`, for a path to which the page wants to write. */
+  checkWritable(path: unknown): string {
+    const clean = this.check(path);
+    if (this.isOwn(clean)) throw new DOMException(OWN_FOLDER_REFUSED, "InvalidModificationError");
+    return clean;
   }
 
   /** Returns the path in normalised form. Throws if the user has not chosen the path. */

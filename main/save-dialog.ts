@@ -3,6 +3,7 @@ import { basename, extname, isAbsolute, join } from "node:path";
 import type { SaveDialogOptions, SaveDialogReply } from "./bridge-types";
 import { withExtension } from "./file-name";
 import type { HostParts } from "./parts";
+import { OWN_FOLDER_REFUSED } from "./paths";
 import type { HostWindow } from "./window/api";
 import { type UserFolder, userFolder } from "./window/folders";
 
@@ -23,11 +24,18 @@ export async function saveDialog(
   window: HostWindow,
   { filters = [], defaultPath }: SaveDialogOptions,
 ): Promise<SaveDialogReply> {
-  let start = savePath(defaultPath || "tep", settings.folder("export"));
+  const last = settings.folder("export");
+  const name = defaultPath || "tep";
+  // Earlier versions of the program let the user save in the data folder.
+  let start = savePath(
+    isAbsolute(name) && paths.isOwn(name) ? basename(name) : name,
+    last && !paths.isOwn(last) ? last : undefined,
+  );
   for (;;) {
     const chosen = await desktop.chooseSavePath(window, { start, filters, recent: paths.folders() });
     if (!chosen) return { canceled: true, filePath: null };
     const filePath = withExtension(chosen, filters);
+    if (paths.isOwn(filePath)) return { canceled: true, filePath: null, refused: OWN_FOLDER_REFUSED };
     // The dialog has asked before replacing a file, but it only knew the name that the user typed. With the added
     // extension, the name may belong to another existing file. The dialog then opens again and asks about this file.
     if (filePath === chosen || !existsSync(filePath)) {

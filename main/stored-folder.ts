@@ -1,4 +1,4 @@
-import { chmod, readdir, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, readdir, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { openWhenFree, remove, replaceFile, retryWhileInUse, syncName } from "./disk";
 import { type Index, missingFiles, type ReadIndex, readIndexFile, textOf } from "./index-file";
@@ -19,13 +19,21 @@ const INCOMPLETE_MARKER_FILE = "unfinished";
  */
 const DAMAGED_INDEX_FILE = "index.damaged.json";
 
+/**
+ * Names that the program gives to its files. Anything else was put into the folder by the user or by the system, for
+ * example `.DS_Store`. It counts as no part of a project and is never deleted.
+ */
+const OWN_FILE = /^(index(\.spare|\.damaged)?\.json(\.new)?|unfinished|[0-9a-f]{8}-[\w.-]*)$/;
+
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
+/** Returns the names of the program's own files in the folder. */
 async function namesIn(folder: string): Promise<string[]> {
-  return readdir(folder).catch((error) => {
+  const found = await readdir(folder, { withFileTypes: true }).catch((error) => {
     if (codeOf(error) === "ENOENT") return [];
     throw error;
   });
+  return found.filter((one) => !one.isDirectory() && OWN_FILE.test(one.name)).map(({ name }) => name);
 }
 
 /** What is known about the content of a folder. */
@@ -165,13 +173,16 @@ export class StoredFolder {
   }
 
   /**
-   * Deletes the folder. The marker file is deleted last, so that the folder stays marked if another file can't be
-   * deleted.
+   * Deletes the program's files, and the folder if nothing else is in it. The marker file is deleted last, so that the
+   * folder stays marked if another file can't be deleted.
    */
   async deleteAll(): Promise<void> {
     for (const name of await namesIn(this.path))
-      if (name !== INCOMPLETE_MARKER_FILE) await rm(this.pathOf(name), { recursive: true, force: true });
-    await rm(this.path, { recursive: true, force: true });
+      if (name !== INCOMPLETE_MARKER_FILE) await rm(this.pathOf(name), { force: true });
+    await rm(this.pathOf(INCOMPLETE_MARKER_FILE), { force: true });
+    await rmdir(this.path).catch((error) => {
+      if (!["ENOENT", "ENOTEMPTY", "EEXIST"].includes(codeOf(error) ?? "")) throw error;
+    });
   }
 
   /** Deletes the files that the index doesn't contain. Deletes nothing if index and files don't fit together. */

@@ -40,9 +40,10 @@ for (;;) {
 const PAGE = `<!doctype html><meta charset="utf-8"><meta name="google" content="notranslate"><title>Kivrel</title>
 <body style="background:#223;color:#fff"><h1>Trang thử</h1><script>document.title = "Phim"</script>${RUNNER}`;
 
-/** Fake file dialog program. It records its arguments and prints the answer that the test has prepared. */
+/** Fake file dialog program. It records its arguments and its folder, and prints the answer that the test has prepared. */
 const DIALOG = `#!/bin/sh
 for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
+pwd > "$HOME/dialog-folder"
 cat "$HOME/dialog-answer" 2>/dev/null && exit
 # A user needs a moment to answer.
 sleep 0.4; exit 1

@@ -87,6 +87,15 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     expect(app.read("dialog-arguments")).toContain(`--filename=${join(app.home, "Ảnh ra", "phim.mp4")}\n`);
   });
 
+  it("lets nothing be saved among the program's own data, and doesn't lead there", async () => {
+    const refused = { canceled: true, refused: expect.stringContaining("dữ liệu riêng của Kivrel") };
+    expect(await choose(join(app.data, "library/phim.kivrel"))).toEqual({ ...refused, filePath: null });
+    expect(app.read("dialog-folder")).toBe(`${app.home}\n`);
+    app.answerDialog(app.data);
+    const asked = await app.run(`return svlNative.openDialog({ properties: ["openDirectory"] })`);
+    expect(asked).toEqual({ ...refused, filePaths: [] });
+  });
+
   it("takes letters again when a dialog of the system has had the focus", async () => {
     const window = await app.window("^Kivrel — Phim$");
     await app.run(`globalThis.box = document.body.appendChild(document.createElement("input")); box.focus()`);

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { readRecord, writeRecord } from "../settings";
+import { startFolder } from "./folders";
 import { Pipe } from "./pipe";
 import { HOST, ORIGIN } from "./server";
 
@@ -114,6 +115,7 @@ export function startBrowser(
       `--app=${ORIGIN}/boot`,
     ],
     {
+      cwd: startFolder(),
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env: { ...process.env, LANGUAGE: "vi" },
       // In a process group of its own, the browser isn't ended by Ctrl+C in the terminal. The signal reaches only the

@@ -37,6 +37,12 @@ export function userFolder(kind: UserFolder): string {
   return folders.find((folder) => folder && existsSync(folder)) ?? homedir();
 }
 
+/**
+ * Returns the working folder for programs that the host starts. Their file dialogs offer it as a place, and the host
+ * itself works in its data folder, where nothing may be saved.
+ */
+export const startFolder = (): string => nearestFolder(homedir());
+
 /** Returns the folder, or its nearest existing parent. The folder may have been moved, or its drive removed. */
 export function nearestFolder(folder: string): string {
   for (let near = folder; ; near = dirname(near)) {

@@ -1,6 +1,7 @@
 import { execFile, spawn } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
+import { startFolder } from "./folders";
 
 /**
  * Runs a program of the system and returns its output, or null if the user cancelled. Values are passed as separate
@@ -15,7 +16,7 @@ export function runProgram(
   env: NodeJS.ProcessEnv = {},
   cancelled: (said: string) => boolean = () => true,
 ): Promise<string | null> {
-  const options = { env: { ...process.env, LANGUAGE: "vi", ...env }, maxBuffer: 1 << 20 };
+  const options = { cwd: startFolder(), env: { ...process.env, LANGUAGE: "vi", ...env }, maxBuffer: 1 << 20 };
   return new Promise((done, fail) => {
     execFile(program, args, options, (error, output, said) => {
       if (!error) done(output.replace(/\r?\n$/, "") || null);
@@ -50,7 +51,7 @@ const OPENER_TIMEOUT_MS = 3000;
 export function openLink(url: string): Promise<void> {
   const [program = "", ...args] = OPENERS[process.platform] ?? ["xdg-open"];
   return new Promise((done, fail) => {
-    const child = spawn(program, [...args, url], { stdio: "ignore", detached: true });
+    const child = spawn(program, [...args, url], { cwd: startFolder(), stdio: "ignore", detached: true });
     child.unref();
     child.once("error", fail);
     child.once("exit", (code) => (code ? fail(new Error(`${program}: ${code}`)) : done()));

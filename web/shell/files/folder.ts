@@ -1,3 +1,4 @@
+import { UI } from "../../ui/api";
 import { isCancel, pickersAllowed } from "./allowed";
 import {
   FolderTarget,
@@ -13,6 +14,7 @@ const hostCan = () => Boolean(globalThis.svlNative?.openDialog && globalThis.svl
 
 async function askHost(): Promise<NativeFolder | "cancel"> {
   const reply = await globalThis.svlNative!.openDialog!({ properties: ["openDirectory"] });
+  if (reply?.refused) UI.toast(reply.refused, "error");
   const path = reply?.canceled ? null : reply?.filePaths[0];
   return path ? FolderTarget.native(path) : "cancel";
 }

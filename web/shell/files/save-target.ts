@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { extensionOf } from "../../core/formats";
 import { stored } from "../../core/stored";
+import { UI } from "../../ui/api";
 import { isCancel, pickersAllowed } from "./allowed";
 import {
   type HandleFileTarget,
@@ -50,6 +51,7 @@ async function askHost(fileName: string, ext: string): Promise<NativeFileTarget 
     defaultPath: fileName,
     filters: [{ name: ext.toUpperCase(), extensions: [ext] }],
   });
+  if (reply?.refused) UI.toast(reply.refused, "error");
   const path = reply?.canceled ? null : reply?.filePath;
   return path ? { native: true, path, name: path.split(/[\\/]/).at(-1)!, ext } : "cancel";
 }
