@@ -3,6 +3,7 @@ import { App } from "../core/app";
 import { Media } from "../engine/media/api";
 import { Engine } from "../engine/playback/api";
 import { Renderer } from "../engine/renderer/api";
+import { states } from "../engine/renderer/state";
 import { Viewer } from "../panels/viewer/api";
 import { UI } from "../ui/api";
 import "../core/util";
@@ -15,7 +16,12 @@ import ".";
 export const toast = vi.fn();
 Object.assign(UI, { toast });
 Object.assign(Engine, { pause() {} });
-Object.assign(Renderer, { request() {}, carriersOf: () => [], isOpenFrame: () => false });
+Object.assign(Renderer, {
+  layerState: states.layerState,
+  request() {},
+  carriersOf: () => [],
+  isOpenFrame: () => false,
+});
 Object.assign(Viewer, { resetViews() {}, exportViews() {} });
 App.clipSpeed = (layer) => layer?.speed ?? 1;
 
