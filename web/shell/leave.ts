@@ -1,6 +1,7 @@
 import type { LeaveReason } from "../../main/bridge-types";
 import { App } from "../core/app";
 import { OrderedList } from "../core/ordered";
+import { UI } from "../ui/api";
 import { runningJob } from "../ui/job";
 
 /**
@@ -45,6 +46,22 @@ leaveSteps.add({
       : undefined;
   },
 });
+
+/**
+ * Call this before another project replaces the open one. If a job such as an import is running for the open project,
+ * asks the user whether to give it up. Returns true if the project may be replaced. `yes`: label of the button that
+ * agrees.
+ */
+export async function mayGiveUpJob(yes: string): Promise<boolean> {
+  const title = runningJob();
+  if (!title) return true;
+  const question = `Chưa xong việc "${title}", phần đang làm dở sẽ bị bỏ. Vẫn rời dự án này?`;
+  if (!(await UI.confirm(question, yes))) return false;
+  // Jobs report their changes only at their end. What they have already done, such as the files that were imported,
+  // must be stored.
+  App.markDirty(true);
+  return true;
+}
 
 const runLeaveSteps = (event: BeforeUnloadEvent) => leaveSteps.first((step) => step.run(event));
 

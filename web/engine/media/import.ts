@@ -110,11 +110,11 @@ async function handlerOf(file: File): Promise<FileHandlerDef | undefined> {
 
 async function importAll(given?: Iterable<File> | null, options?: ImportOptions): Promise<Imported[]> {
   const { items } = Media;
-  const files = await Promise.all([...(given ?? [])].map(withEnding));
-  const imported: Imported[] = [];
   const stopped = new AbortController();
   const { signal } = stopped;
   const job = startJob("Đang nhập", () => stopped.abort());
+  const files = await Promise.all([...(given ?? [])].map(withEnding));
+  const imported: Imported[] = [];
   const givenUp = new Promise<undefined>((done) => signal.addEventListener("abort", () => done(undefined)));
   const reader = new FileReaderAhead(files);
   let listedAt = performance.now();
@@ -141,6 +141,8 @@ async function importAll(given?: Iterable<File> | null, options?: ImportOptions)
     job.close();
   }
   if (signal.aborted) UI.toast(`Đã dừng nhập: ${imported.length} / ${files.length} tệp đã vào dự án`, "warn");
+  // Another project is open now, which has nothing of these files.
+  if (items !== Media.items) return [];
   if (imported.length) App.markDirty(true);
   App.emit("media:changed");
   offerSounds();

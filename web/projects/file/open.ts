@@ -6,6 +6,7 @@ import { Project, type ProjectJSON } from "../../model/project/api";
 import { EVERY_FILE } from "../../shell/files/accept";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
+import { mayGiveUpJob } from "../../shell/leave";
 import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
 import { checkOpened, contentsOf, tellMissing } from "./damage";
@@ -121,6 +122,7 @@ async function read(
  * return to it.
  */
 async function openPicked(file: File, handle: typeof ProjectFile.handle = null): Promise<void> {
+  if (!(await mayGiveUpJob("Mở"))) return;
   await App.Projects?.saveDocument();
   await ProjectFile.openFile(file, handle);
 }

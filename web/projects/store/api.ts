@@ -89,8 +89,8 @@ declare module "../../core/ports" {
     /** Like `save`, but doesn't wait for large media files, which are copied in the background. */
     saveDocument(force?: boolean): Promise<StoreResult>;
     /**
-     * Stores the open project before another one replaces it. If storing fails and changes would be lost, asks the
-     * user. Returns true if the project may be replaced.
+     * Stores the open project before another one replaces it. If a job is running, or if storing fails and changes would
+     * be lost, asks the user. Returns true if the project may be replaced.
      */
     putAway(question: string, yes: string): Promise<boolean>;
     /**

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import { mayGiveUpJob } from "../../shell/leave";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects, type StoreResult } from "./api";
 import { isStored, pendingFiles, startCopying, stopCopyingRemoved, untilCopied } from "./copying";
@@ -188,6 +189,7 @@ export const saving = {
   },
 
   async putAway(question, yes) {
+    if (!(await mayGiveUpJob(yes))) return false;
     const result = await Projects.saveDocument();
     // Media files that are still being copied into the library don't matter here: copying continues in the
     // background. But if copying a file has failed, this window may have the only copy, so ask the user whether to

@@ -1,6 +1,17 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { App } from "../../core/app";
-import { addMedium, clipFile, files, folder, fresh, onDisk, paint, painted, said } from "../file/test-kit";
+import {
+  addMedium,
+  clipFile,
+  files,
+  folder,
+  fresh,
+  onDisk,
+  paint,
+  painted,
+  pictureFile,
+  said,
+} from "../file/test-kit";
 import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
@@ -336,6 +347,31 @@ test("what could not be stored is neither replaced nor left without a question",
     true,
     0,
   ]);
+});
+
+test("whoever leaves a project during an import is asked, and finds the files that had arrived", async () => {
+  withoutAutosave();
+  const picture = new File([await pictureFile()], "một.png");
+  const importOne = Media._importOne;
+  let arrive = () => {};
+  vi.spyOn(Media, "_importOne").mockImplementation(async (file, options) => {
+    if (file !== picture) await new Promise<void>((done) => (arrive = done));
+    return importOne(file, options);
+  });
+  onTestFinished(() => void vi.mocked(Media._importOne).mockRestore());
+  const importing = Media.importFiles([picture, new File([picture], "hai.png")]);
+  await expect.poll(() => Media.list().length).toBe(1);
+
+  const confirm = vi.fn(async () => false);
+  App.UI.confirm = confirm;
+  expect([await Projects.create(), Media.list().length]).toEqual([false, 1]);
+  confirm.mockResolvedValue(true);
+  expect([await Projects.create(), Media.list().length]).toEqual([true, 0]);
+  expect(confirm.mock.calls).toEqual(Array(2).fill([expect.stringContaining('"Đang nhập"'), "Tạo mới"]));
+  arrive();
+  expect([await importing, App.state.dirty]).toEqual([[], false]);
+  const [left] = await Projects.list();
+  expect(left!.media.length).toBe(1);
 });
 
 test("projects that the browser has thrown away are named once, with the files that the user has of them", async () => {

@@ -4,6 +4,7 @@ import { Media } from "../../../engine/media/api";
 import { Project } from "../../../model/project/api";
 import { ProjectFile } from "../../../projects/file/api";
 import { Projects } from "../../../projects/store/api";
+import { mayGiveUpJob } from "../../../shell/leave";
 import { UI } from "../../../ui/api";
 
 /** Whether the project has neither layers nor media. */
@@ -18,6 +19,7 @@ const TYPE = "application/x-svl";
 
 /** Opens a stored copy of a project. Asks first if the open project has changes that aren't saved anywhere. */
 export async function openKept(blob: Blob, name: string): Promise<boolean> {
+  if (!(await mayGiveUpJob("Mở"))) return false;
   const hasUnsavedChanges = App.state.dirty && !isEmpty() && !(await Projects.save());
   const question = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
   if (hasUnsavedChanges && !(await UI.confirm(question, "Mở"))) return false;
