@@ -118,6 +118,20 @@ test("a deleted layer isn't replaced by the next one, but by what is entered or 
   expect(rotationOf(follower)).toBe(7);
 });
 
+test("a layer that is cut out is followed into the composition where it is pasted", () => {
+  enter("thisComp.layer('A').rotation");
+  App.LayerClip.cut([one]);
+  expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
+  const { openId } = App.project;
+  Project.openComp(Project.createComp());
+  edit(() => App.LayerClip.paste());
+  expect(rotationOf(follower)).toBe(1);
+  edit(() => Project.removeLayers(App.project.layers.map(({ id }) => id)));
+  Project.openComp(openId);
+  addOnTop({ name: "A", rotation: 7 });
+  expect(rotationOf(follower)).toBe(7);
+});
+
 test("a clip that was cut is followed from part to part", () => {
   enter("thisComp.layer('A').rotation");
   const later = edit(() => Project.split(one, 2)!);

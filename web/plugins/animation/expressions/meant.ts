@@ -32,6 +32,11 @@ function written(said: Said, before: string): string {
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
 
+/** Ends the stored id of a deleted layer that any layer with the same name or number may replace. */
+const REPLACEABLE = "?";
+
+export const withoutMark = (id: string): string => (id.endsWith(REPLACEABLE) ? id.slice(0, -1) : id);
+
 /** What the names and numbers in one expression mean. */
 class Meaning {
   readonly #calls: readonly NamingCall[];
@@ -60,8 +65,9 @@ class Meaning {
   }
 
   /**
-   * Returns the id of the layer that the call means. The id of a deleted layer stays as long as another layer has its
-   * name or number: the expression then fails instead of following this other layer.
+   * Returns the id of the layer that the call means. The id of a deleted layer stays, because the layer may be pasted
+   * again. If another layer had the same name or number, the expression fails instead of following it. Otherwise the id
+   * is marked, and the next layer that gets the name or number takes its place.
    */
   #layerId(call: NamingCall): string | undefined {
     const id = this.expression.layers?.[callText(call.what, call.said, call.inComp)];
@@ -70,7 +76,8 @@ class Meaning {
     const layers = home?.layers ?? [];
     const byText =
       call.what === "amplitude" ? amplitudeCalled(layers, call.said) : layerCalled(layers, call.said!);
-    return byText && (id ?? byText.id);
+    if (byText) return id === undefined || id.endsWith(REPLACEABLE) ? byText.id : id;
+    return id && withoutMark(id) + REPLACEABLE;
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */

@@ -2,7 +2,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { commitWorks } from "../../../model/history/api";
 import { type RefVisitor, refs } from "../../../model/refs";
-import { storeMeanings } from "./meant";
+import { storeMeanings, withoutMark } from "./meant";
 
 /** Replaces the ids in `ids`. Returns undefined if none remains. */
 function replaced(ids: unknown, ref: (id: string, call: string) => string | null) {
@@ -21,9 +21,11 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
     if (!util.isRecord(expression)) continue;
     // If the layer isn't available any more, a name may lead to another one, for example in another project. A number
     // must not, so its id is replaced by an empty one.
-    const layers = replaced(expression.layers, (id, call) =>
-      id ? (ref("layer", id, "namesake") ?? (hasNumber(call) ? "" : null)) : id,
-    );
+    const layers = replaced(expression.layers, (id, call) => {
+      const old = withoutMark(id);
+      const next = old && ref("layer", old, "namesake");
+      return next === old ? id : (next ?? (hasNumber(call) ? "" : null));
+    });
     const comps = replaced(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, comps })) {
       if (ids) Object.assign(expression, { [field]: ids });
