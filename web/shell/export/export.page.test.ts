@@ -160,6 +160,22 @@ test("a film that can't be written is kept until it has another place", async ()
   ]);
 });
 
+test("while the library copies films, the place is chosen after the export, and only when they are copied", async () => {
+  let copied = () => {};
+  const untilAllCopied = () => new Promise<void>((done) => (copied = done));
+  App.Projects = { isCopying: () => true, untilAllCopied } as never;
+  const pick = vi.spyOn(SaveTarget, "pick");
+  const exported = App.quickExport("png");
+  const button = () => document.querySelector<HTMLButtonElement>(".dlg-foot .btn.primary");
+  await vi.waitFor(() => expect(button()?.textContent).toBe("Chọn nơi lưu..."));
+  expect([button()!.disabled, run.mock.calls.length, pick.mock.calls.length]).toEqual([true, 1, 0]);
+  copied();
+  await vi.waitFor(() => expect(button()!.disabled).toBe(false));
+  button()!.click();
+  expect((await exported)?.savedTo).toBe("clip.mp4");
+  App.Projects = undefined as never;
+});
+
 test("the quick export asks for the place and tells every outcome", async () => {
   const pick = vi.spyOn(SaveTarget, "pick");
   await App.quickExport("png");
