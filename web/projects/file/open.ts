@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { extensionOf } from "../../core/formats";
 import { faultOf, reasonOf } from "../../core/reasons";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
@@ -155,6 +156,9 @@ async function pickAndOpen(): Promise<void> {
       },
     ],
   };
+  // The browser's dialog hides files without an ending as long as it shows only certain types.
+  const last = LastDir.get(KIND);
+  if (last && !extensionOf(last.name)) delete options.types;
   const picker = (given: PickerOptions) => window.showOpenFilePicker!(given);
   const [handle] = await LastDir.call(picker, LastDir.opts(KIND, options));
   LastDir.set(KIND, handle);

@@ -54,7 +54,7 @@ async function isExpendable(target: ProjectTarget): Promise<boolean> {
  */
 export async function proposedName(last: ProjectTarget | null): Promise<string> {
   const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
-  const taken = new Set([...ownFiles().sources, ...((await App.Projects?.otherFiles?.()) ?? [])]);
+  const taken = new Set(ownFiles().sources);
   if (last && (await isExpendable(last))) taken.delete(last.name);
   else if (last) taken.add(last.name);
   return freeName(`${name}.${App.Formats.projectExt}`, taken);

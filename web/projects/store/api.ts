@@ -107,8 +107,6 @@ declare module "../../core/ports" {
      * Null if there is none.
      */
     lastFile(): Promise<ProjectTarget | null>;
-    /** Returns the names of the files to which all other projects were saved last. */
-    otherFiles(): Promise<string[]>;
     /**
      * Whether the library contains all of the open project: every change and every medium. Otherwise its project file may
      * be the only copy of a part.

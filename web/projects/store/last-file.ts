@@ -78,18 +78,6 @@ export const lastFiles = {
     return open ?? ((current && (await read(current))?.target) || null);
   },
 
-  async otherFiles() {
-    const { current } = Projects;
-    let projects: IDBRequest<IDBValidKey[]> | undefined;
-    const files = await database
-      .run<LastFile[]>(STORE, "readonly", (store) => {
-        projects = store.getAllKeys();
-        return store.getAll();
-      })
-      .catch(() => []);
-    return files.filter((_, i) => projects?.result[i] !== current).map(({ target }) => target.name);
-  },
-
   // `known` is missing until the project was stored for the first time, for example right after its file was opened.
   isComplete: () => session.known !== undefined && isStored() && !Media.list().some(({ missing }) => missing),
 
