@@ -130,6 +130,8 @@ function follow(tl: Timeline): void {
   tl.on("time:changed", ({ playing, isKept }) => {
     refreshPlayhead(tl);
     if (!tl.hidden && !isDraggedIn(tl.scroll) && !isKept) followPlayhead(tl, playing);
+    // The head of a row shows the clip at the playhead.
+    if (!playing && !tl.hidden && !tl.queued && tl.inComp(() => tl.list.isOutdated)) api.schedule();
   });
   tl.on("timefmt:changed", () => {
     refreshView(tl);

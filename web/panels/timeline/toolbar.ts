@@ -109,7 +109,9 @@ function commandButtons(tl: Timeline): HTMLElement {
     buttons.set(id, button);
     return button;
   };
-  const refresh = () => {
+  // The buttons of some commands show a setting of a composition: the edited one, or that of a timeline beside it.
+  const refresh = () => void (tl.active ? show() : tl.inComp(show));
+  const show = () => {
     const entries = commands.sorted().filter((command) => command.toolbar === "timeline");
     const shown = entries.map((command) => {
       const button = buttons.get(command.id) ?? make(command);
@@ -121,8 +123,8 @@ function commandButtons(tl: Timeline): HTMLElement {
   refresh();
   tl.on("keymap:changed", refresh);
   tl.on("timeline:snap", refresh);
-  // The buttons of some commands show a setting of the open composition.
   tl.on("comp:changed", refresh);
+  tl.on("inplace:changed", refresh);
   tl.on("registry:changed", ({ kind }) => {
     if (kind === "command") refresh();
   });

@@ -54,7 +54,11 @@ export function select(def: SchemaItem): Field {
       return util.h("option", { value: String(value) }, label);
     });
   const input = ownKeys(util.h("select", { class: "f-input" }, elementsOf(def.options)));
-  input.addEventListener("change", () => def.set?.(input.value));
+  input.addEventListener("change", () => {
+    def.set?.(input.value);
+    // The choice may have been refused.
+    if (def.get) input.value = String(def.get() ?? "");
+  });
   const { allOptions } = def;
   if (!allOptions) return formField(input, def);
   const fill = () => {
@@ -89,10 +93,13 @@ export function color(def: SchemaItem): Field {
 
 export function checkbox(def: SchemaItem): Field {
   const input = util.h("input", { type: "checkbox" });
-  input.addEventListener("change", () => def.set?.(input.checked));
   const refresh = () => {
     input.checked = Boolean(def.get?.());
   };
+  input.addEventListener("change", () => {
+    def.set?.(input.checked);
+    if (def.get) refresh();
+  });
   refresh();
   return { el: input, input, refresh };
 }

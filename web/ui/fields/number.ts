@@ -76,10 +76,10 @@ export function number(def: SchemaItem): Field {
         show(v);
       },
       end(how, moved) {
-        if (how === "release" && !moved) openTextBox(false);
-        if (how !== "cancel" || !changed) return;
-        restore();
+        if (how === "cancel" && changed) restore();
+        // The setter may have limited the value, so show what it has become.
         refresh();
+        if (how === "release" && !moved) openTextBox(false);
       },
     });
   });

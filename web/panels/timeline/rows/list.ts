@@ -13,6 +13,8 @@ export interface Line {
    * timeline.
    */
   draw(): void;
+  /** Whether the line shows something that has changed because the playhead has moved. */
+  readonly isOutdated?: boolean;
 }
 
 /** The timeline that contains the rows, with some fields that only the code for the rows needs. */
@@ -75,6 +77,11 @@ export class RowList {
     this.#lines.clear();
     this.#near.clear();
     this.tl.rows.replaceChildren();
+  }
+
+  /** Whether a row in or near the visible part of the timeline must be updated, because the playhead has moved. */
+  get isOutdated(): boolean {
+    return [...this.#near].some((line) => line.isOutdated);
   }
 
   /** Updates the rows in or near the visible part of the timeline. */

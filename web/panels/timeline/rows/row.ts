@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import type { Row } from "../../../model/tracks/api";
 import { setChildren } from "../../../ui/children";
@@ -50,6 +51,17 @@ export class LayerRow implements Line, RowView {
     }
     for (const clip of row.clips) this.#bars.get(clip.id)!.update(clip, shared);
     markChild(this.el, shared);
+  }
+
+  /** Whether the head shows a clip that no longer stands for the row, because the playhead has moved. */
+  get isOutdated(): boolean {
+    if (this.row.clips.length < 2) return false;
+    const { host } = this.#shared;
+    let isOther = false;
+    withCompOfRows({ ...this.#shared, host: { ...host, time: App.state.time } }, () => {
+      isOther = activeClip(this.row).id !== this.clip.id;
+    });
+    return isOther;
   }
 
   draw(): void {
