@@ -1,9 +1,20 @@
+/** A time such as "1:30" or "1:02:03,5". */
+const CLOCK = /^([-−+]?)(\d+(?::[0-5]?\d){1,2})([.,]\d+)?$/;
+
+/** Returns the seconds of a time such as "1:30", or `NaN` if the text is none. */
+function typedTime(text: string): number {
+  const [, sign, clock = "", fraction = ""] = CLOCK.exec(text) ?? [];
+  const seconds = clock.split(":").reduce((sum, part) => sum * 60 + Number(part || Number.NaN), 0);
+  return (sign === "-" || sign === "−" ? -1 : 1) * (seconds + Number(fraction.replace(",", ".")));
+}
+
 /**
- * Reads a number as people write it: "1,5" and "1.5", "1.234,5" and "1,234.5", with or without a unit. If `whole` is
- * set, a single comma or point before three digits separates thousands. Returns `NaN` if any part of the text can't
- * be understood.
+ * Reads a number as people write it: "1,5" and "1.5", "1.234,5" and "1,234.5", with or without a unit. "1:30" is a time
+ * of 90 seconds. If `whole` is set, a single comma or point before three digits separates thousands. Returns `NaN` if
+ * any part of the text can't be understood.
  */
 export function typedNumber(text: string, whole = false): number {
+  if (text.includes(":")) return typedTime(text.trim());
   const [, minus, digits = ""] = /^\s*([-−+]?)\s*((?:\d|[.,\s]\s*\d|[.,]$)+)/.exec(text.trim()) ?? [];
   const plain = plainDigits(digits.replace(/\s+/g, " "), whole);
   return plain === null ? Number.NaN : Number(`${minus === "−" ? "-" : (minus ?? "")}${plain}`);

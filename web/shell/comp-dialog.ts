@@ -17,6 +17,13 @@ type Settings = Pick<
 const FPS = [24, 25, 30, 60];
 const NO_PRESET = ["", "— Chọn kích thước nhanh —"] as const;
 
+/** Settings that change together with another one. A duration that the user has set isn't adapted to the layers. */
+const CONSEQUENCES: Partial<Record<keyof Settings, Partial<Settings>>> = {
+  width: { ownSize: true },
+  height: { ownSize: true },
+  duration: { autoFit: false },
+};
+
 const sizeOf = ({ width, height }: SizePreset): string => `${width}x${height}`;
 
 function form(copy: Settings): HTMLElement {
@@ -69,8 +76,11 @@ function form(copy: Settings): HTMLElement {
     ],
     {
       get: (key) => copy[key as keyof Settings],
-      set: (key, value) =>
-        Object.assign(copy, { [key]: value, ...(/^(width|height)$/.test(key) && { ownSize: true }) }),
+      set(key, value) {
+        const consequences = CONSEQUENCES[key as keyof Settings];
+        Object.assign(copy, { [key]: value, ...consequences });
+        if (consequences) for (const field of fields) field.refresh();
+      },
     },
   );
   return element;

@@ -86,10 +86,35 @@ function byRow(layers: readonly Layer[]): Layer[][] {
   return [...rows.values()].map((row) => row.sort((a, b) => a.start - b.start));
 }
 
-/** Rounds all clips of a composition to frames. */
+/** Moves the start of the later clip to the end of the earlier one. The later clip keeps its own end. */
+function closeCut(earlier: Layer, later: Layer, fps: number): void {
+  const { frameOf, timeOfFrame } = util;
+  const cut = frameOf(Project.layerEnd(earlier), fps);
+  const end = Math.max(cut + 1, frameOf(Project.layerEnd(later), fps));
+  moveStart(later, timeOfFrame(cut, fps), fps);
+  later.dur = timeOfFrame(end - cut, fps);
+}
+
+/** Returns all pairs of clips that follow each other in a timeline row. */
+const neighbours = (layers: readonly Layer[]): [earlier: Layer, later: Layer][] =>
+  byRow(layers).flatMap((row) => row.slice(1).map((later, i): [Layer, Layer] => [row[i]!, later]));
+
+/** Whether the end of the earlier clip and the start of the later one are exactly one frame apart. */
+const isFrameApart = (earlier: Layer, later: Layer, fps: number): boolean =>
+  Math.abs(util.frameOf(later.start, fps) - util.frameOf(Project.layerEnd(earlier), fps)) === 1;
+
+/**
+ * Rounds all clips of a composition to frames. Rounding may part two clips that followed each other without a gap; they
+ * are then joined again. A gap or an overlap that was a frame long before is meant, and stays.
+ */
 export function snapClips({ comp, layers }: CompData): void {
-  for (const layer of layers) Project.snapLayerTiming(layer, comp.fps);
-  Project.snapAdjacentCuts(layers, comp.fps);
+  const fps = util.fpsOf(comp.fps);
+  const frame = util.timeOfFrame(1, fps) - FRAME_TOLERANCE;
+  const touching = neighbours(layers).filter(
+    ([earlier, later]) => Math.abs(later.start - Project.layerEnd(earlier)) < frame,
+  );
+  for (const layer of layers) Project.snapLayerTiming(layer, fps);
+  for (const pair of touching) if (isFrameApart(...pair, fps)) closeCut(...pair, fps);
 }
 
 /**
@@ -112,18 +137,8 @@ export const timing = {
   },
 
   snapAdjacentCuts(layers: Layer[], fps?: number): void {
-    const { fpsOf, frameOf, timeOfFrame } = util;
-    const rate = fpsOf(fps);
-    for (const row of byRow(layers)) {
-      for (let i = 1; i < row.length; i++) {
-        const layer = row[i]!;
-        const end = frameOf(Project.layerEnd(row[i - 1]!), rate);
-        if (Math.abs(frameOf(layer.start, rate) - end) !== 1) continue;
-        const to = Math.max(end + 1, frameOf(Project.layerEnd(layer), rate));
-        moveStart(layer, timeOfFrame(end, rate), rate);
-        layer.dur = timeOfFrame(to - end, rate);
-      }
-    }
+    const rate = util.fpsOf(fps);
+    for (const pair of neighbours(layers)) if (isFrameApart(...pair, rate)) closeCut(...pair, rate);
   },
 
   /** Rounds the times of all clips to frames of their own composition. */

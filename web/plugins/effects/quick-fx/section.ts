@@ -2,6 +2,7 @@ import type { SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
+import { numberBox, numberIn } from "../../../ui/fields/number-box";
 import { iconButton } from "../../../ui/icons";
 import { type EffectPack, type PackedEffect, type QuickEffect, QuickFx } from "../quick-fx-api";
 
@@ -17,17 +18,9 @@ function setting(
   read: () => number,
   write: (text: string) => void,
 ) {
-  const input = h("input", {
-    type: "number",
-    class: "f-input fx-number",
-    min,
-    max,
-    step,
-    title,
-    value: read(),
-  });
+  const input = numberBox(read(), { class: "f-input fx-number", min, max, step, title });
   input.addEventListener("change", () => {
-    write(input.value);
+    write(input.value && String(numberIn(input)));
     input.value = String(read());
   });
   input.addEventListener("keydown", (event) => event.stopPropagation());
