@@ -449,6 +449,8 @@ export interface Reframed extends Ordered {
    * parents but keeps their movement.
    */
   gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
+  /** Called after the values of keyframes were multiplied, each component by its factor. */
+  grew?(keys: readonly Keyframe[], factors: readonly number[]): void;
   /**
    * Called after a layer was detached from its `parents`. `added` contains the keyframes that were added to the
    * layer, so that it goes on moving like its former parents.

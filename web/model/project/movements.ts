@@ -30,13 +30,13 @@ function convertedKeys(
 ): Keyframe[] {
   const [from, to] = [[oldValue].flat(), [newValue].flat()];
   const grows = prop === "scale";
-  const factor = (i: number) => (grows ? to[i]! / (from[i] || 1) : 1);
-  return keys.map((key) => ({
+  const factors = to.map((one, i) => one / (from[i] || 1));
+  const converted = keys.map((key) => ({
     ...util.clone(key),
-    v: mapNumbers(key.v, (one, i) => (grows ? one * factor(i) : one + to[i]! - from[i]!)),
-    // `md` is the part of the value that a motion, such as walking, has added.
-    ...(key.md !== undefined && { md: mapNumbers(key.md, (one, i) => one * factor(i)) }),
+    v: mapNumbers(key.v, (one, i) => (grows ? one * factors[i]! : one + to[i]! - from[i]!)),
   }));
+  if (grows) reframed.each((one) => one.grew?.(converted, factors));
+  return converted;
 }
 
 /** Moves the layer's pivot to a point of the composition, without moving its picture at time `t`. */

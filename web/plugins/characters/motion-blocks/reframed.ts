@@ -161,6 +161,12 @@ reframed.add({
   gotKeys(layer, all) {
     for (const one of all) copyTracks(layer, one);
   },
+  grew(keys, factors) {
+    for (const key of keys) {
+      if (Array.isArray(key.md)) key.md = key.md.map((one, i) => one * factors[i]!);
+      else if (key.md !== undefined) key.md *= factors[0]!;
+    }
+  },
   run(layer, frame) {
     convertDistances(layer, frame);
     updateRestValues(layer);
