@@ -3,9 +3,16 @@ import { Project } from "../../model/project/api";
 import { firstInput } from "../../ui/first-input";
 import { Media } from "../media/api";
 import { Engine, type EngineApi } from "./api";
+import { findDevice, hasLostDevice, watchDevice } from "./device";
 import { isHeard } from "./layer-gain";
 import { isSuspended, noteAudioUse, noteInput } from "./rest";
 import { stereoSource } from "./stereo-source";
+
+/**
+ * Samples per second of everything that is heard. By default, browsers would keep the rate of the first device, and all
+ * sound would stay dull after a headset was used for a call.
+ */
+const SAMPLE_RATE = 48_000;
 
 /**
  * Media elements for which a failed connection to the audio graph was already logged. The connection is tried again
@@ -29,8 +36,9 @@ function unlock(context: AudioContext): void {
 export const audio = {
   getAudioCtx() {
     if (Engine.actx) return Engine.actx;
-    const context = new AudioContext();
+    const context = new AudioContext({ sampleRate: SAMPLE_RATE });
     Engine.actx = context;
+    watchDevice(context);
     noteAudioUse();
     Engine.master = context.createGain();
     Engine.master.connect(context.destination);
@@ -47,7 +55,10 @@ export const audio = {
     // While a context is being suspended, its `state` still reads "running". So `isSuspended` is asked as well.
     const isStill = isSuspended() || actx.state !== "running";
     noteAudioUse();
-    if (isStill && actx.state !== "closed") actx.resume().catch(() => {});
+    // While there is no device, browsers never answer a request to resume, and no later one either.
+    if (hasLostDevice(actx)) {
+      if (gesture) void findDevice(actx);
+    } else if (isStill && actx.state !== "closed") actx.resume().catch(() => {});
     if (gesture && !Engine._unlocked) unlock(actx);
   },
 
