@@ -58,7 +58,8 @@ export class EditorServer {
    */
   giveSecret: () => Promise<unknown> = async () => {};
 
-  private readonly server = createServer((request, response) => {
+  // Long films take many minutes to arrive from a stick or over a network. Node.js would end their requests after five.
+  private readonly server = createServer({ requestTimeout: 0 }, (request, response) => {
     this.answer(request, response).catch((error) => {
       console.error(error);
       // If a part of the answer has been sent already, closing the connection is the only way to report the error.
