@@ -93,10 +93,13 @@ test("the page loaded again goes on with the same project and its last change", 
   expect([await layerName(), await app.page.locator("#pm-home").isVisible()]).toEqual(["Vừa đổi", false]);
 });
 
-test("keys on the home screen leave the project behind it alone", async () => {
+test("the home screen ends playback, and its keys leave the project behind it alone", async () => {
   await app.eval(() => window.App.setSelection([window.App.project.layers[0]!.id]));
+  await app.keys("Space");
+  await app.page.waitForFunction(() => window.App.state.playing);
   await app.keys("Control+Shift+H");
   await app.page.waitForSelector(".pm-card.cur");
+  expect(await app.eval(() => window.App.state.playing)).toBe(false);
   await app.keys("Delete", "Escape");
   expect([await layerName(), await app.page.locator("#pm-home").isVisible()]).toEqual(["Vừa đổi", false]);
 });
@@ -116,6 +119,7 @@ test("projects are renamed, copied, written to files and deleted", async () => {
   const file = await download;
   expect(file.suggestedFilename()).toBe("Phim nhà (bản sao).kivrel");
   expect((await readFile(await file.path())).subarray(0, 2).toString()).toBe("PK");
+  await app.page.getByText("Đã lưu Phim nhà (bản sao).kivrel", { exact: false }).waitFor();
 
   await cardMenu("Phim nhà (bản sao)", "Xóa…");
   await app.page.locator(".dlg").getByText("Xóa", { exact: true }).click();

@@ -6,6 +6,10 @@ export interface Delivery {
   name: string;
 }
 
+/** Returns the end of a message about a delivered file, which tells where the file is. */
+export const placeText = ({ via }: Delivery): string =>
+  via === "download" ? " — tệp nằm trong thư mục Tải xuống" : "";
+
 /**
  * Gives a finished file to the user. Resolves with null if the user refused it, so the file counts as not saved.
  * Rejects on failure.

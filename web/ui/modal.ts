@@ -16,6 +16,8 @@ export interface Modal {
    * one.
    */
   together?: boolean;
+  /** Commands whose shortcuts also work while this modal is on top, and what they do then, by the command's id. */
+  shortcuts?: Record<string, () => void>;
 }
 
 /** Marks a control that handles Escape itself, for example to give up typing. */

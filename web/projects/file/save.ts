@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import { placeText } from "../../core/deliveries";
 import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
@@ -126,18 +127,17 @@ async function buildAndWrite(target: ProjectTarget | null, name: string, box: Pr
     return true;
   }
   const given = await util.download(built.blob, name);
-  if (given) succeed(built, null, given.name, given.via === "download");
+  if (given) succeed(built, null, given.name, placeText(given));
   return Boolean(given);
 }
 
 const RELINK_HINT = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
 
-function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string, downloaded = false): void {
+function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string, place = ""): void {
   const { revision } = built;
   // The project stays marked as changed if the user has edited it while the file was written.
   if (App.state.revision === revision) App.markDirty(false);
   const content = `${util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
-  const place = downloaded ? " — tệp nằm trong thư mục Tải xuống" : "";
   UI.toast(`Đã lưu ${name} (${content})${place}`);
   const absent = Media.list().filter(({ missing }) => missing);
   if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${RELINK_HINT}`, "warn");

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { PopupMenuItem } from "../../core/defs";
+import { placeText } from "../../core/deliveries";
 import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { withEnding } from "../../engine/media/ending";
@@ -38,7 +39,8 @@ async function duplicate({ id, name }: LibraryProjectMeta): Promise<void> {
 async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
   try {
     const { blob } = await withProgress(SAVING, Projects.packageOf(id));
-    await util.download(blob, `${util.safeName(name)}.kivrel`);
+    const given = await util.download(blob, `${util.safeName(name)}.kivrel`);
+    if (given) UI.toast(`Đã lưu ${given.name} (${util.fmtBytes(blob.size)})${placeText(given)}`);
   } catch (error) {
     UI.toast(`Không lưu được dự án: ${reasonOf(error)}`, "error");
   }

@@ -13,7 +13,7 @@ import { withProgress } from "../store/patience";
 import { isEmpty, session } from "../store/session";
 import { untilPictureLoaded } from "../store/thumb";
 import { newCard, projectCard } from "./card";
-import { buildScreen, canGoBack, type Screen } from "./screen";
+import { buildScreen, canGoBack, openFile, type Screen } from "./screen";
 import { countText, nearlyFull, storageText } from "./texts";
 
 let screen: Screen | undefined;
@@ -27,7 +27,11 @@ function show({ el, close }: Screen): void {
   close.style.visibility = canGoBack() ? "visible" : "hidden";
   el.hidden = false;
   document.body.classList.add("pm-open");
-  closeModal ??= pushModal({ el, escape: () => canGoBack() && Projects.hideHome() });
+  closeModal ??= pushModal({
+    el,
+    escape: () => canGoBack() && Projects.hideHome(),
+    shortcuts: { "project.open": openFile },
+  });
 }
 
 /**
@@ -45,6 +49,7 @@ const home = {
       UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
       return;
     }
+    App.Engine.pause();
     if (canGoBack()) await withProgress("Đang lưu dự án...", storeWithThumbnail());
     screen ??= buildScreen();
     show(screen);

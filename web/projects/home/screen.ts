@@ -20,7 +20,8 @@ export interface Screen {
 /** Whether the user can go back from the home screen to an open project. */
 export const canGoBack = (): boolean => Projects.current !== null || !isEmpty();
 
-function openFile(): void {
+/** Lets the user choose a project file. */
+export function openFile(): void {
   Projects.hideHome();
   void App.ProjectFile.open();
 }

@@ -1,5 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
+import { reasonOf } from "../../core/reasons";
+import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { filesOf, startCopying, stopCopying, untilOthersHave } from "./copying";
 import { startEmpty } from "./exchange";
@@ -19,10 +21,10 @@ function withName(text: string | undefined, name: string): string | undefined {
   }
 }
 
-function renameOpen(name: string): Promise<boolean> {
+async function renameOpen(name: string): Promise<boolean> {
   nameOpen(name);
   App.markDirty(true);
-  return Projects.save(true);
+  return (await Projects.saveDocument(true)) === "stored";
 }
 
 /**
@@ -76,9 +78,11 @@ async function remove(id: string): Promise<boolean> {
   }
 }
 
-const quietly = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
+/** Tells the user if the work fails, and then returns `otherwise`. `what`: what the user wanted, such as "xóa". */
+const orTell = <T>(what: string, work: Promise<T>, otherwise: T): Promise<T> =>
   work.catch((error) => {
     console.warn("[Thư viện dự án]", error);
+    UI.toast(`Không ${what} được dự án: ${reasonOf(error)}`, "error");
     return otherwise;
   });
 
@@ -105,13 +109,13 @@ export const managing = {
   async rename(id, given) {
     const name = given.trim();
     if (!name) return false;
-    return id === Projects.current ? renameOpen(name) : quietly(renameStored(id, name), false);
+    return id === Projects.current ? renameOpen(name) : orTell("đổi tên", renameStored(id, name), false);
   },
 
   duplicate: (id) =>
     inTurn(async () => {
       await Projects.saveDocument();
-      return quietly(copy(id, newProjectId()), null);
+      return orTell("nhân bản", copy(id, newProjectId()), null);
     }),
 
   async remove(id) {
@@ -120,7 +124,8 @@ export const managing = {
     return inTurn(async () => {
       // Wait for a running save first: it would create the project again.
       const removed = await exchange(() =>
-        quietly(
+        orTell(
+          "xóa",
           saved().then(() => remove(id)),
           false,
         ),

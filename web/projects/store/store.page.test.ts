@@ -256,6 +256,7 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
     [expect.stringMatching(/^drawings/)],
   ]);
   expect((await projectStorage.text(id))!).toContain("Trong lúc chép");
+  expect([await Projects.rename(id, "Phim hè"), (await Projects.list())[0]!.name]).toEqual([true, "Phim hè"]);
 
   // After opening another project and returning, the video is still there and still being copied to the store.
   expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
@@ -501,6 +502,18 @@ test("a document that comes some other way never takes the place of the stored o
   expect((await Projects.list()).map(({ name }) => name).sort()).toEqual(["Bố cục 1", "Khác"]);
   Project.newProject();
   expect([Projects.current, await Projects.save()]).toEqual([null, false]);
+});
+
+test("a copy that fails is reported", async () => {
+  text();
+  App.markDirty();
+  await Projects.save();
+  const change = vi.spyOn(projectStorage, "change").mockRejectedValue(new Error("mất mạng"));
+  expect([await Projects.duplicate(Projects.current!), said()]).toEqual([
+    null,
+    ["Không nhân bản được dự án: mất mạng"],
+  ]);
+  change.mockRestore();
 });
 
 test("a transaction that fails half way leaves nothing behind", async () => {

@@ -4,6 +4,7 @@ import type { CommandDef } from "../../core/defs";
 import { util } from "../../core/util";
 import { typeNow } from "../../ui/focus-now";
 import { finishFirst, inOrder } from "../../ui/input-order";
+import { pushModal } from "../../ui/modal";
 import { Keyboard } from "./api";
 import "./index";
 
@@ -204,6 +205,18 @@ test("an open dialog blocks every command, yet the browser does not open or save
   expect(press("s", { ctrlKey: true }).defaultPrevented).toBe(true);
   expect(press("c", { ctrlKey: true }).defaultPrevented).toBe(false);
   expect(ran).toEqual([]);
+});
+
+test("a screen that covers the editor takes the shortcuts that it names, and no others", () => {
+  const el = util.h("div", { class: "dlg-overlay" });
+  document.body.append(el);
+  const close = pushModal({ el, shortcuts: { save: () => ran.push("save here") } });
+  expect([press("s", { ctrlKey: true }).defaultPrevented, press("k").defaultPrevented]).toEqual([
+    true,
+    false,
+  ]);
+  close();
+  expect(ran).toEqual(["save here"]);
 });
 
 test("no key leads to the previous page, and text fields keep Backspace", () => {

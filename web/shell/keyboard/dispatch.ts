@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { reg } from "../../core/registry";
 import { firstInput, type InputEventName } from "../../ui/first-input";
 import { inOrder, isBusy } from "../../ui/input-order";
-import { OWN_ALT, OWN_ESCAPE } from "../../ui/modal";
+import { OWN_ALT, OWN_ESCAPE, topModal } from "../../ui/modal";
 import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import {
@@ -160,6 +160,14 @@ function listen(): void {
   window.addEventListener("blur", () => Keyboard.endHold({ cancel: true }));
 }
 
+/** Runs a shortcut that works in the dialog or screen that covers the editor. */
+function pressInModal(event: KeyboardEvent): void {
+  const run = topModal()?.shortcuts?.[Keyboard.resolve(Keyboard.combo(event)) ?? ""];
+  if (!run) return;
+  event.preventDefault();
+  if (!event.repeat) run();
+}
+
 let unnamed = 0;
 
 /** Converts key presses into commands. */
@@ -185,7 +193,8 @@ export const dispatch = {
   },
 
   onKey(event) {
-    if (isModifier(event.key) || dialogOpen()) return;
+    if (isModifier(event.key)) return;
+    if (dialogOpen()) return pressInModal(event);
     const combo = Keyboard.combo(event);
     if (!passesField(event, combo)) return;
     // If the editor is still handling earlier input, such as a click that selects a layer, run the command

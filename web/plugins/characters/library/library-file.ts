@@ -1,4 +1,5 @@
 import { App } from "../../../core/app";
+import { placeText } from "../../../core/deliveries";
 import { isPictureAddress } from "../../../core/picture-address";
 import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
@@ -221,8 +222,7 @@ export const libraryFile = {
       const date = exportedAt.slice(0, 10);
       const given = await util.download(blob, `thu-vien-${date}.${App.Formats.libExt}`);
       if (!given) return null;
-      const place = given.via === "download" ? " — tệp nằm trong thư mục Tải xuống" : "";
-      UI.toast(`Đã xuất ${items.length} mục thư viện (${util.fmtBytes(blob.size)})${place}`, "ok");
+      UI.toast(`Đã xuất ${items.length} mục thư viện (${util.fmtBytes(blob.size)})${placeText(given)}`, "ok");
       return blob;
     } catch (error) {
       if (stopped.signal.aborted) return null;
