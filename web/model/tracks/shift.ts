@@ -3,21 +3,27 @@ import type { Keyframe, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Anim } from "../anim/api";
 import { type KeyBefore, moveKeys, withTimesBefore } from "../anim/moving";
+import { piecesOf } from "../pieces";
 import { Tracks } from "./api";
 
 declare module "../../core/defs" {
   interface LayerTypeDef {
     /**
-     * For layers whose content must stay in step with other rows, such as the loudness of a sound. Called for a clip that
-     * goes on while time is removed before `at` on all rows. The returned function removes these seconds from the
-     * content. A negative number inserts time, and 0 restores the original content.
+     * For layers whose content must stay in step with another clip, such as the loudness of a sound with this sound.
+     * Returns any part of the other clip.
+     */
+    inStepWith?(layer: Layer): Layer | null;
+    /**
+     * For the same layers. Called if time is removed before `at` on all rows, and both clips go on after it. The returned
+     * function removes these seconds from the content. A negative number inserts time, and 0 restores the original
+     * content.
      */
     removeTime?(layer: Layer, at: number): (seconds: number) => void;
   }
 }
 
-/** Whether the content of the clip must stay in step with other rows. */
-export const isInStep = (clip: Layer): boolean => Boolean(App.layerType(clip)?.removeTime);
+/** Returns the clip with which the content of `clip` must stay in step; null if there is none. */
+export const stepLeader = (clip: Layer): Layer | null => App.layerType(clip)?.inStepWith?.(clip) ?? null;
 
 /** Clips and keyframes that move when an edit removes or inserts time, with their state before the edit. */
 export interface Shift {
@@ -148,7 +154,14 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const movers = Array.from(moving, moverOf);
   const across = allRows ? clips.filter(lastsLonger) : [];
   const spanners = across.map((clip) => dividedKeysOf(clip, at)).filter((one) => one !== null);
-  const shrinking = new Set(across.filter(isInStep));
+  // A sound that wasn't cut at this place keeps its time, and so does its loudness.
+  const isLeaderCut = (leader: Layer) => piecesOf(leader).some((piece) => moving.has(piece));
+  const shrinking = new Set(
+    across.filter((clip) => {
+      const leader = stepLeader(clip);
+      return leader && isLeaderCut(leader);
+    }),
+  );
   const contents = Array.from(shrinking, (clip) => App.layerType(clip)!.removeTime!(clip, at));
   const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, shrinking) }));
   const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {

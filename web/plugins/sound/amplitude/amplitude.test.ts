@@ -298,16 +298,28 @@ test("a mouth in one composition goes on following a sound in another one when t
   expect(heard()).toEqual(before);
 });
 
-test("a pause that is removed from all rows is removed from the loudness too, and comes back with undo", () => {
-  layerTypes.add({ id: "amplitude", removeTime });
-  const layer = amplitude(Array.from({ length: 90 }, (_, i) => i));
-  const levelAt = (t: number) => Math.round(Amplitude.valueAt(layer.id, t) * 255);
-  App.edit("Xóa", () => {
-    const shift = shiftFrom(2, { allRows: true });
-    shift.apply(-0.5);
-    shift.apply(-1);
+test("a pause that is removed from all rows is removed from the loudness of a cut sound, and comes back with undo", () => {
+  layerTypes.add({
+    id: "amplitude",
+    removeTime,
+    inStepWith: (layer) => App.getLayer(layer.data.srcId as string),
   });
-  expect([levelAt(0.5), levelAt(1), levelAt(1.5), layer.dur]).toEqual([15, 60, 75, 2]);
+  const sound = clip({ type: "audio", start: 0, dur: 3 });
+  const layer = amplitude(Array.from({ length: 90 }, (_, i) => i));
+  layer.data.srcId = sound.id;
+  const levelsAt = (...times: number[]) => times.map((t) => Math.round(Amplitude.valueAt(layer.id, t) * 255));
+  const remove = () =>
+    App.edit("Xóa", () => {
+      const shift = shiftFrom(2, { allRows: true });
+      shift.apply(-0.5);
+      shift.apply(-1);
+    });
+  remove();
+  // The sound goes on, since it wasn't cut here.
+  expect([levelsAt(0.5, 1, 2.5), App.getLayer(layer.id)!.dur]).toEqual([[15, 30, 75], 3]);
+  App.edit("Cắt", () => Project.split(App.getLayer(sound.id)!, 2));
+  remove();
+  expect([levelsAt(0.5, 1, 1.5), App.getLayer(layer.id)!.dur]).toEqual([[15, 60, 75], 2]);
   App.History.undo();
-  expect([levelAt(1), levelAt(2), App.getLayer(layer.id)!.dur]).toEqual([30, 60, 3]);
+  expect([levelsAt(1, 2), App.getLayer(layer.id)!.dur]).toEqual([[30, 60], 3]);
 });

@@ -1,3 +1,4 @@
+import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { layerTypes } from "../../../core/registry";
 import { util } from "../../../core/util";
@@ -22,6 +23,7 @@ layerTypes.add({
     layer.dur = Number(dur ?? dataOf(layer).duration) || 5;
   },
 
+  inStepWith: (layer) => App.getLayer(dataOf(layer).srcId),
   removeTime,
 
   mediaDuration: (layer) => Number(dataOf(layer).duration) || 0,

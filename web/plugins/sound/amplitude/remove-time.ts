@@ -10,21 +10,24 @@ import { bytesOf, dataOf, encode, rateOf } from "./data";
 export function removeTime(layer: Layer, at: number): (seconds: number) => void {
   const data = dataOf(layer);
   const bytes = bytesOf(layer);
-  const { dur } = layer;
+  const { start, dur } = layer;
   const { values, count, duration = 0 } = data;
   const frameAt = (t: number) =>
-    util.clamp(Math.round((t - layer.start + (layer.srcOffset || 0)) * rateOf(layer)), 0, bytes.length);
+    util.clamp(Math.round((t - start + (layer.srcOffset || 0)) * rateOf(layer)), 0, bytes.length);
   const end = frameAt(at);
   return (seconds) => {
-    const before = bytes.subarray(0, seconds > 0 ? frameAt(at - seconds) : end);
+    // The layer may begin within the removed time.
+    const removed = Math.min(seconds, at - start);
+    const before = bytes.subarray(0, removed > 0 ? frameAt(at - removed) : end);
     const silence = new Uint8Array(Math.max(0, Math.round(-seconds * rateOf(layer))));
     const changed = Uint8Array.from([...before, ...silence, ...bytes.subarray(end)]);
     const isSame = changed.length === bytes.length;
     Object.assign(data, {
       values: isSame ? values : encode(changed),
       count: isSame ? count : changed.length,
-      duration: duration - seconds,
+      duration: duration - removed,
     });
-    layer.dur = util.exactTime(dur - seconds);
+    layer.start = removed === seconds ? start : util.exactTime(at - seconds);
+    layer.dur = util.exactTime(dur - removed);
   };
 }

@@ -6,7 +6,7 @@ import { Project } from "../../../model/project/api";
 import { canTrimAt } from "../../../model/project/timing";
 import { Tracks } from "../../../model/tracks/api";
 import type { RippleApi } from "../../../model/tracks/ripple";
-import { isInStep, shiftFrom } from "../../../model/tracks/shift";
+import { shiftFrom, stepLeader } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
 import { Ripple } from "../ripple-api";
 
@@ -128,11 +128,12 @@ export const edits = {
     const free = App.project.layers.filter(({ id, locked }) => gone.has(id) && !locked);
     const times = occupiedTimes(free, mode === 2);
     const { EPS } = Tracks;
-    const isRemoved = (clip: Layer) =>
+    const isInside = (clip: Layer) =>
       times.some(({ start, end }) => clip.start > start - EPS && Project.layerEnd(clip) < end + EPS);
     // If a sound is removed from all rows, its loudness, which may have been cut like the sound, goes too.
-    const inStep = mode === 2 ? App.project.layers.filter((clip) => isInStep(clip) && !clip.locked) : [];
-    const removed = [...ids, ...inStep.filter(isRemoved).map(({ id }) => id)];
+    const isRemoved = (clip: Layer) => !clip.locked && gone.has(stepLeader(clip)?.id ?? "") && isInside(clip);
+    const followers = mode === 2 ? App.project.layers.filter(isRemoved) : [];
+    const removed = [...ids, ...followers.map(({ id }) => id)];
     for (const { start, end, rowId } of times.reverse()) {
       const context = Ripple.prepare(null, end, { rowId, exclude: removed })!;
       context.apply(Math.max(start - end, context.minDelta));
