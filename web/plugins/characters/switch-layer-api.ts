@@ -106,8 +106,9 @@ export interface SwitchApi {
    */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
   /**
-   * Updates the list of pictures in the layer's `data.items`, if the pictures are layers of a hidden composition.
-   * Returns true if the list has changed.
+   * Call this after an edit has added or removed pictures, if these are layers of a hidden composition. Updates the list
+   * of pictures in `data.items`, and the keyframes, so that the layer goes on showing the same pictures. Returns true if
+   * the list has changed.
    */
   syncItems(layer: Layer): boolean;
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;

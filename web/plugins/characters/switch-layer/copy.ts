@@ -40,8 +40,10 @@ function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
  */
 function newPositions(before: readonly (string | undefined)[], kids: readonly Layer[]): number[] | null {
   const places = before.map((id) => kids.findIndex((kid) => kid.id === id));
-  // If the user has only changed the order, the positions choose other pictures from now on.
-  if (!before.every(Boolean) || (kids.length === before.length && !places.includes(-1))) return null;
+  // If the user has only changed the order, the positions choose other pictures from now on. If no picture is known, the
+  // list comes from elsewhere and tells nothing.
+  const isSameSet = kids.length === before.length && !places.includes(-1);
+  if (isSameSet || !before.every(Boolean) || places.every((place) => place < 0)) return null;
   let last = -1;
   return places.map((place) => {
     if (place >= 0) last = place;
@@ -57,37 +59,42 @@ function keepPictures(layer: Layer, kids: readonly Layer[]): void {
     data.items.map((item) => ("layerId" in item ? item.layerId : undefined)),
     kids,
   );
-  if (!places?.length) return;
+  if (!places) return;
   const renumbered = (value: unknown) =>
     places[util.clamp(Math.round(Number(value) || 0), 0, places.length - 1)]!;
   for (const key of layer.keys[Switch.PROP] ?? []) key.v = renumbered(key.v);
   data.index = renumbered(data.index);
 }
 
+/** Updates the list of the layer's pictures. Returns whether it was outdated. */
+function updateItems(layer: Layer): boolean {
+  const child = Switch.inner(layer);
+  if (!child) return false;
+  const { width, height } = child.comp;
+  const data = switchData(layer);
+  const savedItem = ({ id }: Layer) => data.items.find((item) => "layerId" in item && item.layerId === id);
+  const items = Renderer.within({ cur: child }, () =>
+    Switch.kids(layer).map((kid) => (!isKnown(kid) && savedItem(kid)) || itemOf(kid, width, height)),
+  );
+  if (JSON.stringify(items) === JSON.stringify(data.items)) return false;
+  data.items = items;
+  return true;
+}
+
 export const copying = {
   syncItems(layer) {
-    const child = Switch.inner(layer);
-    if (!child) return false;
-    const { width, height } = child.comp;
-    const data = switchData(layer);
-    keepPictures(layer, Switch.kids(layer));
-    const savedItem = ({ id }: Layer) => data.items.find((item) => "layerId" in item && item.layerId === id);
-    const items = Renderer.within({ cur: child }, () =>
-      Switch.kids(layer).map((kid) => (!isKnown(kid) && savedItem(kid)) || itemOf(kid, width, height)),
-    );
-    if (JSON.stringify(items) === JSON.stringify(data.items)) return false;
-    data.items = items;
-    return true;
+    if (Switch.inner(layer)) keepPictures(layer, Switch.kids(layer));
+    return updateItems(layer);
   },
 } satisfies Partial<SwitchApi>;
 
-function syncAll(): void {
+function syncAll(sync: (layer: Layer) => void): void {
   for (const layer of Project.allLayers().filter(isSwitch)) {
     const comp = Switch.inner(layer)?.comp;
     // The layer can switch between several pictures, which are the layers of a hidden composition. `swOf` marks this
     // composition as hidden. The mark is missing if the composition was copied alone.
     if (comp && comp.id !== App.project.rootId) comp.swOf ??= layer.id;
-    Switch.syncItems(layer);
+    sync(layer);
   }
 }
 
@@ -96,6 +103,12 @@ function syncAll(): void {
  * each edit, so that the change belongs to the edit's undo step.
  *
  * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so that
- * this change doesn't become part of the user's next undo step.
+ * this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the user hasn't added
+ * or removed pictures.
  */
-commitWorks.add({ id: "switch", order: 97, finish: syncAll, run: syncAll });
+commitWorks.add({
+  id: "switch",
+  order: 97,
+  finish: () => syncAll(updateItems),
+  run: () => syncAll(Switch.syncItems),
+});

@@ -6,6 +6,7 @@ import type { CompData, Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
+import { changesBelow } from "../../../model/layer";
 import { here, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { hasRole, mainLayerOf, replaceLayers } from "../../../model/project/carriers";
@@ -72,6 +73,8 @@ function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   }
   const rows = new Set<string | undefined>();
   for (const layer of layers) {
+    // An adjustment layer goes on covering the area of the larger composition. Otherwise it could miss a picture's edge.
+    if (changesBelow(layer)) Object.assign(layer.data, { w: comp.width, h: comp.height });
     if (!layer.pictureHelper) layer.visible = true;
     layer.start = Math.min(0, layer.start);
     layer.dur = Math.max(layer.dur, comp.duration - layer.start);

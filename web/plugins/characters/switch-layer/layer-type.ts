@@ -30,18 +30,11 @@ function drawPlaceholder(ctx: Ctx, w: number, h: number): void {
  * composition. The centre of this composition is drawn at the origin.
  */
 export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
-  const cur = comp === App.project.comp ? null : { comp, layers };
-  const time = timeInside([layer], t);
-  const drawAlone = () => {
-    if (kid.matte?.src) Renderer.drawMatted(ctx, comp, layers, kid, time);
-    else Renderer.drawLayer(ctx, kid, time);
-    App.Whiteboard?.drawHandAbove(ctx, kid, time);
-  };
   const draw = () => {
     ctx.save();
     ctx.translate(-comp.width / 2, -comp.height / 2);
     try {
-      Renderer.within({ cur, plan: null }, drawAlone);
+      Renderer.drawAlone(ctx, comp, layers, kid, timeInside([layer], t));
     } finally {
       ctx.restore();
     }

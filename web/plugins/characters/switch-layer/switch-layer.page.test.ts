@@ -204,12 +204,13 @@ describe("made of selected layers", () => {
     expect(seen(0, ...places)).toBe("r-");
   });
 
-  test("only what was chosen becomes a picture, not what it needs", async () => {
+  test("only what was chosen becomes a picture, not what it needs: an adjustment layer darkens it up to its edges", async () => {
     const [a, b] = [red(), lime()];
     const grade = Project.addLayer("adjustment", { select: false, start: 0, dur: 4 });
-    Object.assign(grade, { brightness: -100, adj: { mode: "sel", targets: [a.id] } });
+    Object.assign(grade, { colorOn: true, brightness: -100, adj: { mode: "sel", targets: [a.id] } });
     const layer = await gathered(a, b);
     expect(Switch.kids(layer).map(({ name }) => name)).toEqual(["M10", "A"]);
+    expect(seen(0, [21, 11], RED, [49, 29])).toBe("---");
   });
 
   test("a hand keeps its place at the end of an arm with inverse kinematics", async () => {
@@ -366,6 +367,19 @@ describe("the pictures", () => {
     expect(names()).toBe(before);
     edit(() => Project.moveLayer(kid(0).id, 0));
     expect(App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)).toEqual(inOrder);
+  });
+
+  test("keyframes keep their pictures when the first edit corrects the outdated list of a file", async () => {
+    const layer = await gathered(red(), lime());
+    App.edit("Khóa", () => [0, 1].forEach((v) => void Switch.setKeyAt(layer, v, v)));
+    for (const outdated of [[], switchData(layer).items.slice(1)]) {
+      const json = JSON.parse(JSON.stringify(Project.toJSON()));
+      json.layers[0].data.items = outdated;
+      Project.loadJSON(json);
+      App.edit("Mờ", () => void (App.project.layers[0]!.opacity = 50));
+      const now = App.project.layers[0]!;
+      expect([now.keys[PROP]!.map(({ v }) => v), switchData(now).items.length]).toEqual([[0, 1], 2]);
+    }
   });
 
   test("choosing one keys it only where keys are wanted or there already", async () => {

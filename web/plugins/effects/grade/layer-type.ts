@@ -16,6 +16,12 @@ App.registerIcon(
   '<circle cx="12" cy="12" r="8"/><path d="M12 4v16"/><path d="M12 4a8 8 0 0 0 0 16z" fill="currentColor" fill-opacity=".85" stroke="none"/>',
 );
 
+/** Size of an adjustment layer. It is only stored if it isn't the size of the composition. */
+interface AdjustmentData {
+  w?: number;
+  h?: number;
+}
+
 /** Returns the number in an automatic layer name. The first layer has no number and counts as 1. */
 function numberOf(name: string): number {
   const found = /^Lớp điều chỉnh(?: (\d+))?$/.exec(name);
@@ -48,9 +54,10 @@ layerTypes.add({
     layer.dur = Math.max(MIN_DURATION, (comp.duration || 5) - layer.start);
   },
 
-  getSize() {
+  getSize({ data }) {
     const { width, height } = Renderer.curComp();
-    return { w: width, h: height };
+    const { w = width, h = height } = data as AdjustmentData;
+    return { w, h };
   },
 
   draw() {},
