@@ -11,9 +11,9 @@ import { defaultComp } from "../../../model/comp";
 import { isThere, picturesInMemory } from "./pictures";
 
 const { Draw, Engine, History, Project, Renderer } = App;
-// Two drawings of this size are unpacked for a frame at once, the others later.
+// Two drawings of this size are unpacked for a frame at once, three by workers, the others later.
 const [W, H] = [2000, 1000];
-const COUNT = 5;
+const COUNT = 7;
 
 let layers: Layer[];
 
@@ -44,20 +44,35 @@ afterEach(() => {
   Reflect.deleteProperty(navigator, "deviceMemory");
 });
 
+const canvas2d = () =>
+  Object.assign(document.createElement("canvas"), { width: W, height: H }).getContext("2d")!;
+
 /** Returns which drawings are visible on the canvas. */
 function seen(ctx: CanvasRenderingContext2D = Engine.ctx): number[] {
   return layers.flatMap((_, i) => (ctx.getImageData(100 * i + 25, 505, 1, 1).data[0] === 0 ? [i] : []));
 }
-const ALL = [0, 1, 2, 3, 4];
+const ALL = Array.from({ length: COUNT }, (_, i) => i);
 
 test("after a jump, the viewer shows the drawings as they come; other pictures are complete at once", async () => {
   Engine.seek(2);
   Engine.render();
   expect(seen().length).toBeLessThan(COUNT);
   expect(Engine.isWhole).toBe(false);
-  const film = Object.assign(document.createElement("canvas"), { width: W, height: H }).getContext("2d")!;
+  const film = canvas2d();
   Renderer.within({ purpose: "film" }, () => Renderer.render(film, 2));
   expect(seen(film)).toEqual(ALL);
+});
+
+test.each([
+  ["a click on the picture", () => Renderer.hitTest(1990, 20, 2)],
+  ["another picture", () => Renderer.within({ purpose: "film" }, () => Renderer.render(canvas2d(), 2))],
+])("the viewer asks for a new frame at once if %s has unpacked the missing drawings", (_, unpack) => {
+  Engine.seek(2);
+  Engine.render();
+  unpack();
+  expect(Engine._dirty).toBeTruthy();
+  Engine.render();
+  expect(seen()).toEqual(ALL);
 });
 
 test("the viewer asks for a new frame when the drawings have come", async () => {

@@ -31,10 +31,16 @@ const failed = new WeakSet<PackedBitmap>();
 /** When the last frame was drawn, in milliseconds. */
 let drawnAt = Number.NEGATIVE_INFINITY;
 
-function arrived(packed: PackedBitmap): void {
-  if (!awaited.delete(packed)) return;
+/** Stops waiting for the pictures that are there now, or can't be unpacked, and asks for a frame that shows them. */
+function noteArrivals(): void {
+  const arrived = [...awaited.values()].filter((wish) => isThere(wish) || failed.has(wish.packed));
+  for (const { packed } of arrived) awaited.delete(packed);
+  if (!arrived.length) return;
   if (!awaited.size || performance.now() - drawnAt > REDRAW_MS) Renderer.request();
 }
+
+// Workers aren't the only ones to unpack drawings: a click on the picture or a tool may need one at once.
+App.on("bitmap:unpacked", noteArrivals);
 
 const isOpen = (wish: Wish): boolean =>
   !isThere(wish) && !underWay.has(wish.packed) && !failed.has(wish.packed);
@@ -49,9 +55,9 @@ async function wake(wish: Wish): Promise<void> {
   } catch (error) {
     console.warn("Không chuyển đổi được hình của lớp vẽ", error);
     failed.add(packed);
+    noteArrivals();
   }
   underWay.delete(packed);
-  arrived(packed);
   wakeNext();
 }
 
