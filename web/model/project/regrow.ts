@@ -5,6 +5,7 @@ import { commitWorks } from "../history/api";
 import { isCounterpart, piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
+import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -75,13 +76,27 @@ function growStart(layer: Layer, { fps }: Composition, from: number): void {
   if (from <= start) layer.fadeIn = fadeIn;
 }
 
+const compsIn = (clips: readonly Layer[]): CompData[] => clips.flatMap((clip) => compIn(clip) ?? []);
+
 /**
- * Layers that lay wholly behind the cut only exist in the composition of the other part of the clip. Copies those that
- * are seen between `from` and `to`, so that they stay visible when `clip` takes over this time.
+ * Returns the compositions that the other parts of a cut clip show. If another part was deleted, the project still contains
+ * its composition, which no clip shows.
  */
-function bringOver(clip: Layer, { layers }: CompData, from: number, to: number): void {
-  const others = piecesOf(clip).map((piece) => compIn(piece)?.layers ?? []);
-  for (const there of others.filter((list) => list !== layers)) {
+function compsOfOtherParts(clip: Layer, { layers }: CompData): CompData[] {
+  const shown = new Set(Project.allLayers().map(hostedComp));
+  const isRelated = (other: Layer) => layers.some((layer) => isCounterpart(layer, other));
+  const left = Project.allComps().filter(
+    ({ comp, layers: there }) => comp.cut && !shown.has(comp.id) && there.some(isRelated),
+  );
+  return [...compsIn(piecesOf(clip)), ...left];
+}
+
+/**
+ * Layers that lay wholly behind the cut only exist in the compositions of other parts of the clip (`others`). Copies those
+ * that are seen between `from` and `to`, so that they stay visible when this composition takes over this time.
+ */
+function bringOver({ layers }: CompData, others: readonly CompData[], from: number, to: number): void {
+  for (const { layers: there } of others.filter((other) => other.layers !== layers)) {
     const hereFor = (other?: Layer) => other && layers.find((layer) => isCounterpart(layer, other));
     const isMissing = (other: Layer) =>
       other.start < to - TOLERANCE && Project.layerEnd(other) > from + TOLERANCE && !hereFor(other);
@@ -97,9 +112,10 @@ function bringOver(clip: Layer, { layers }: CompData, from: number, to: number):
 
 /**
  * When a clip is cut, the composition that it shows is cut too. If the user then makes the clip longer again, for
- * example by moving the cut, the layers that were shortened in the composition grow with it.
+ * example by moving the cut, the layers that were shortened in the composition grow with it. `othersOf` returns the
+ * compositions that other parts of the clip show.
  */
-function regrow(clip: Layer): void {
+function regrow(clip: Layer, othersOf: (data: CompData) => readonly CompData[]): void {
   const data = compIn(clip);
   const cut = data?.comp.cut;
   if (!cut) return;
@@ -113,11 +129,23 @@ function regrow(clip: Layer): void {
   const begun = isEarlier ? layers.filter((layer) => beginsAtCut(layer, comp)) : [];
   for (const layer of ended) growEnd(layer, comp, to);
   for (const layer of begun) growStart(layer, comp, from);
-  if (isLater) bringOver(clip, data, limits.to, to);
-  if (isEarlier) bringOver(clip, data, from, limits.from);
+  const others = othersOf(data);
+  if (isLater) bringOver(data, others, limits.to, to);
+  if (isEarlier) bringOver(data, others, from, limits.from);
   Object.assign(cut, isLater && { to }, isEarlier && { from });
-  for (const layer of new Set([...ended, ...begun])) regrow(layer);
+  for (const layer of new Set([...ended, ...begun])) {
+    const sameLayers = [data, ...others].flatMap((one) =>
+      one.layers.filter((other) => isCounterpart(layer, other)),
+    );
+    regrow(layer, () => compsIn(sameLayers));
+  }
   Tracks.normalize(layers, comp);
 }
 
-commitWorks.add({ id: "regrow", order: 15, run: () => App.project.layers.forEach(regrow) });
+commitWorks.add({
+  id: "regrow",
+  order: 15,
+  run() {
+    for (const clip of App.project.layers) regrow(clip, (data) => compsOfOtherParts(clip, data));
+  },
+});

@@ -194,3 +194,22 @@ test("a composition is copied with its links, its rows and the layers of unknown
   expect(copy.comp.aside![0]!.layer.id).not.toBe("L77");
   expect(Project.cloneComp("C99")).toBeNull();
 });
+
+test("what lay behind the cut comes back inside a nested scene too, also after the other part was deleted", () => {
+  const host = nest("Ngoài", () => {
+    nest("Cảnh", () => {
+      clip({ name: "thân", dur: 10 });
+      clip({ name: "mũ", start: 5, dur: 2 });
+      clip({ name: "xa", start: 8, dur: 1 });
+    });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  const inside = () => spans(compOf(host).layers[0]!).sort();
+  dragEdges(second, 7.5, 10);
+  dragEdges(host, 0, 7.5);
+  expect(inside()).toEqual(["mũ 5+2 from 0", "thân 0+7.5 from 0"]);
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 10);
+  expect(inside()).toEqual(["mũ 5+2 from 0", "thân 0+10 from 0", "xa 8+1 from 0"]);
+});
