@@ -132,8 +132,8 @@ test("a layer that is cut out is followed into the composition where it is paste
   expect(rotationOf(follower)).toBe(7);
 });
 
-test("a clip that was cut is followed from part to part", () => {
-  enter("thisComp.layer('A').rotation");
+test.each(["'A'", "'A' + ''"])("a clip that was cut is followed from part to part: layer(%s)", (name) => {
+  enter(`thisComp.layer(${name}).rotation`);
   const later = edit(() => Project.split(one, 2)!);
   edit(() => void (later.rotation = 6));
   expect([rotationOf(follower, 1), rotationOf(follower, 3)]).toEqual([1, 6]);

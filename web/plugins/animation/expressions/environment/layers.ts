@@ -193,8 +193,11 @@ function layerById(id: string, { home, t }: CompAt): LayerAt | null {
 function soughtLayer(at: CompAt, sought: Value): LayerAt {
   const isSaid = typeof sought === "string" || typeof sought === "number";
   const id = isSaid ? at.expression?.layers?.[callText("layer", sought, at.inComp)] : undefined;
-  if (id === undefined) return { layer: findLayer(at.home.layers, sought), t: at.t, home: at.home };
-  return layerById(id, at) ?? noLayer(sought);
+  if (id !== undefined) return layerById(id, at) ?? noLayer(sought);
+  const { home, t } = at;
+  const found = findLayer(home.layers, sought);
+  // The parts of a cut clip share a name, but not a number.
+  return { layer: typeof sought === "string" ? pieceAt(found, t, home.layers) : found, t, home };
 }
 
 const COMP: Members<CompAt> = {
