@@ -260,7 +260,10 @@ describe("importing", () => {
     const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: "video/webm" });
     const parts: Blob[] = [];
     recorder.ondataavailable = ({ data }) => parts.push(data);
-    recorder.start();
+    await new Promise((resolve) => {
+      recorder.onstart = resolve;
+      recorder.start();
+    });
     for (let i = 0; i < 20; i++) {
       ctx?.fillRect(i * 5, 0, 4, 50);
       await new Promise((resolve) => setTimeout(resolve, 30));

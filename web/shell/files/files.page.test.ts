@@ -242,7 +242,7 @@ describe("imported files", () => {
   test("are not placed in a project opened meanwhile", async () => {
     App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [] }], "C1");
     vi.spyOn(Media, "importFiles").mockImplementation(async () => {
-      Media.reset();
+      Project.newProject();
       return [medium("image")];
     });
     await App.importFiles([], { add: true });
