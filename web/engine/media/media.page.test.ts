@@ -260,12 +260,14 @@ describe("importing", () => {
     const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: "video/webm" });
     const parts: Blob[] = [];
     recorder.ondataavailable = ({ data }) => parts.push(data);
-    await new Promise((resolve) => {
-      recorder.onstart = resolve;
-      recorder.start();
-    });
-    for (let i = 0; i < 20; i++) {
-      ctx?.fillRect(i * 5, 0, 4, 50);
+    // The recorder begins with the first picture, on a busy computer some time later.
+    let end = Number.POSITIVE_INFINITY;
+    recorder.onstart = () => {
+      end = performance.now() + 600;
+    };
+    recorder.start();
+    for (let i = 0; performance.now() < end; i++) {
+      ctx?.fillRect((i * 5) % 300, 0, 4, 50);
       await new Promise((resolve) => setTimeout(resolve, 30));
     }
     await new Promise((resolve) => {
