@@ -312,6 +312,19 @@ test("a soft edge reaches beyond the selection, inside of the picture", () => {
   expect(PixelSel.toLayer(false)!.data).toEqual({ w: 24, h: 19 });
 });
 
+test("a soft edge doesn't fade along the edges of the picture", () => {
+  const layer = drawing();
+  frame(layer, 0, 0, 20, 30);
+  App.state.toolOpts.selFeather = 6;
+  PixelSel.clearPixels();
+  const alphas = (x: number) =>
+    [0, 15, 29].map((y) => penOf(layer.rt.canvas!).getImageData(x, y, 1, 1).data[3]);
+  expect([alphas(0), alphas(39)]).toEqual([
+    [0, 0, 0],
+    [255, 255, 255],
+  ]);
+});
+
 test("after a step to the row's next drawing, selected pixels are removed from what is seen there", () => {
   const first = drawing({ dur: 1, row: "R9" });
   const second = drawing({ start: 1, dur: 1, row: "R9" });

@@ -10,28 +10,45 @@ import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart 
 import { pixelsOf } from "../source";
 import { followPlayhead } from "./follow";
 
-/** Returns a copy of the selection mask's part inside a box. */
-function maskPart({ mask, w }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
-  const cover = new Uint8Array((x1 - x0) * (y1 - y0));
-  for (let y = y0; y < y1; y++) cover.set(mask.subarray(y * w + x0, y * w + x1), (y - y0) * (x1 - x0));
+/** Returns how far, in pixels, softening the edge of a selection changes the mask. */
+const reachOf = (feather: number): number => (feather ? Math.ceil(feather * 1.5) + 1 : 0);
+
+/**
+ * Returns a copy of the selection mask's part inside a box. Where the box extends beyond the picture, the mask continues
+ * as it is at the picture's edge.
+ */
+function maskPart({ mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
+  const width = x1 - x0;
+  const [from, to] = [Math.max(0, x0), Math.min(w, x1)];
+  const cover = new Uint8Array(width * (y1 - y0));
+  for (let y = y0, at = 0; y < y1; y++, at += width) {
+    const row = util.clamp(y, 0, h - 1) * w;
+    cover.fill(mask[row]!, at, at + from - x0);
+    cover.set(mask.subarray(row + from, row + to), at + from - x0);
+    cover.fill(mask[row + w - 1]!, at + to - x0, at + width);
+  }
   return cover;
 }
 
-function softened(cover: Uint8Array, width: number, feather: number): Uint8Array {
+/** Returns the selection mask's part inside a box, with a soft edge. */
+function softened(selection: PixelSelection, { x0, y0, x1, y1 }: Box, feather: number): Uint8Array {
   const sigma = feather / 2;
-  const image = new ImageData(width, cover.length / width);
+  const reach = reachOf(feather);
+  // Blurring mixes each pixel with those around it. At the picture's edge, these must not count as unselected.
+  const cover = maskPart(selection, { x0: x0 - reach, y0: y0 - reach, x1: x1 + reach, y1: y1 + reach });
+  const image = new ImageData(x1 - x0 + 2 * reach, y1 - y0 + 2 * reach);
   const pixels = new Uint32Array(image.data.buffer);
   for (let i = 0; i < cover.length; i++) pixels[i] = cover[i]! << 24;
-  const hard = safeBitmap(width, image.height);
+  const hard = safeBitmap(image.width, image.height);
   penOf(hard).putImageData(image, 0, 0);
-  let soft = safeBitmap(width, image.height);
+  let soft = safeBitmap(image.width, image.height);
   if (util.canvasFilterOK) {
     const pen = penOf(soft);
     pen.filter = `blur(${sigma}px)`;
     pen.drawImage(hard, 0, 0);
   } else soft = cropOf(util.blurCanvas(hard, sigma));
-  const { data } = penOf(soft).getImageData(0, 0, width, image.height);
-  return cover.map((_, i) => data[4 * i + 3]!);
+  const { data } = penOf(soft).getImageData(reach, reach, x1 - x0, y1 - y0);
+  return new Uint8Array(data.length / 4).map((_, i) => data[4 * i + 3]!);
 }
 
 /**
@@ -100,12 +117,12 @@ export function selectedPart(): SelectedPart | null {
     return null;
   }
   const feather = Math.max(0, Number(App.state.toolOpts.selFeather) || 0);
-  const box = wholePixels(bbox, w, h, feather ? Math.ceil(feather * 1.5) + 1 : 0);
+  const box = wholePixels(bbox, w, h, reachOf(feather));
   if (!box) return null;
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
   const part = { layer, bx, by, bw, bh };
   if (!feather) return { ...part, mask: selection.mask, frame: { x: 0, y: 0, w } };
-  return { ...part, mask: softened(maskPart(selection, box), bw, feather), frame: { x: bx, y: by, w: bw } };
+  return { ...part, mask: softened(selection, box, feather), frame: { x: bx, y: by, w: bw } };
 }
 
 /** Copies the selected pixels into a new bitmap. Returns null if no pixels can be copied. */
