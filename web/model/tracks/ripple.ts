@@ -1,5 +1,5 @@
 import type { Layer } from "../../core/records";
-import type { Shift } from "./shift";
+import type { Shift, ShiftOptions } from "./shift";
 
 export interface RippleContext extends Shift {
   /** Whether later clips only move to close gaps that the edit has created. They then never move to a later time. */
@@ -24,7 +24,7 @@ export interface RippleApi {
   prepare(
     layer: Layer | null,
     t: number,
-    options?: { mode?: RippleMode; rowId?: string; exclude?: readonly string[] },
+    options?: { mode?: RippleMode; rowId?: string } & Pick<ShiftOptions, "exclude" | "shortened">,
   ): RippleContext | null;
   /**
    * Trims layers at time `t` and moves later clips along. Returns the layers that were not trimmed: locked ones, or

@@ -14,11 +14,11 @@ declare module "../../core/defs" {
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * For the same layers. Called if time is removed before `at` on all rows, and both clips go on after it. The returned
-     * function removes these seconds from the content. A negative number inserts time, and 0 restores the original
+     * For the same layers. Called if time is removed from the other clip: before `at`, or after it if `isAfter` is set. The
+     * returned function removes these seconds from the content. A negative number inserts time, and 0 restores the original
      * content.
      */
-    removeTime?(layer: Layer, at: number): (seconds: number) => void;
+    removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }
 }
 
@@ -59,6 +59,8 @@ export interface ShiftOptions {
   exclude?: readonly string[];
   /** Whether rows with locked clips move too. */
   withLocked?: boolean;
+  /** The clip that the edit shortens at its beginning. Its start doesn't change, so its content moves to the left. */
+  shortened?: Layer | undefined;
 }
 
 /**
@@ -114,7 +116,7 @@ function keptKeys(
 function minShiftOf(
   clips: readonly Layer[],
   moving: ReadonlySet<Layer>,
-  shrinking: ReadonlySet<Layer>,
+  shrinking: ReadonlyMap<Layer, unknown>,
 ): number {
   const staying = clips.filter((clip) => !moving.has(clip));
   const ends = staying.map((clip) => clip.start + (shrinking.has(clip) ? 0 : clip.dur));
@@ -141,7 +143,7 @@ function shiftKeysAfter({ layer, props }: ClipWithMovedKeys, at: number, delta: 
  * it.
  */
 export function shiftFrom(at: number, options: ShiftOptions): Shift {
-  const { rowId, allRows = false, exclude = [], withLocked = false } = options;
+  const { rowId, allRows = false, exclude = [], withLocked = false, shortened } = options;
   const edited = new Set(exclude);
   const free = Tracks.rows().filter(({ clips }) => withLocked || !clips.some(({ locked }) => locked));
   const rows = free
@@ -154,16 +156,18 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const movers = Array.from(moving, moverOf);
   const across = allRows ? clips.filter(lastsLonger) : [];
   const spanners = across.map((clip) => dividedKeysOf(clip, at)).filter((one) => one !== null);
-  // A sound that wasn't cut at this place keeps its time, and so does its loudness.
-  const isLeaderCut = (leader: Layer) => piecesOf(leader).some((piece) => moving.has(piece));
-  const shrinking = new Set(
-    across.filter((clip) => {
-      const leader = stepLeader(clip);
-      return leader && isLeaderCut(leader);
-    }),
-  );
-  const contents = Array.from(shrinking, (clip) => App.layerType(clip)!.removeTime!(clip, at));
-  const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, shrinking) }));
+  const contents = new Map<Layer, (seconds: number) => void>();
+  for (const clip of allRows ? clips.filter((one) => !moving.has(one)) : []) {
+    const leader = stepLeader(clip);
+    const pieces = leader ? piecesOf(leader) : [];
+    const isShortened = pieces.some(({ id }) => id === shortened?.id);
+    const removedAt = isShortened ? shortened!.start : at;
+    // A sound that wasn't cut at this place keeps its time, and so does its loudness.
+    const isCut = isShortened || pieces.some((piece) => moving.has(piece));
+    if (isCut && clip.start + clip.dur > removedAt + Tracks.EPS)
+      contents.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
+  }
+  const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, contents) }));
   const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {
     id: null as string | null,
     least: UNLIMITED_SHIFT_SECONDS,
@@ -180,7 +184,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
         moveKeys(keys, delta);
       }
       for (const spanner of spanners) shiftKeysAfter(spanner, at, delta);
-      for (const remove of contents) remove(-delta);
+      for (const remove of contents.values()) remove(-delta);
     },
   };
 }

@@ -76,7 +76,8 @@ function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [num
 export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, side: "in" | "out"): DragPlan {
   const clip = stateOf(layer);
   const [gap] = gapsAround([clip], false) as [Gap];
-  const ripple = App.Ripple?.prepare(layer, clip.end) ?? null;
+  const ripple =
+    App.Ripple?.prepare(layer, clip.end, { shortened: side === "in" ? layer : undefined }) ?? null;
   const movers = side === "out" ? (ripple?.movers.map((mover) => mover.layer.id) ?? []) : [];
   const snap = snapper([layer.id, ...movers]);
   const since = pointerTime(tl, press);

@@ -7,6 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
+import { piecesOf } from "../../../model/pieces";
 import { documentUpgrades, Project, reframed } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { shiftFrom } from "../../../model/tracks/shift";
@@ -322,4 +323,10 @@ test("a pause that is removed from all rows is removed from the loudness of a cu
   expect([levelsAt(0.5, 1, 1.5), App.getLayer(layer.id)!.dur]).toEqual([[15, 60, 75], 2]);
   App.History.undo();
   expect([levelsAt(1, 2), App.getLayer(layer.id)!.dur]).toEqual([[30, 60], 3]);
+  // The second part of the sound loses its first half.
+  App.edit("Cắt đầu", () => {
+    const [shortened] = piecesOf(App.getLayer(sound.id)!).slice(-1);
+    shiftFrom(3, { allRows: true, exclude: [shortened!.id], shortened }).apply(-0.5);
+  });
+  expect([levelsAt(1, 2), App.getLayer(layer.id)!.dur]).toEqual([[30, 75], 2.5]);
 });

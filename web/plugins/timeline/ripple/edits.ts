@@ -57,7 +57,8 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
     // All clips that come later must not move further to the left than this clip or a later one is shortened.
     // Otherwise they would overlap the clip that is shortened least.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
-    const context = Ripple.prepare(layer, end - closedSeconds, { exclude })!;
+    const shortened = side === "in" ? layer : undefined;
+    const context = Ripple.prepare(layer, end - closedSeconds, { exclude, shortened })!;
     const shift = Math.max(closedSeconds - wantedShift, context.minDelta);
     context.apply(shift);
     closedSeconds -= shift;
@@ -100,11 +101,11 @@ function occupiedTimes(clips: readonly Layer[], joins: boolean): Stretch[] {
 export const edits = {
   rowLocked: (rowId) => Tracks.clipsOf(rowId).some(({ locked }) => locked),
 
-  prepare(layer, t, { mode: forced, rowId = layer?.row, exclude = [] } = {}) {
+  prepare(layer, t, { mode: forced, rowId = layer?.row, exclude = [], shortened } = {}) {
     const mode = forced ?? Ripple.editMode();
     if (!mode) return null;
     const edited = layer ? [...exclude, layer.id] : exclude;
-    const shift = shiftFrom(t, { rowId, allRows: mode === 2, exclude: edited });
+    const shift = shiftFrom(t, { rowId, allRows: mode === 2, exclude: edited, shortened });
     return { ...shift, closeOnly: forced === undefined && Ripple.closeOnly() };
   },
 
