@@ -116,6 +116,34 @@ test("a pen held still picks a colour and leaves no trace; another tool in mid-s
   expect([await app.steps(), await drawings(), await app.colours([600, 700])]).toEqual([...before, [BLACK]]);
 });
 
+test("eraser, fill and smudge change the drawing under the pointer if none is selected, never a new one", async () => {
+  for (const tool of ["e", "Shift+G"]) {
+    await app.keys(tool);
+    await app.click(await app.at(600, 300));
+    await app.said("Hãy chọn một lớp vẽ (hoặc lớp ảnh)");
+  }
+  expect(await drawings()).toEqual([]);
+  await app.keys("b");
+  await drag([300, 300], [900, 300]);
+  const deselect = () => app.eval(() => window.App.setSelection([]));
+  await deselect();
+  await app.keys("e");
+  await drag([600, 100], [600, 500]);
+  expect(await app.colours([600, 300], [400, 300])).toEqual([BLACK, RED]);
+  await deselect();
+  await take(BLUE);
+  await app.keys("Shift+G");
+  await app.click(await app.at(400, 300));
+  expect(await app.colours([600, 300], [400, 300])).toEqual([BLACK, BLUE]);
+  await deselect();
+  await app.eval(() => window.App.setTool("smudge"));
+  await drag([400, 300], [400, 340]);
+  expect([await app.steps(), (await drawings()).length]).toEqual([
+    ["Tạo lớp vẽ", "Nét cọ", "Tẩy", "Đổ màu", "Hòa màu"],
+    1,
+  ]);
+});
+
 test("a picture that is painted on becomes a drawing where it stands, and grows; undo gives the picture back", async () => {
   await app.eval(async () => {
     const { App } = window;
@@ -134,6 +162,10 @@ test("a picture that is painted on becomes a drawing where it stands, and grows;
   const before = await seen();
   await drag([960, 540], [1400, 540]);
   expect(await app.steps()).toEqual(["Chuyển ảnh thành lớp vẽ", "Nét cọ"]);
+  expect(await seen()).toEqual([RED, before[1], RED]);
+  await app.menu("Lớp", "Xóa toàn bộ nét vẽ của lớp vẽ");
+  await expect.poll(seen).toEqual(before);
+  await app.keys("Control+Z");
   expect(await seen()).toEqual([RED, before[1], RED]);
   await app.keys("Control+Z", "Control+Z");
   expect([await seen(), (await drawings())[0]![0]]).toEqual([before, "image"]);

@@ -48,6 +48,8 @@ interface TargetOptions {
   single?: boolean;
   /** What the user is told if there is no layer for the tool; null: nothing. Default: why it can't be changed. */
   reason?: string | null;
+  /** Whether layers that don't fit the tool are ignored under the pointer, also if they cover one that does. */
+  through?: boolean;
 }
 
 /**
@@ -59,18 +61,29 @@ interface TargetOptions {
 export function targetAt(
   { x, y }: Pick<ToolEvent, "x" | "y">,
   fits: (layer: Layer) => boolean = editable,
-  { single = false, reason }: TargetOptions = {},
+  { single = false, reason, through = false }: TargetOptions = {},
 ): Layer[] {
   const { selection } = App.state;
   const chosen = shownSelection().filter(fits);
   const isClear = single ? chosen.length === 1 : chosen.length > 0;
-  const hit = isClear ? null : Renderer.hitTest(x, y, now());
+  const hit = isClear ? null : Renderer.hitTest(x, y, now(), through ? fits : undefined);
   const targets = isClear ? chosen : [hit].filter((layer) => layer !== null).filter(fits);
   const isSelected = !single && targets.every(({ id }) => selection.includes(id));
   if (targets.length && !isSelected) App.setSelection(targets.map(({ id }) => id));
   const refused = hit ?? (chosen.length ? null : App.getSelectedLayer());
   if (!targets.length && reason !== null) UI.toast(reason ?? reasonNotToEdit(refused), "warn");
   return targets;
+}
+
+const isEditableDrawing = (layer: Layer) => layer.type === "drawing" && editable(layer);
+
+/**
+ * Returns the drawing under the pointer, for a tool that only changes existing paint, such as the eraser. If there is
+ * none, tells the user what to select.
+ */
+export function drawingAt(press: ToolEvent): Layer | null {
+  const reason = "Hãy chọn một lớp vẽ (hoặc lớp ảnh)";
+  return targetAt(press, isEditableDrawing, { single: true, through: true, reason })[0] ?? null;
 }
 
 /**

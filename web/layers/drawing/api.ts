@@ -212,11 +212,19 @@ export interface DrawApi {
   /**
    * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
    * painting isn't possible; the user is then told why.
+   *
+   * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint, such as the
+   * eraser, can't use a new drawing.
    */
-  activeLayer(): Layer | null;
+  activeLayer(otherwise?: () => Layer | null): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
+  /**
+   * Begins an edit of the layer that `activeLayer` returns, when the user presses a painting tool. Returns null if that
+   * isn't possible, for example because there is too little memory; the user is then told why.
+   */
+  beginPress(options: PaintOptions, otherwise?: () => Layer | null): PaintEdit | null;
   /** Ends the current paint edit as if its tool was interrupted. Call this before reading pixels for another edit. */
   finish(): void;
   /** Whether the layer is being painted on. Its pixels then change without events. */

@@ -1,23 +1,27 @@
 import { App } from "../../core/app";
-import type { Bitmap } from "../../core/bitmap";
+import { type Bitmap, empty } from "../../core/bitmap";
 import type { Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
-import { shownClip } from "../../model/moment";
+import { onlyIfWhole } from "../../engine/whole-picture";
+import { here, shownClip } from "../../model/moment";
 import { UI } from "../../ui/api";
 import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
+import { barePhoto, hasPhoto, photoReady } from "./photo";
 import { stripsOf } from "./strips";
 import { isPictureLoaded, reasonNotToPaint } from "./target";
 
 const NOT_SELECTED = "Hãy chọn một lớp vẽ";
 const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
 
-function* emptied(bitmap: Bitmap): Generator<PaintPiece> {
-  const box = paintWithin(bitmap);
+/** Yields the pixels that remain without the strokes: those of the bitmap `bare`, or none if it is null. */
+function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
+  const { width, height } = bitmap;
+  const box = bare ? { x0: 0, y0: 0, x1: width, y1: height } : paintWithin(bitmap);
   if (!box) return;
-  for (const { x, y, image } of stripsOf(bitmap, box)) {
-    image.data.fill(0);
+  for (const { x, y, image } of stripsOf(bare ?? bitmap, box)) {
+    if (!bare) image.data.fill(0);
     yield { x, y, after: image };
   }
 }
@@ -32,16 +36,37 @@ function drawingToClear(): Layer | null {
   return !reason && isPictureLoaded(layer!) ? layer : null;
 }
 
-function clear(): void {
-  const layer = drawingToClear();
-  if (!layer) return;
+/** Removes all paint. Of a drawing that was made from a photo, the photo `bare` remains. */
+function clear(layer: Layer, bare: Bitmap | null = null): void {
   if (!App.state.selection.includes(layer.id)) App.setSelection([layer.id]);
   const edit = Draw.begin(layer, { late: true });
   const { width, height } = edit.canvas;
   edit.erase = edit.clear = true;
-  Draw.paint(edit, { x0: 0, y0: 0, x1: width, y1: height }, emptied(edit.canvas));
+  Draw.paint(edit, { x0: 0, y0: 0, x1: width, y1: height }, cleared(edit.canvas, bare));
   Draw.end(edit, "Xóa nét vẽ");
   Renderer.request();
+}
+
+async function clearAroundPhoto({ id }: Layer): Promise<void> {
+  const place = here();
+  await photoReady(App.getLayer(id)!);
+  const layer = place.exists() && App.project.openId === place.compId ? App.getLayer(id) : null;
+  if (!layer || layer.locked || !hasPhoto(layer)) return;
+  onlyIfWhole(() => {
+    const bare = barePhoto(layer);
+    if (!bare) {
+      UI.toast(`Không mở được ảnh gốc của lớp vẽ "${layer.name}" — chưa xóa nét vẽ nào`, "warn");
+      return;
+    }
+    clear(layer, bare);
+    empty(bare);
+  });
+}
+
+function run(): void | Promise<void> {
+  const layer = drawingToClear();
+  if (layer && hasPhoto(layer)) return clearAroundPhoto(layer);
+  if (layer) onlyIfWhole(() => clear(layer));
 }
 
 commands.add({
@@ -51,5 +76,5 @@ commands.add({
   category: "Lớp",
   contexts: ["layer"],
   layerMenu: ["rows", 60],
-  run: clear,
+  run,
 });

@@ -11,7 +11,7 @@ import {
 import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import { spares } from "../../core/spares";
-import { tellIncomplete } from "../../engine/whole-picture";
+import { onlyIfWhole, tellIncomplete } from "../../engine/whole-picture";
 import {
   commitWorks,
   History,
@@ -128,6 +128,13 @@ export const edits = {
       erase: false,
     };
     return currentEdit;
+  },
+
+  beginPress(options, otherwise) {
+    return onlyIfWhole(() => {
+      const layer = Draw.activeLayer(otherwise);
+      return layer && Draw.begin(layer, options);
+    });
   },
 
   paint(edit, box, pieces) {

@@ -33,8 +33,15 @@ function nextInRow(layer: Layer): Layer | null {
 
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
 
+/** Creates a drawing at the playhead, because nobody can paint on the selected layer there. */
+function createBeside(selected: Layer | undefined): Layer {
+  if (selected?.type === "drawing")
+    UI.toast("Đầu phát nằm ngoài lớp vẽ đã chọn → tạo lớp vẽ mới tại đây", "warn");
+  return create();
+}
+
 export const target = {
-  activeLayer() {
+  activeLayer(otherwise) {
     const selected = App.getSelectedLayers().reverse();
     const latestFirst = selected.map((layer) => nextInRow(layer) ?? layer);
     const usable = latestFirst.find(
@@ -45,15 +52,12 @@ export const target = {
       UI.toast(reason, "warn");
       return null;
     }
-    const chosen = usable ?? latestFirst.at(-1);
-    if (!chosen) return create();
+    const layer = usable ?? (otherwise ? otherwise() : createBeside(latestFirst.at(-1)));
+    if (!layer) return null;
     // The tool goes on with the drawing that is visible now, so select it instead of the earlier one.
     if (usable && !selected.includes(usable)) App.setSelection([usable.id]);
-    if (usable?.type === "image" && Draw.convertImage(usable)) return usable;
-    if (chosen.type === "drawing") {
-      if (active(chosen)) return isPictureLoaded(chosen) ? chosen : null;
-      UI.toast("Đầu phát nằm ngoài lớp vẽ đã chọn → tạo lớp vẽ mới tại đây", "warn");
-    }
-    return create();
+    if (layer.type === "drawing") return isPictureLoaded(layer) ? layer : null;
+    if (Draw.convertImage(layer)) return layer;
+    return otherwise ? null : create();
   },
 } satisfies Partial<DrawApi>;

@@ -13,8 +13,8 @@ interface Drag {
 }
 
 function start(event: ToolEvent): Drag | null {
-  const layer = event.button === 0 ? Draw.activeLayer() : null;
-  return layer && { layer, edit: Draw.begin(layer, { grow: true }) };
+  const edit = event.button === 0 ? Draw.beginPress({ grow: true }) : null;
+  return edit && { layer: edit.layer, edit };
 }
 
 /** Undoes everything that the drag has painted. */

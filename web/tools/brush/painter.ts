@@ -17,6 +17,7 @@ const timeOf = ({ raw }: ToolEvent) => raw.timeStamp || performance.now();
 /** A stroke from press to release, recorded as one edit of the drawing. */
 export class Painter {
   readonly stroke: Stroke;
+  readonly layer: Layer;
   readonly #edit: PaintEdit;
   readonly #pen = new PenReader();
   readonly #timer: ReturnType<typeof setInterval>;
@@ -26,12 +27,14 @@ export class Painter {
 
   constructor(
     readonly kind: BrushKind,
-    readonly layer: Layer,
+    edit: PaintEdit,
     press: ToolEvent,
   ) {
     const params = Brush.get(kind);
     if (params.tip.data) Brush.tipImage(params.tip.data);
-    this.#edit = Draw.begin(layer, { grow: true, late: true });
+    const { layer } = edit;
+    this.layer = layer;
+    this.#edit = edit;
     this.stroke = Brush.stroke(this.#edit.canvas, params, {
       unit: Draw.sizeFor(layer, 1),
       color: App.state.fg,

@@ -4,6 +4,7 @@ import type { ViewerApi } from "../../core/ports";
 import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Draw } from "../../layers/drawing/api";
+import { drawingAt } from "../edited-layers";
 import { Brush, type BrushApi, type BrushKind, brushAssistants, type HoldWish } from "./api";
 import { Painter } from "./painter";
 
@@ -83,9 +84,11 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
       if (event.button !== 0) return;
       discard();
       helper = brushAssistants.first((one) => one.press?.(event, kind));
-      const layer = helper ? null : Draw.activeLayer();
-      if (!layer) return;
-      painter = new Painter(kind, layer, event);
+      if (helper) return;
+      const erases = kind === "eraser" || Brush.get(kind).blend === "erase";
+      const edit = Draw.beginPress({ grow: true, late: true }, erases ? () => drawingAt(event) : undefined);
+      if (!edit) return;
+      painter = new Painter(kind, edit, event);
       waitFor(event);
     },
 

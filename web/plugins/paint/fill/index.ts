@@ -6,6 +6,7 @@ import { tools } from "../../../core/registry";
 import { Renderer } from "../../../engine/renderer/api";
 import { Draw } from "../../../layers/drawing/api";
 import { fillAndEnlarge } from "../../../layers/drawing/fill";
+import { drawingAt } from "../../../tools/edited-layers";
 
 /**
  * Returns the part of the layer's bitmap that is inside the composition. Returns null if the layer is rotated,
@@ -22,10 +23,11 @@ function compositionBoxOn(layer: Layer): Box | null {
   return { x0, y0, x1, y1 };
 }
 
-function fill({ button, x, y }: ToolEvent): void {
-  const layer = button === 0 ? Draw.activeLayer() : null;
-  if (!layer) return;
-  const edit = Draw.begin(layer, { grow: true, late: true });
+function fill(press: ToolEvent): void {
+  const { button, x, y } = press;
+  const edit = button === 0 ? Draw.beginPress({ grow: true, late: true }, () => drawingAt(press)) : null;
+  if (!edit) return;
+  const { layer } = edit;
   const at = Draw.toLocal(layer, x, y);
   Draw.tellBeyond(edit, { x, y }, at);
   const { fillTol, fillGrow } = App.state.toolOpts;

@@ -5,6 +5,7 @@ import { tools } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { type PictureChange, Renderer } from "../../../engine/renderer/api";
 import { Draw, type PaintEdit } from "../../../layers/drawing/api";
+import { drawingAt } from "../../../tools/edited-layers";
 import { SmudgeStroke } from "./smear";
 
 /** Minimum movement of the pointer in pixels that smudges. */
@@ -77,11 +78,12 @@ tools.add({
     },
   ],
 
-  onPointerDown({ button, x, y }) {
-    const layer = button === 0 ? Draw.activeLayer() : null;
-    if (!layer) return;
-    const edit = Draw.begin(layer, { grow: true, late: true });
-    const last = Draw.toLocal(layer, x, y);
+  onPointerDown(press) {
+    const options = { grow: true, late: true };
+    const edit = press.button === 0 ? Draw.beginPress(options, () => drawingAt(press)) : null;
+    if (!edit) return;
+    const { layer } = edit;
+    const last = Draw.toLocal(layer, press.x, press.y);
     const finger = new SmudgeStroke(edit.canvas, Draw.sizeFor(layer, size()) / 2, edit.room, layer.alphaLock);
     const change = { layer, goesOn: true, take: () => finger.take() };
     drag = { layer, edit, finger, change, strength: strength(), last };

@@ -4,14 +4,21 @@ import "../../../engine";
 import "../../../shell";
 import "../../../layers";
 import "../../../panels";
+import "../../../tools/brush";
+import "../fill";
 import "../growth";
+import "../raster-shapes";
 import ".";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { type Bitmap, newBitmap, penOf } from "../../../core/bitmap";
 import type { ToolEvent } from "../../../core/defs";
+import { withBitmaps } from "../../../core/memory-test-kit";
+import { packBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
 import { tools } from "../../../core/registry";
+import { layToRest } from "../../../core/resting";
+import { UI } from "../../../ui/api";
 import { SmudgeStroke } from "./smear";
 
 const [W, H] = [200, 120];
@@ -139,5 +146,21 @@ test.each<[string, Partial<Layer>, grows?: boolean]>([
     History.redo();
     const again = now().rt.canvas!;
     expect(penOf(again).getImageData(0, 0, again.width, again.height).data).toEqual(after);
+  },
+);
+
+test.each(["brush", "rect", "fill", "smudge"])(
+  "a press with the tool %s on a resting drawing is refused if there is no memory for its pixels",
+  (id) => {
+    Project.newProject();
+    const layer = Project.addLayer("drawing");
+    layToRest(layer.rt, packBitmap(painted(["red", 0, 50])));
+    const [steps, count] = [History.undoStack.length, App.project.layers.length];
+    const event = { x: 20, y: 60, button: 0, raw: new PointerEvent("pointerdown") } as ToolEvent;
+    UI.toast = vi.fn();
+    withBitmaps(0, () => tools.get(id)!.onPointerDown!(event));
+    tools.get(id)!.onPointerUp?.(event);
+    expect(UI.toast).toHaveBeenLastCalledWith(expect.stringContaining("Không đủ bộ nhớ"), "warn");
+    expect([History.undoStack.length, App.project.layers.length]).toEqual([steps, count]);
   },
 );
