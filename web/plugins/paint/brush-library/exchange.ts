@@ -3,7 +3,13 @@ import { reasonOf } from "../../../core/reasons";
 import { util } from "../../../core/util";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
-import { BrushLib, type BrushLibApi, type SavedPreset, type UserPreset } from "../brush-library-api";
+import {
+  BrushLib,
+  type BrushLibApi,
+  type PresetEntry,
+  type SavedPreset,
+  type UserPreset,
+} from "../brush-library-api";
 import { addPreset, bare, kindOf } from "./presets";
 import { storeSoon } from "./store";
 
@@ -20,6 +26,21 @@ function presetsIn(list: readonly unknown[]): Given[] {
 }
 
 /**
+ * Returns the preset of the library that equals the given one, also if it was added earlier under another id, with a
+ * number after its name.
+ */
+function presetLike({ id, name, params }: Given): PresetEntry | undefined {
+  const isNumbered = (full: string) =>
+    full.startsWith(`${name} `) && /^\d+$/.test(full.slice(name.length + 1));
+  // `norm` returns the parameters in a fixed order, so equal parameters give equal JSON.
+  const text = JSON.stringify(params);
+  const alike = BrushLib.all()
+    .filter((one) => one.id === id || one.name === name || isNumbered(one.name))
+    .filter((one) => JSON.stringify(Brush.norm(one.params)) === text);
+  return alike.find((one) => one.id === id) ?? alike[0];
+}
+
+/**
  * Adds missing presets to the brush library. Returns how many were added, and the id under which each given preset is
  * now available.
  */
@@ -28,15 +49,12 @@ function addAll(list: readonly Given[], source: UserPreset["source"]) {
   let added = 0;
   for (const given of list) {
     const params = Brush.norm(given.params);
-    const known = given.id ? BrushLib.get(given.id) : null;
-    // `norm` returns the parameters in a fixed order, so equal parameters give equal JSON.
-    const same = known && JSON.stringify(Brush.norm(known.params)) === JSON.stringify(params);
+    const name = given.name || "Preset nhập";
+    const known = presetLike({ ...given, name, params });
     const kind = given.kind === "brush" || given.kind === "eraser" ? given.kind : kindOf(params);
-    const id = same
-      ? known.id
-      : addPreset({ id: given.id, name: given.name || "Preset nhập", kind, params, source });
+    const id = known?.id ?? addPreset({ id: given.id, name, kind, params, source });
     if (given.id) ids.set(given.id, id);
-    if (same) continue;
+    if (known) continue;
     added++;
     if (params.tip.data) Brush.tipImage(params.tip.data);
   }

@@ -111,6 +111,16 @@ test("a preset whose id and name are no texts gets others, and can be stored and
   expect([typeof id, name]).toEqual(["string", "Preset nhập"]);
 });
 
+test("a preset that was changed after a project had used it comes with the project only once", () => {
+  const id = BrushLib.saveCurrent("brush", "Riêng");
+  painted();
+  const saved = App.Project.toJSON().brushes;
+  Brush.set("brush", "size", 77);
+  BrushLib.updateFromCurrent(id);
+  expect([1, 2, 3].map(() => BrushLib.projectImport(saved))).toEqual([1, 0, 0]);
+  expect(names().slice(BUILTIN_COUNT)).toEqual(["Riêng", "Riêng 2"]);
+});
+
 test("a project carries the presets that its strokes used to other machines", () => {
   painted();
   expect("brushes" in App.Project.toJSON()).toBe(false);
