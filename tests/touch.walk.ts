@@ -131,6 +131,13 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
 
   await tap(at, movedBy(at, 90));
   expect(await app.steps()).toEqual(["Thêm"]);
+  // The press of the first finger has created a drawing before the second one comes.
+  const select = (ids: string[]) => app.eval((chosen) => window.App.setSelection(chosen), ids);
+  const selection = await app.eval(() => window.App.state.selection);
+  await select([]);
+  await fingers([at, movedBy(at, 100)], [movedBy(at, -50), movedBy(at, 150, 6)], 130);
+  await select(selection);
+  expect(await app.steps()).toEqual(["Thêm"]);
   await tap(at, movedBy(at, 90), movedBy(at, 40, 60));
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ"]);
 

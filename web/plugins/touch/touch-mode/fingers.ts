@@ -42,6 +42,8 @@ interface ToolFinger {
   time: number;
   /** The newest undo step before the finger was pressed. If the touch was unintended, all later steps are undone. */
   since: HistoryEntry | undefined;
+  /** The steps that could be redone before the finger was pressed. */
+  redo: HistoryEntry[];
   last: PointerEvent;
   /** Whether the finger has moved further than a resting hand does. */
   moved: boolean;
@@ -73,8 +75,14 @@ function forgetPending(): void {
 
 function startTool(press: PointerEvent): void {
   forgetPending();
-  const since = History.undoStack.at(-1);
-  toolFinger = { id: press.pointerId, time: util.inputTime(), since, last: press, moved: false };
+  toolFinger = {
+    id: press.pointerId,
+    time: util.inputTime(),
+    since: History.undoStack.at(-1),
+    redo: History.redoStack,
+    last: press,
+    moved: false,
+  };
   Viewer._down(press);
 }
 
@@ -83,6 +91,9 @@ function startTool(press: PointerEvent): void {
  * is the time when the finger stopped using the tool.
  */
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
+
+/** Undoes what the finger has done. What could be redone before can be redone again. */
+const undoTouch = ({ since, redo }: ToolFinger) => History.takeBack(since, redo);
 
 /**
  * Ends the stroke or drag of the first finger because a second finger or the pen was pressed. Undoes the stroke or
@@ -97,7 +108,7 @@ function stopToolFinger(): void {
     return;
   }
   Viewer._cancel();
-  History.takeBack(stopped.since);
+  undoTouch(stopped);
 }
 
 /**
@@ -117,7 +128,7 @@ function undoPalmStroke(): void {
   const hand = cancelledFinger;
   cancelledFinger = null;
   if (!hand || util.inputTime() - hand.time > PEN_FOLLOWS_MS) return;
-  if (isUnintended(hand.finger, hand.time)) History.takeBack(hand.finger.since);
+  if (isUnintended(hand.finger, hand.time)) undoTouch(hand.finger);
 }
 
 /** Lets the first two fingers zoom, rotate and pan the view. */
