@@ -13,9 +13,7 @@ test("a project goes into a package by the menu, and its script builds the proje
   await app.page.locator(".tl-row.layer").waitFor();
   await app.click(`.btn:text-is("+ Văn bản")`);
   await app.menu("Tệp", "Xuất sang After Effects...");
-  await app.click(".dlg-foot .btn.primary");
-  const status = app.page.locator(".export-status");
-  await expect.poll(() => status.innerText()).toContain("Xong! Đã lưu vào tệp");
+  await app.saveExport();
   const { names, script } = await app.eval(async () => {
     const folder = await navigator.storage.getDirectory();
     const zip = await window.App.Zip.read(await (await folder.getFileHandle("Bo_cuc_1_AE.zip")).getFile());

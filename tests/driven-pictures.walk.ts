@@ -97,8 +97,7 @@ test("what expressions and sounds do to pictures, also to nested ones, is the sa
   expect(new Set(seen.map(([left]) => left))).toEqual(new Set([0, 255]));
   expect(new Set(seen.map(([, right]) => right)).size).toBeGreaterThan(5);
   await app.keys("Control+M");
-  await app.click("text=Bắt đầu xuất");
-  await app.page.locator(".export-status", { hasText: "Xong!" }).waitFor();
+  await app.saveExport();
   const written = await brightness("file");
   const differences = written.flatMap((frame, i) => frame.map((value, k) => Math.abs(value - seen[i]![k]!)));
   expect(Math.max(...differences)).toBeLessThan(12);

@@ -317,6 +317,14 @@ export class Driver {
     return this.eval(() => window.App.History.undoStack.map(({ label }) => label));
   }
 
+  /** Exports with the open export dialog, and saves the file under the proposed name. */
+  async saveExport(timeout = 60_000): Promise<void> {
+    await this.click("text=Bắt đầu xuất");
+    await this.page.getByText("Chọn nơi lưu...").waitFor({ timeout });
+    await this.click("text=Chọn nơi lưu...");
+    await this.page.locator(".export-status", { hasText: "Xong!" }).waitFor();
+  }
+
   /** Waits until the program has shown a message with this text. Each message is found only once. */
   async said(text: string | RegExp): Promise<void> {
     await this.page.waitForFunction(hasSaid, text, { polling: 50 }).catch(async () => {

@@ -19,6 +19,7 @@ interface TestPage {
 
 let app: Driver;
 const start = () => app.click("text=Bắt đầu xuất");
+const choosePlace = () => app.click("text=Chọn nơi lưu...");
 const running = () => app.page.getByText("Khung hình 2/5").waitFor();
 const close = () => app.click(".dlg-foot .btn:not(.primary)");
 const status = () => app.text(".export-status");
@@ -72,7 +73,7 @@ beforeEach(async () => {
   await app.keys("Control+M");
 });
 
-test("asks for the place inside the click, shows the progress and survives Esc, × and a press beside it", async () => {
+test("shows the progress, survives Esc, × and a press beside it, and asks for the place of the finished file", async () => {
   await app.page.locator(".dlg select").nth(1).selectOption("low");
   await start();
   await running();
@@ -82,10 +83,11 @@ test("asks for the place inside the click, shows the progress and survives Esc, 
   await app.click({ x: 5, y: 300 });
   expect([await dialogs(), await state()]).toEqual([1, { runs: 1, on: true, stopped: false }]);
   await finish("phim");
+  await choosePlace();
   await app.page.getByText("Xong!").waitFor();
-  expect(await status()).toBe('Xong! Đã lưu vào tệp "Bố cục 1.txt". 5 khung.');
+  expect(await status()).toBe('Xong! Đã lưu vào tệp "kết quả.txt". 5 khung.');
   expect(await app.text(".export-notes")).toBe("Thiếu tiếng của một lớp");
-  expect(await saved("Bố cục 1.txt")).toBe("phim");
+  expect(await saved("kết quả.txt")).toBe("phim");
   expect(await app.eval(() => (window as unknown as TestPage).exports[0].options)).toEqual({
     quality: "low",
   });
@@ -94,12 +96,14 @@ test("asks for the place inside the click, shows the progress and survives Esc, 
   await start();
   await running();
   await finish("lần hai");
+  await choosePlace();
+  await app.page.getByText("Xong!").waitFor();
   const folders = await app.eval(() =>
     (window as unknown as TestPage).pickerCalls.map(({ startIn }) =>
       typeof startIn === "object" ? startIn.name : startIn,
     ),
   );
-  expect(folders).toEqual(["documents", "Bố cục 1.txt"]);
+  expect(folders).toEqual(["documents", "kết quả.txt"]);
 });
 
 test("the button that closed the dialog stops a running export, and no file follows", async () => {
@@ -112,7 +116,8 @@ test("the button that closed the dialog stops a running export, and no file foll
   expect(await dialogs()).toBe(0);
 });
 
-test("a place chosen after the dialog was closed, or none at all, starts nothing", async () => {
+test("a place for a single frame that is chosen after the dialog was closed, or none at all, starts nothing", async () => {
+  await app.page.locator(".dlg select").first().selectOption("png");
   await app.eval(() => {
     const page = window as unknown as TestPage;
     Object.assign(window, {
@@ -132,8 +137,16 @@ test("a place chosen after the dialog was closed, or none at all, starts nothing
   await start();
   await app.keys("Escape");
   expect(await dialogs()).toBe(0);
-  await answer("muộn.txt");
-  expect(await state()).toEqual({ runs: 0, on: false });
+  await answer("muộn.png");
+  const isThere = () =>
+    app.eval(async () => {
+      const folder = await navigator.storage.getDirectory();
+      return folder.getFileHandle("muộn.png").then(
+        () => true,
+        () => false,
+      );
+    });
+  await expect.poll(isThere).toBe(false);
 });
 
 test("a file that cannot be written is kept until it has another place", async () => {
@@ -149,6 +162,7 @@ test("a file that cannot be written is kept until it has another place", async (
   await start();
   await running();
   await finish("phim");
+  await choosePlace();
   await app.page.getByText('Không ghi được "phim.txt": đĩa đầy.').waitFor();
   await app.click("text=Chọn nơi khác...");
   await app.page.getByText("Xong!").waitFor();

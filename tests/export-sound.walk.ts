@@ -56,8 +56,7 @@ afterAll(async () => {
 async function exported(format: string): Promise<{ status: string; onsets: number[]; seconds: number }> {
   await app.keys("Control+M");
   await app.page.locator(".dlg select").nth(1).selectOption(format);
-  await app.click("text=Bắt đầu xuất");
-  await app.page.getByText("Xong!").waitFor({ timeout: 60_000 });
+  await app.saveExport();
   const status = await app.text(".export-status");
   await app.click(".dlg-foot .btn:not(.primary)");
   const name = /"(.+?)"/.exec(status)![1];

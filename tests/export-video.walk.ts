@@ -37,13 +37,6 @@ const readExportedFilm = (name: string) =>
     [name, numberIn.toString()],
   );
 
-/** Exports with the dialog and waits for a text in its status line. */
-async function exportUntil(text: string): Promise<void> {
-  await app.keys("Control+M");
-  await app.click("text=Bắt đầu xuất");
-  await app.page.locator(status, { hasText: text }).waitFor();
-}
-
 beforeAll(async () => {
   app = await Driver.open();
   await app.drop(".viewer-stage", media("counter.mp4"));
@@ -65,7 +58,8 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 test("a film is made from the menu's key to the written file, and the editor is as before", async () => {
-  await exportUntil("Xong!");
+  await app.keys("Control+M");
+  await app.saveExport();
   expect(await app.text(status)).toContain("60 khung @ 30 fps");
   const { seconds, numbers } = await readExportedFilm("Bố cục 1.mp4");
   expect(seconds).toBeCloseTo(2, 1);
@@ -81,7 +75,9 @@ test("a cancelled export leaves no file and leaves the editor as it was; the nex
       window.App.emit("comp:changed");
     }, fields);
   await change({ width: 1920, height: 1080, name: "Phim", duration: 60 });
-  await exportUntil("/1800");
+  await app.keys("Control+M");
+  await app.click("text=Bắt đầu xuất");
+  await app.page.locator(status, { hasText: "/1800" }).waitFor();
   await app.click("text=Hủy xuất");
   await app.page.waitForFunction(() => !window.App.Engine.exporting);
   expect(await app.eval(() => [window.App.state.time, document.title.includes("%")])).toEqual([0.5, false]);
@@ -93,7 +89,8 @@ test("a cancelled export leaves no file and leaves the editor as it was; the nex
     });
   await expect.poll(files).not.toContain("Phim.mp4");
   await change({ width: 160, height: 32, duration: 2 });
-  await exportUntil("Xong!");
+  await app.keys("Control+M");
+  await app.saveExport();
   expect((await readExportedFilm("Phim.mp4")).numbers).toHaveLength(60);
 });
 

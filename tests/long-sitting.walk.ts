@@ -95,8 +95,7 @@ async function makeFilm(file: string, rounds: number): Promise<void> {
   await app.page.waitForFunction(() => window.App.project.layers.length === 1);
   await edit(rounds);
   await app.keys("Control+M");
-  await app.click("text=Bắt đầu xuất");
-  await app.page.getByText("Xong!").waitFor({ timeout: 60_000 });
+  await app.saveExport();
   await app.click(".dlg-foot .btn:not(.primary)");
   // Only the clip in the project may have a player. This is checked before the project is closed, because closing
   // also frees players that undo steps still hold.

@@ -146,10 +146,13 @@ test.each<[string, string, (id: string) => Promise<unknown>]>([
 
 test("after the program has reloaded the page, a save goes on in the same file, and asks if that has changed", async () => {
   const id = await savedProject("a.kivrel");
-  const before = fileBeforeReload();
-  await Projects.create();
-  await Projects.open(id);
-  await returnToFile(before);
+  // Two new versions of the program may follow each other without a save in between.
+  for (const _ of [1, 2]) {
+    const before = fileBeforeReload();
+    await Projects.create();
+    await Projects.open(id);
+    await returnToFile(before);
+  }
   App.edit("Chữ", () => Project.addLayer("text", { name: "Mới" }));
   picker.mockReset();
   expect([await ProjectFile.save(), picker.mock.calls]).toEqual([true, []]);

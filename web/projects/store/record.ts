@@ -117,9 +117,10 @@ const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
  */
 async function writeSmallMedia(files: Files, limit: number): Promise<void> {
   // The library may still have a film with the same key for a backup. It makes a copy of this film before a new file
-  // replaces it, which would hold up the document.
+  // replaces it, which would hold up the document. Without a limit, all media must be written now all the same.
   const keys = files.later.map(({ key }) => key);
-  const held = keys.length ? await projectStorage.held?.(keys).catch(() => []) : undefined;
+  const held =
+    keys.length && Number.isFinite(limit) ? await projectStorage.held?.(keys).catch(() => []) : undefined;
   const small: PendingFile[] = [];
   let sum = 0;
   for (const one of files.later) {

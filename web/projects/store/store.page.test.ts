@@ -282,6 +282,24 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   adding.mockRestore();
 });
 
+test("a copy that ends short, because its film was emptied meanwhile, doesn't count, and is made anew", async () => {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
+  App.markDirty();
+  const { files: read } = projectStorage;
+  const reading = vi.spyOn(projectStorage, "files").mockImplementation(async (...args) => {
+    const found = await read(...args);
+    // The browser reports the full size of such a copy, and fails only when its end is read.
+    for (const { blob } of found.values())
+      blob.slice = () => ({ arrayBuffer: () => Promise.reject(new Error("?")) }) as never;
+    return found;
+  });
+  expect([await Projects.save(), App.state.dirty]).toEqual([false, true]);
+  reading.mockRestore();
+  const later = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1e6);
+  expect([await Projects.save(), App.state.dirty]).toEqual([true, false]);
+  later.mockRestore();
+});
+
 test("a film that couldn't be copied yet doesn't take the place of a short one that replaces it", async () => {
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
   await addMedium(film);

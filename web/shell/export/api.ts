@@ -7,10 +7,7 @@ export interface ExportPlace {
   /** The chosen file. If omitted or null, the browser downloads the export. */
   target?: SaveTargetChoice | null;
   folder?: FolderChoice | null;
-  /**
-   * The user chooses the file after the export. Browsers empty a file as soon as it is chosen, and the project library
-   * may still be copying it.
-   */
+  /** The user chooses the file after the export. */
   chosenLater?: boolean;
 }
 

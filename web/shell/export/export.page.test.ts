@@ -43,6 +43,7 @@ beforeEach(() => {
   SaveTarget.write = write;
   UI.toast = toast.mockClear();
   SaveTarget.enabled = () => true;
+  SaveTarget.native = () => true;
   SaveTarget.pick = async () => target;
   vi.spyOn(console, "error").mockImplementation(() => {});
   vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -160,10 +161,35 @@ test("a film that can't be written is kept until it has another place", async ()
   ]);
 });
 
+test("browsers empty a chosen film at once, so it is chosen after the export; without an answer the film is downloaded", async () => {
+  SaveTarget.native = () => false;
+  const pick = vi.spyOn(SaveTarget, "pick").mockResolvedValueOnce("cancel");
+  run.mockImplementation(() => {
+    expect(pick).not.toHaveBeenCalled();
+    return { blob };
+  });
+  const exported = App.quickExport("video");
+  await press("Chọn nơi lưu...");
+  await vi.waitFor(() => expect(pick).toHaveBeenCalledOnce());
+  await press("Chọn nơi lưu...");
+  expect((await exported)?.savedTo).toBe("clip.mp4");
+  expect(download).not.toHaveBeenCalled();
+
+  pick.mockClear();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const alone = App.quickExport("video");
+  await vi.advanceTimersByTimeAsync(600_000);
+  vi.useRealTimers();
+  await press("Đóng");
+  expect(await alone).toEqual({ blob });
+  expect(download).toHaveBeenCalledExactlyOnceWith(blob, "Bố cục 1.mp4");
+});
+
 test("while the library copies films, the place is chosen after the export, and only when they are copied", async () => {
+  SaveTarget.native = () => false;
   let copied = () => {};
-  const untilAllCopied = () => new Promise<void>((done) => (copied = done));
-  App.Projects = { isCopying: () => true, untilAllCopied } as never;
+  const copying = new Promise<void>((done) => (copied = done));
+  App.Projects = { isCopying: () => true, untilAllCopied: () => copying } as never;
   const pick = vi.spyOn(SaveTarget, "pick");
   const exported = App.quickExport("png");
   const button = () => document.querySelector<HTMLButtonElement>(".dlg-foot .btn.primary");

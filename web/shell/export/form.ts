@@ -71,5 +71,6 @@ export class ExportForm {
 function askBox(): HTMLElement {
   const box = UI.field.checkbox({ get: SaveTarget.ask, set: SaveTarget.setAsk });
   const title = "Bỏ chọn = tự tải xuống vào thư mục Tải về như bản cũ";
-  return util.h("label", { class: "export-ask", title }, box.el, " Hỏi nơi lưu và tên tệp trước khi xuất");
+  const moment = SaveTarget.native() ? "trước khi" : "sau khi";
+  return util.h("label", { class: "export-ask", title }, box.el, ` Hỏi nơi lưu và tên tệp ${moment} xuất`);
 }

@@ -22,8 +22,15 @@ export function defaultValues(exporter: ExporterDef): Record<string, unknown> {
 }
 
 /**
- * Asks where to save the export. Call this directly in the click handler, because browsers show their dialogs only
- * then. If folders can't be chosen, the exporter packs all files into one.
+ * Whether the user chooses the file only after the export. Browsers empty an existing file as soon as it is chosen: if
+ * the export was then cancelled or failed, the user would have lost an older film. The desktop window doesn't do this.
+ */
+const choosesLater = ({ instant }: ExporterDef): boolean =>
+  !SaveTarget.native() && (!instant || App.Projects?.isCopying() === true);
+
+/**
+ * Asks where to save the export, unless the user chooses that later. Call this directly in the click handler, because
+ * browsers show their dialogs only then. If folders can't be chosen, the exporter packs all files into one.
  */
 export async function askPlace(
   exporter: ExporterDef,
@@ -34,8 +41,8 @@ export async function askPlace(
     return folder === "cancel" ? folder : { folder };
   }
   if (!SaveTarget.enabled()) return {};
+  if (choosesLater(exporter)) return { chosenLater: true };
   const ext = exporter.extFor?.(values) ?? exporter.ext ?? "bin";
-  if (App.Projects?.isCopying()) return { chosenLater: true };
   const name = exporter.baseName?.() ?? util.safeName(App.project.comp.name);
   const target = await SaveTarget.pick(exportName(`${name}.${ext}`), ext);
   return target === "cancel" ? target : { target };

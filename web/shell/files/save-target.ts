@@ -57,7 +57,7 @@ async function askHost(fileName: string, ext: string): Promise<NativeFileTarget 
 }
 
 function firstFolder(ext: string): string {
-  if (/mp4|webm/.test(ext)) return "videos";
+  if (/mp4|webm|mov/.test(ext)) return "videos";
   return ext === "png" ? "pictures" : "documents";
 }
 
