@@ -1,5 +1,4 @@
 import { App } from "../../core/app";
-import { extensionOf } from "../../core/formats";
 import { faultOf, reasonOf } from "../../core/reasons";
 import { Media } from "../../engine/media/api";
 import type { ZipReader } from "../../engine/zip/api";
@@ -7,6 +6,7 @@ import { Project, type ProjectJSON } from "../../model/project/api";
 import { EVERY_FILE } from "../../shell/files/accept";
 import { isCancel } from "../../shell/files/allowed";
 import { LastDir, type PickerOptions } from "../../shell/files/api";
+import { showWithoutEnding } from "../../shell/files/last-dir";
 import { mayGiveUpJob } from "../../shell/leave";
 import { UI } from "../../ui/api";
 import { type ProgressBox, ProjectFile } from "./api";
@@ -156,9 +156,7 @@ async function pickAndOpen(): Promise<void> {
       },
     ],
   };
-  // The browser's dialog hides files without an ending as long as it shows only certain types.
-  const last = LastDir.get(KIND);
-  if (last && !extensionOf(last.name)) delete options.types;
+  showWithoutEnding(options);
   const picker = (given: PickerOptions) => window.showOpenFilePicker!(given);
   const [handle] = await LastDir.call(picker, LastDir.opts(KIND, options));
   LastDir.set(KIND, handle);

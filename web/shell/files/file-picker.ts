@@ -5,6 +5,7 @@ import { UI } from "../../ui/api";
 import { hostFilters, pickerTypes, withoutUnknown } from "./accept";
 import { isCancel } from "./allowed";
 import { FilePicker, type FilePickerApi, LastDir, type PickerOptions, type PickRequest } from "./api";
+import { showWithoutEnding } from "./last-dir";
 
 const { isProjectName, isLibName, isMotionName, isFxName } = App.Formats;
 
@@ -55,6 +56,7 @@ async function askBrowser(id: string, request: PickRequest): Promise<File[]> {
   const options: PickerOptions = { id, multiple: request.multiple === true };
   const types = request.types ?? pickerTypes(request.accept, request.description);
   if (types) options.types = types;
+  showWithoutEnding(options);
   const kind = id.replace("kivrel-", "");
   const picker = (given: PickerOptions) => window.showOpenFilePicker!(given);
   const handles = await LastDir.call(picker, LastDir.opts(kind, options));

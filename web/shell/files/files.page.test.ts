@@ -95,6 +95,11 @@ describe("opening", () => {
       ["kivrel-import", undefined],
       ["kivrel-import", chosen],
     ]);
+    // The browser hides films that were saved under a name without an ending, unless it shows all files.
+    LastDir.set("export", await handleOf("phim"));
+    await App.pickFiles("file-import", "image/png", false);
+    LastDir.set("export", chosen);
+    expect(asked.map(({ types }) => Boolean(types))).toEqual([true, false, false]);
     window.showOpenFilePicker = cancel;
     expect(await App.pickFiles("file-import")).toEqual([]);
   });

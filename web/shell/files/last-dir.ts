@@ -1,6 +1,7 @@
 import { Database } from "../../core/database";
+import { extensionOf } from "../../core/formats";
 import { isCancel, pickersAllowed } from "./allowed";
-import { LastDir, type LastDirApi } from "./api";
+import { LastDir, type LastDirApi, type PickerOptions } from "./api";
 
 const STORE_NAME = "h";
 const database = new Database("svl-lastdir", 1, (db) => db.createObjectStore(STORE_NAME));
@@ -53,6 +54,15 @@ const members: LastDirApi = {
 
   usable: () => typeof window.showOpenFilePicker === "function" && pickersAllowed(),
 };
+
+/**
+ * Lets a dialog for opening files show all of them if the user has last saved one under a name without an ending. The
+ * browser's dialog hides such a file as long as it shows only certain types.
+ */
+export function showWithoutEnding(options: PickerOptions): void {
+  const saved = ["project", "export"].map(LastDir.get);
+  if (saved.some((one) => one?.kind === "file" && !extensionOf(one.name))) delete options.types;
+}
 
 Object.assign(LastDir, members);
 void LastDir.load();
