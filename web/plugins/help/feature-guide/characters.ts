@@ -22,7 +22,7 @@ export const characters: Chapter = ({ menu }) => [
     "Kéo tệp từ máy, hoặc media từ bảng Dự án, thả vào timeline. Vạch chỉ cho biết clip sẽ vào hàng có sẵn hay thành hàng mới.",
     "Lớp thêm bằng nút hoặc menu nằm trên hàng mới, ngay trên lớp đang chọn.",
     "Lớp cha và khuôn đặt ở đầu hàng áp dụng cho mọi clip của hàng.",
-    "Trước khi xuất, chương trình hỏi nơi lưu và tên tệp. Bỏ chọn ô đó trong hộp Xuất ra tệp nếu muốn tệp tự vào thư mục Tải về.",
+    "Khi xuất, chương trình hỏi nơi lưu và tên tệp. Bỏ chọn ô đó trong hộp Xuất ra tệp nếu muốn tệp tự vào thư mục Tải về.",
   ],
   [
     "77. Mẫu cử động trong Thư viện",
