@@ -5,11 +5,12 @@ import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { SaveTarget, type SaveTargetChoice } from "../files/api";
 import type { ExportPlace } from "./api";
+import { exportName } from "./media";
 import { firstPlace, otherPlace } from "./place";
 
 async function write(result: ExportResult, blob: Blob, name: string, target: SaveTargetChoice) {
-  // The library may still be copying the file that is replaced now.
-  await App.Projects?.untilAllCopied();
+  // The library may still be copying the medium that the user replaces by the export.
+  if (exportName(target.name) !== target.name) await App.Projects?.untilAllCopied();
   await SaveTarget.write(target, blob);
   const ext = extensionOf(name);
   const other = ext && ext.toLowerCase() !== target.ext;

@@ -27,7 +27,6 @@ type Answer = "choose" | "refuse" | "none";
 /** Lets the user click before the dialog for saving opens: browsers show it only then. */
 function askForClick({ title, text, hint, choose, refuse, ready, patience }: Question): Promise<Answer> {
   return new Promise((resolve) => {
-    let timer: ReturnType<typeof setTimeout> | undefined;
     const answer = (given: Answer) => (close: () => void) => {
       resolve(given);
       close();
@@ -43,11 +42,11 @@ function askForClick({ title, text, hint, choose, refuse, ready, patience }: Que
       ],
       onClose: () => clearTimeout(timer),
     });
+    const timer = patience ? setTimeout(() => answer("none")(close), patience) : undefined;
     const button = el.querySelector<HTMLButtonElement>(".btn.primary")!;
     button.disabled = Boolean(ready);
-    void Promise.resolve(ready).then(() => {
+    void ready?.then(() => {
       button.disabled = false;
-      if (patience && el.isConnected) timer = setTimeout(() => answer("none")(close), patience);
     });
   });
 }
@@ -91,15 +90,15 @@ const PATIENCE_MS = 120_000;
 export async function firstPlace(blob: Blob, name: string): Promise<Place | "refuse" | "downloaded"> {
   const ext = extensionOf(name);
   const choose = "Chọn nơi lưu...";
-  const isCopying = App.Projects?.isCopying();
+  const ready = App.Projects?.isCopying() ? App.Projects.untilAllCopied() : undefined;
   const place = await askForPlace(exportName(name), ext, {
     title: "Đã xuất xong",
     text: `Hãy chọn nơi lưu "${name}".`,
-    hint: isCopying
+    hint: ready
       ? "Chọn được ngay khi thư viện đã chép xong media của dự án."
       : "Nếu chưa ai chọn, vài phút nữa tệp sẽ tự được tải xuống.",
     choose,
-    ready: isCopying ? App.Projects?.untilAllCopied() : undefined,
+    ready,
     patience: PATIENCE_MS,
   });
   if (place !== "none") return place;
@@ -111,6 +110,7 @@ export async function firstPlace(blob: Blob, name: string): Promise<Place | "ref
     hint: "Nếu không thấy tệp ở đó, hãy chọn nơi lưu khác.",
     choose,
     refuse: "Đóng",
+    ready,
   });
   return typeof other === "string" ? "downloaded" : other;
 }
