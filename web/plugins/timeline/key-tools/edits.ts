@@ -4,6 +4,7 @@ import { Anim } from "../../../model/anim/api";
 import { allowedTime } from "../../../model/anim/moving";
 import type { Interpolation } from "../../../model/layer";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
+import { mergeKeys } from "../../../panels/timeline/keys/retime";
 import { UI } from "../../../ui/api";
 import { type KeyGroup, KeyTools, type KeyToolsApi } from "../key-tools-api";
 
@@ -32,6 +33,9 @@ function reverseGroup({ layer, prop, keys }: KeyGroup): void {
     // matching segment and exchange "ease in" and "ease out".
     if (i < last) Anim.setInterp(key, mirror(before[last - i - 1]!.mode));
   }
+  // If only some of the keyframes were reversed, one may have landed on the frame of another.
+  const list = layer.keys[prop]!;
+  mergeKeys(keys.map((key) => ({ key, t: key.t, list })));
   Anim.sorted(layer, prop);
 }
 

@@ -109,3 +109,19 @@ test("a keyframe at the playhead holds what is seen there, on every selected cli
   expect(layers.map((layer) => Anim.keyAt(layer, "opacity", 1)?.v)).toEqual([10, 40]);
   expect(App.History.undoStack.map(({ label }) => label)).toEqual(["Keyframe Độ mờ"]);
 });
+
+test("a reversed keyframe that lands on another one replaces it", () => {
+  const layer = keyed("opacity", [
+    [0, 0],
+    [1, 10],
+    [2, 20],
+    [3, 30],
+  ]);
+  App.state.selectedKeys = [0, 1, 3].map((i) => layer.keys.opacity![i]!.id);
+  edits.reverse();
+  expect(keysOf(layer).map(([t, v]) => [t, v])).toEqual([
+    [0, 30],
+    [2, 10],
+    [3, 0],
+  ]);
+});
