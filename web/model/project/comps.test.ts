@@ -135,6 +135,18 @@ test("opening and going back keep playheads, path and the selected host", () => 
   expect(Project.closeComp()).toBe(true);
   expect([App.state.time, App.state.selection, App.project.nav]).toEqual([6, [host.id], ["C1"]]);
   expect(Project.closeComp()).toBe(false);
+  const between = Project.createComp();
+  Project.openComp(between);
+  Project.openComp(child);
+  Project.removeComp(between);
+  expect([Project.closeComp(), App.project.nav]).toEqual([true, ["C1"]]);
+});
+
+test("a short clip keeps its length when it becomes a composition, which lasts longer", () => {
+  const short = clip({ start: 9.8, dur: 0.2 });
+  const host = Project.precompose([short])!;
+  expect([host.start, host.dur]).toEqual([9.8, expect.closeTo(0.2)]);
+  expect(Project.getCompData(host.data.compId as string)!.comp.duration).toBe(0.5);
 });
 
 test.each([

@@ -104,12 +104,14 @@ export const navigate = {
   },
 
   closeComp(): boolean {
-    const { nav } = App.project;
-    const parent = nav.at(-2);
+    const { comps, nav } = App.project;
+    // A composition of the path may have been deleted since the user came through it.
+    const path = nav.slice(0, -1).filter((id) => comps.has(id));
+    const parent = path.at(-1);
     if (!parent) return false;
     const { id } = Inplace.dispComp();
     const layers = Project.getCompData(parent)?.layers ?? [];
     const host = layers.find((layer) => openableComp(layer) === id);
-    return Project.openComp(parent, { path: nav.slice(0, -1), selectLayerId: host?.id ?? null });
+    return Project.openComp(parent, { path, selectLayerId: host?.id ?? null });
   },
 } satisfies Partial<ProjectApi>;

@@ -64,11 +64,12 @@ function carryRows(moved: readonly Layer[], from: Composition, to: Composition):
   if (rows.length) to.rows = util.clone(Object.fromEntries(rows));
 }
 
-function hostLayer({ comp }: CompData, start: number): Layer {
+function hostLayer({ comp }: CompData, start: number, end: number): Layer {
   const host = Project.makeBase("comp", comp.name);
   host.data = { compId: comp.id };
   host.start = start;
-  host.dur = comp.duration;
+  // Not the duration of the new composition, which may be longer than its layers.
+  host.dur = util.exactTime(end - start);
   Project.ensureRt(host);
   return host;
 }
@@ -146,7 +147,7 @@ export const precomposing = {
       Anim.shiftKeys(layer, -start);
     }
     inner.layers.push(...moved);
-    const host = hostLayer(inner, start);
+    const host = hostLayer(inner, start, end);
     project.layers.splice(index, 0, host);
     if (isFigure) for (const part of [...moved, host]) part.figurePart = true;
     const move = { moved, inner, host, before, copy: copyFunctionFor(inner, host) };
