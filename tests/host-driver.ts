@@ -45,6 +45,8 @@ const DIALOG = `#!/bin/sh
 for value in "$@"; do printf '%s\\n' "$value"; done > "$HOME/dialog-arguments"
 pwd > "$HOME/dialog-folder"
 cat "$HOME/dialog-answer" 2>/dev/null && exit
+# The user leaves the dialog open.
+[ -e "$HOME/dialog-stays" ] && exec sleep 600
 # A user needs a moment to answer.
 sleep 0.4; exit 1
 `;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { HostDriver, startScreen, until } from "./host-driver";
@@ -110,6 +110,20 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     app.xdotool("type", "tu");
     await until(() => app.run("return box.value === 'tu'"), 5000);
     await app.run("box.remove()");
+  });
+
+  it("covers the page while a dialog of the system is open, and can end the dialog", async () => {
+    const stays = join(app.home, "dialog-stays");
+    writeFileSync(stays, "");
+    app.answerDialog(null);
+    await app.run(`globalThis.heard = 0; addEventListener("keydown", () => heard++);
+      globalThis.answer = svlNative.saveDialog({ defaultPath: "lâu" })`);
+    await until(() => app.read("dialog-arguments").includes("/lâu\n"));
+    const isCovered = 'return !document.elementFromPoint(9, 9)?.matches("body, body *")';
+    await until(() => app.run(isCovered));
+    await app.key("Return");
+    rmSync(stays);
+    expect(await app.run("return [await answer, heard]")).toEqual([{ canceled: true, filePath: null }, 0]);
   });
 
   it("opens the chosen files and starts in their folder the next time", async () => {

@@ -38,6 +38,8 @@ export interface PathChoice {
   filters: DialogFilter[];
   /** Recently used folders, most recent first. */
   recent?: string[];
+  /** Ends the dialog when it is aborted, as if the user had cancelled. */
+  ended?: AbortSignal;
 }
 
 /**
@@ -95,7 +97,8 @@ export interface Question {
   title: string;
   message: string;
   detail: string;
-  yes: string;
+  /** Without this label, the question has only one button. */
+  yes?: string;
   /** Label of the button that has the focus. Closing the question without an answer counts as this button. */
   no: string;
 }

@@ -10,10 +10,13 @@ import { installed, runProgram } from "./system";
  */
 const MIN_DIALOG_MS = 300;
 
-async function runDialog(program: string, args: string[]): Promise<string | null> {
+/** Titles of the dialogs. Systems that choose the titles themselves use similar ones. */
+export const TITLES = { open: "Mở tệp", save: "Lưu thành", folder: "Chọn thư mục" };
+
+async function runDialog(program: string, args: string[], ended?: AbortSignal): Promise<string | null> {
   const start = performance.now();
-  const answer = await runProgram(program, args);
-  if (answer === null && performance.now() - start < MIN_DIALOG_MS)
+  const answer = await runProgram(program, args, { ended });
+  if (answer === null && !ended?.aborted && performance.now() - start < MIN_DIALOG_MS)
     throw new Error(`${program} shows no dialog`);
   return answer;
 }
@@ -51,32 +54,39 @@ const zenityFilters = (filters: DialogFilter[]) =>
   );
 
 const zenity: PathDialogs = {
-  open: async ({ start, filters }, multiple) => {
-    const answer = await runDialog("zenity", [
-      "--file-selection",
-      "--title=Mở tệp",
-      ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
-      `--filename=${join(start, "/")}`,
-      ...zenityFilters(filters),
-    ]);
+  open: async ({ start, filters, ended }, multiple) => {
+    const answer = await runDialog(
+      "zenity",
+      [
+        "--file-selection",
+        `--title=${TITLES.open}`,
+        ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
+        `--filename=${join(start, "/")}`,
+        ...zenityFilters(filters),
+      ],
+      ended,
+    );
     return answer?.split(SEPARATOR) ?? [];
   },
-  save: ({ start, filters }) =>
-    runDialog("zenity", [
-      "--file-selection",
-      "--save",
-      "--confirm-overwrite",
-      "--title=Lưu thành",
-      `--filename=${start}`,
-      ...zenityFilters(filters),
-    ]),
-  folder: ({ start }) =>
-    runDialog("zenity", [
-      "--file-selection",
-      "--directory",
-      "--title=Chọn thư mục",
-      `--filename=${join(start, "/")}`,
-    ]),
+  save: ({ start, filters, ended }) =>
+    runDialog(
+      "zenity",
+      [
+        "--file-selection",
+        "--save",
+        "--confirm-overwrite",
+        `--title=${TITLES.save}`,
+        `--filename=${start}`,
+        ...zenityFilters(filters),
+      ],
+      ended,
+    ),
+  folder: ({ start, ended }) =>
+    runDialog(
+      "zenity",
+      ["--file-selection", "--directory", `--title=${TITLES.folder}`, `--filename=${join(start, "/")}`],
+      ended,
+    ),
 };
 
 const kdeFilters = (filters: DialogFilter[]) =>
@@ -85,14 +95,15 @@ const kdeFilters = (filters: DialogFilter[]) =>
     .join("\n");
 
 const kdialog: PathDialogs = {
-  open: async ({ start, filters }, multiple) => {
+  open: async ({ start, filters, ended }, multiple) => {
     const several = multiple ? ["--multiple", "--separate-output"] : [];
-    const args = ["--title", "Mở tệp", ...several, "--getopenfilename", start, kdeFilters(filters)];
-    return (await runDialog("kdialog", args))?.split("\n") ?? [];
+    const args = ["--title", TITLES.open, ...several, "--getopenfilename", start, kdeFilters(filters)];
+    return (await runDialog("kdialog", args, ended))?.split("\n") ?? [];
   },
-  save: ({ start, filters }) =>
-    runDialog("kdialog", ["--title", "Lưu thành", "--getsavefilename", start, kdeFilters(filters)]),
-  folder: ({ start }) => runDialog("kdialog", ["--title", "Chọn thư mục", "--getexistingdirectory", start]),
+  save: ({ start, filters, ended }) =>
+    runDialog("kdialog", ["--title", TITLES.save, "--getsavefilename", start, kdeFilters(filters)], ended),
+  folder: ({ start, ended }) =>
+    runDialog("kdialog", ["--title", TITLES.folder, "--getexistingdirectory", start], ended),
 };
 
 const SAVE_MAC = `on run argv
@@ -103,13 +114,13 @@ const FOLDER_MAC = `on run argv
   return POSIX path of (choose folder default location (POSIX file (item 1 of argv)))
 end run`;
 
-const appleScript = (script: string, ...args: string[]) =>
-  runProgram("osascript", ["-e", script, ...args], {}, (said) => said.includes("(-128)"));
+const appleScript = (ended: AbortSignal | undefined, script: string, ...args: string[]) =>
+  runProgram("osascript", ["-e", script, ...args], { ended, cancelled: (said) => said.includes("(-128)") });
 
 const mac: PathDialogs = {
-  save: ({ start }) => appleScript(SAVE_MAC, basename(start), nearestFolder(dirname(start))),
-  folder: async ({ start }) =>
-    (await appleScript(FOLDER_MAC, nearestFolder(start)))?.replace(/\/$/, "") ?? null,
+  save: ({ start, ended }) => appleScript(ended, SAVE_MAC, basename(start), nearestFolder(dirname(start))),
+  folder: async ({ start, ended }) =>
+    (await appleScript(ended, FOLDER_MAC, nearestFolder(start)))?.replace(/\/$/, "") ?? null,
 };
 
 /** Without this first line PowerShell continues after an error and exits as if the user had cancelled. */
@@ -142,22 +153,26 @@ if ($dialog.ShowDialog($owner) -ne "OK") { exit 1 }
 $answer = $dialog.SelectedPath
 ${ANSWER_WINDOWS}`;
 
-function powershell(script: string, env: Record<string, string>): Promise<string | null> {
+function powershell(
+  script: string,
+  env: Record<string, string>,
+  ended?: AbortSignal,
+): Promise<string | null> {
   const code = Buffer.from(script, "utf16le").toString("base64");
   const args = ["-NoProfile", "-STA", "-OutputFormat", "Text", "-EncodedCommand", code];
-  return runProgram("powershell.exe", args, env, (said) => !said.trim());
+  return runProgram("powershell.exe", args, { env, ended, cancelled: (said) => !said.trim() });
 }
 
 const windows: PathDialogs = {
-  save: ({ start, filters }) => {
+  save: ({ start, filters, ended }) => {
     const filter = nonEmptyFilters(filters).flatMap((one) => [
       one.name.replaceAll("|", " "),
       patterns(one, true).join(";"),
     ]);
     const there = join(nearestFolder(dirname(start)), basename(start));
-    return powershell(SAVE_WINDOWS, { KIVREL_START: there, KIVREL_FILTER: filter.join("|") });
+    return powershell(SAVE_WINDOWS, { KIVREL_START: there, KIVREL_FILTER: filter.join("|") }, ended);
   },
-  folder: ({ start }) => powershell(FOLDER_WINDOWS, { KIVREL_START: nearestFolder(start) }),
+  folder: ({ start, ended }) => powershell(FOLDER_WINDOWS, { KIVREL_START: nearestFolder(start) }, ended),
 };
 
 /** Returns the system's file dialogs, or undefined if no program to show them is installed. */

@@ -1,6 +1,6 @@
 import type { Desktop, HostWindow, PageHandlers } from "./api";
 import { chooseBrowser, type Started } from "./choose";
-import { findPathDialogs, type PathDialogs } from "./dialogs";
+import { findPathDialogs, type PathDialogs, TITLES } from "./dialogs";
 import type { OwnDialog } from "./files/ask";
 import type { PageConfig } from "./page/config";
 import type { Pipe } from "./pipe";
@@ -54,21 +54,23 @@ function choosers(): Pick<Desktop, "chooseSavePath" | "chooseFolder" | "chooseFi
     chooseSavePath: (asking, choice) =>
       ask(
         asking,
-        (dialogs, window) => window.withInputBlocked(dialogs.save(choice)),
+        (dialogs, window) =>
+          window.systemDialog.show(TITLES.save, (ended) => dialogs.save({ ...choice, ended })),
         (own) => first(own.ask("save", choice)),
       ),
     chooseFolder: (asking, choice) =>
       ask(
         asking,
-        (dialogs, window) => window.withInputBlocked(dialogs.folder(choice)),
+        (dialogs, window) =>
+          window.systemDialog.show(TITLES.folder, (ended) => dialogs.folder({ ...choice, ended })),
         (own) => first(own.ask("folder", choice)),
       ),
     chooseFiles: (asking, choice, multiple) =>
       ask(
         asking,
-        (dialogs, window) =>
-          dialogs.open
-            ? window.withInputBlocked(dialogs.open(choice, multiple))
+        ({ open }, window) =>
+          open
+            ? window.systemDialog.show(TITLES.open, (ended) => open({ ...choice, ended }, multiple))
             : window.chooseFiles(choice, multiple),
         (own) => own.ask(multiple ? "open-many" : "open", choice),
       ),

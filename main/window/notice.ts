@@ -29,7 +29,7 @@ function commands(text: string): Command[] {
  */
 export async function showNotice(text: string): Promise<void> {
   for (const [program, args, env] of commands(text)) {
-    const shown = await runProgram(program, args, env).then(
+    const shown = await runProgram(program, args, { env }).then(
       () => true,
       () => false,
     );

@@ -3,24 +3,36 @@ import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 import { startFolder } from "./folders";
 
+interface RunOptions {
+  env?: NodeJS.ProcessEnv;
+  /**
+   * Some dialog programs exit with code 1 both when the user cancels and when they fail. This function tells the two
+   * cases apart by the program's error output.
+   */
+  cancelled?(said: string): boolean;
+  /** Ends the program when it is aborted. This counts as cancelled by the user. */
+  ended?: AbortSignal;
+}
+
 /**
  * Runs a program of the system and returns its output, or null if the user cancelled. Values are passed as separate
  * arguments, so they can't be run as commands.
- *
- * Some dialog programs exit with code 1 both when the user cancels and when they fail. `cancelled` tells the two
- * cases apart by the program's error output.
  */
 export function runProgram(
   program: string,
   args: string[],
-  env: NodeJS.ProcessEnv = {},
-  cancelled: (said: string) => boolean = () => true,
+  { env, cancelled = () => true, ended }: RunOptions = {},
 ): Promise<string | null> {
-  const options = { cwd: startFolder(), env: { ...process.env, LANGUAGE: "vi", ...env }, maxBuffer: 1 << 20 };
+  const options = {
+    cwd: startFolder(),
+    env: { ...process.env, LANGUAGE: "vi", ...env },
+    maxBuffer: 1 << 20,
+    signal: ended,
+  };
   return new Promise((done, fail) => {
     execFile(program, args, options, (error, output, said) => {
       if (!error) done(output.replace(/\r?\n$/, "") || null);
-      else if (error.code === 1 && cancelled(said)) done(null);
+      else if (ended?.aborted || (error.code === 1 && cancelled(said))) done(null);
       else fail(error);
     });
   });

@@ -17,6 +17,7 @@ import type { Call, PageConfig, Reply } from "./page/config";
 import { Placement } from "./placement";
 import { type EditorServer, ORIGIN } from "./server";
 import type { Session } from "./session";
+import { SystemDialog } from "./system-dialog";
 
 /** The page of each kind of window, as a path in the built web folder. */
 const PAGES: Record<WindowKind, string> = {
@@ -72,6 +73,7 @@ export class BrowserWindow implements HostWindow {
   private readonly leave: LeaveGuard;
   private readonly placement: Placement;
   readonly files: OwnDialog;
+  readonly systemDialog: SystemDialog;
 
   constructor(
     readonly kind: WindowKind,
@@ -82,7 +84,10 @@ export class BrowserWindow implements HostWindow {
   ) {
     this.placement = new Placement(session);
     this.files = new OwnDialog(session);
+    this.systemDialog = new SystemDialog(session, PAGE_RECEIVER);
+    void closed.then(() => this.systemDialog.end());
     this.leave = new LeaveGuard(session, async (question) => {
+      await this.systemDialog.end();
       // The user can't answer a question in a hidden window.
       await this.restore();
       return session.evaluate(`${PAGE_RECEIVER}.ask(${JSON.stringify(question)})`);
@@ -206,19 +211,6 @@ export class BrowserWindow implements HostWindow {
     }
   }
 
-  /** Blocks input to the page while the system shows a dialog that doesn't block the window itself. */
-  async withInputBlocked<T>(work: Promise<T>): Promise<T> {
-    await this.session.send("Input.setIgnoreInputEvents", { ignore: true });
-    try {
-      return await work;
-    } finally {
-      await this.session.send("Input.setIgnoreInputEvents", { ignore: false });
-      // The window got the focus back while its input was blocked. Without this command the page would receive no
-      // keys until the next click.
-      await this.session.send("Page.bringToFront");
-    }
-  }
-
   private script(): string {
     const { kind, absent } = this;
     const names = { binding: BINDING, receiver: RECEIVER, titlePrefix: "Kivrel — " };
@@ -228,6 +220,8 @@ export class BrowserWindow implements HostWindow {
 
   private contextCreated({ id, origin }: Context): void {
     this.context = origin === ORIGIN ? id : undefined;
+    // Nobody waits for the answer any more.
+    void this.systemDialog.end();
     this.leave.pageChanged();
     this.page.loaded(this);
   }

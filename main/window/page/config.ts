@@ -41,6 +41,9 @@ export type Reply =
 export interface Receiver {
   receive(reply: Reply, files?: File[]): void;
   ask(question: Question): Promise<boolean>;
+  /** Covers the page with a notice. Resolves when the user clicks its button, or when `uncover` is called. */
+  cover(notice: Question): Promise<unknown>;
+  uncover(): Promise<void>;
   /** Saves what can be saved without asking the user. Resolves to true if no unsaved changes are left. */
   settle(): Promise<boolean>;
   /** Opens a browser window. The page itself can't, because the host's script replaces `window.open`. */

@@ -7,7 +7,7 @@ import { openOwnWindow, regionBridge } from "./capture";
 import type { PageConfig, Receiver } from "./config";
 import { mayLeave, saveChanges } from "./leave";
 import { call, connect, receive } from "./link";
-import { keepKeys } from "./question";
+import { cover, keepKeys, uncover } from "./question";
 import { watchBrowserHabits, watchKeys, watchLinks, watchNavigation, watchSize, watchTitle } from "./window";
 
 declare const hostConfig: PageConfig;
@@ -34,7 +34,8 @@ function openLinkFromFrame(url: string): void {
 if (connect(hostConfig)) {
   const openWindow = window.open;
   const open = (address: string, features: string) => void openWindow(address, "_blank", features);
-  const receiver: Receiver = { receive, ask: mayLeave, settle: saveChanges, open, openOwn: openOwnWindow };
+  const leaving = { ask: mayLeave, settle: saveChanges };
+  const receiver: Receiver = { receive, ...leaving, cover, uncover, open, openOwn: openOwnWindow };
   Object.defineProperty(globalThis, Symbol.for(hostConfig.receiver), { value: receiver });
   const editor = hostConfig.kind === "editor";
   const value = editor

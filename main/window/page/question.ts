@@ -15,8 +15,10 @@ button:hover { background: #3b404a; }
 button:active { background: #2a2e36; }
 button:focus-visible { outline: 2px solid #6ea8ff; outline-offset: 1px; }`;
 
-/** The open question: its answer, and a function that moves the focus to the other button. */
-let openQuestion: { answer: Promise<boolean>; other(): void } | undefined;
+/** The open question: its answer, a function that moves the focus to the other button, and one that closes it. */
+let openQuestion: { answer: Promise<boolean>; other(): void; close(): void } | undefined;
+/** The notice that covered the page last. */
+let openNotice: typeof openQuestion;
 
 function element(tag: string, text: string): HTMLElement {
   const made = document.createElement(tag);
@@ -32,8 +34,8 @@ function build(question: Question) {
   form.method = "dialog";
   const button = (text: string, value: string) =>
     Object.assign(element("button", text) as HTMLButtonElement, { value });
-  const yes = button(question.yes, "yes");
   const no = button(question.no, "no");
+  const yes = question.yes ? button(question.yes, "yes") : no;
   no.autofocus = true;
   form.append(yes, no);
   dialog.append(element("h1", question.title), element("p", question.message));
@@ -59,8 +61,22 @@ export function ask(question: Question): Promise<boolean> {
       done(dialog.returnValue === "yes");
     });
   });
-  openQuestion = { answer, other };
+  openQuestion = { answer, other, close: () => dialog.close() };
   return answer;
+}
+
+/** Covers the page with a notice that has one button. Resolves when the notice is closed, by the user or by `uncover`. */
+export function cover(notice: Question): Promise<unknown> {
+  // A question covers the page already.
+  if (openQuestion) return new Promise(() => {});
+  const answer = ask(notice);
+  openNotice = openQuestion;
+  return answer;
+}
+
+export async function uncover(): Promise<void> {
+  openNotice?.close();
+  await openNotice?.answer;
 }
 
 /**
