@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { needBrowser } from "./lib/browser.mjs";
 import { dataFolder, instanceAddress, sendFiles } from "./lib/instance.mjs";
@@ -32,6 +33,19 @@ function openWindow() {
 /** Browsers keep the user's projects for each address, so the port must not change from start to start. */
 const USUAL_PORT = 24817;
 
+/** Remembers the port for the next start, and returns that of the start before. */
+function replaceLastPort(port) {
+  const file = join(dataFolder(), "port.txt");
+  const last = existsSync(file) && Number(readFileSync(file, "utf8"));
+  try {
+    mkdirSync(dataFolder(), { recursive: true, mode: 0o700 });
+    writeFileSync(file, `${port}`);
+  } catch {
+    // The user is then only told less at the next start.
+  }
+  return last || USUAL_PORT;
+}
+
 async function servePage() {
   const page = join(ROOT, "dist/web");
   const ownPort = process.env.PORT;
@@ -45,10 +59,12 @@ async function servePage() {
   }
   const state = found.server ? "There is no display here." : "The editor is already running.";
   console.log(`${state} Open ${found.url} in a Chromium-family browser.`);
-  if (!ownPort && port !== USUAL_PORT)
-    console.log(
-      `Another program uses port ${USUAL_PORT}. Projects stored at http://127.0.0.1:${USUAL_PORT}/ aren't shown at this address.`,
-    );
+  if (ownPort) return;
+  if (port !== USUAL_PORT) console.log(`Another program uses port ${USUAL_PORT}.`);
+  const last = replaceLastPort(port);
+  const other = port === USUAL_PORT ? last : USUAL_PORT;
+  if (other !== port)
+    console.log(`Projects stored at http://127.0.0.1:${other}/ aren't shown at this address.`);
 }
 
 const display = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;

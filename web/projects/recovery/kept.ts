@@ -25,9 +25,9 @@ interface Found {
 
 /** Returns the backup files whose projects are missing in the project library. */
 async function findLost(backups: Kept): Promise<Found[]> {
-  // `projectStorage.list` throws an error if the library can't be read. Don't use `Projects.list` here: it returns an
+  // `listAll` throws an error if a part of the library can't be read. Don't use `Projects.list` here: it returns an
   // empty list in this case, and every project would seem to be lost.
-  const storedIds = new Set((await projectStorage.list()).map(({ id }) => id));
+  const storedIds = new Set((await (projectStorage.listAll ?? projectStorage.list)()).map(({ id }) => id));
   const found: Found[] = [];
   for (const { id, at } of await backups.list()) {
     if (storedIds.has(id)) continue;

@@ -155,4 +155,14 @@ leaveSteps.add({
     event.returnValue = "";
     return true;
   },
+  // The usual question says that only the last seconds may be unsaved.
+  reason: () =>
+    session.failing && App.state.dirty
+      ? {
+          message: "Dự án chưa lưu được. Vẫn thoát?",
+          detail:
+            "Thư viện không ghi được, nên mọi thay đổi từ lúc báo lỗi sẽ mất. " +
+            "Hãy ở lại, dọn ổ đĩa hoặc lưu ra tệp ở ổ khác.",
+        }
+      : undefined,
 });

@@ -40,6 +40,8 @@ export interface StoredProjectChange {
  */
 export interface ProjectStorage {
   list(): Promise<LibraryProjectMeta[]>;
+  /** Like `list`, but throws if only some of the projects can be read now. The others aren't lost. */
+  listAll?(): Promise<LibraryProjectMeta[]>;
   /** Returns the folders of projects that are too damaged to be opened. */
   damaged?(): Promise<string[]>;
   get(id: string): Promise<LibraryProjectMeta | undefined>;

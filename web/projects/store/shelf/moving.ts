@@ -52,12 +52,21 @@ export function withOldStorage(
     return moving;
   }
 
+  async function listAll(): Promise<LibraryProjectMeta[]> {
+    const moved = await fileStorage.list();
+    const ids = new Set(moved.map(({ id }) => id));
+    return [...moved, ...[...(await notMoved()).values()].filter(({ id }) => !ids.has(id))];
+  }
+
   return {
-    async list() {
-      const moved = await fileStorage.list();
-      const ids = new Set(moved.map(({ id }) => id));
-      return [...moved, ...[...(await notMoved()).values()].filter(({ id }) => !ids.has(id))];
-    },
+    listAll,
+    // Browsers can't open their database on a full disk. The projects in files can still be read.
+    list: () =>
+      listAll().catch(async (error) => {
+        const moved = await fileStorage.list();
+        if (!moved.length) throw error;
+        return moved;
+      }),
     damaged: async () => (await fileStorage.damaged?.()) ?? [],
     get: async (id) => (await holder(id)).get(id),
     text: async (id) => (await holder(id)).text(id),

@@ -111,6 +111,16 @@ function hold(...keys: string[]) {
   return backup;
 }
 
+test("projects in files are listed although the browser's database can't be read, and none counts as lost", async () => {
+  const { library } = memoryLibrary();
+  const files = fileStorage(library);
+  await files.change("p1", () => ({ meta: meta("p1"), text: "{}" }));
+  const full = { ...databaseStorage, list: () => Promise.reject(new Error("Đầy")) };
+  const storage = withOldStorage(files, full);
+  expect((await storage.list()).map(({ id }) => id)).toEqual(["p1"]);
+  await expect(storage.listAll!()).rejects.toThrow("Đầy");
+});
+
 test("a film that a backup needs outlives its project, but not the backup or the last free space", async () => {
   const film = "p1|m1";
   const backup = hold(film);
