@@ -3,6 +3,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { commands } from "../../core/registry";
+import { Engine } from "../../engine/playback/api";
 import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { pushModal } from "../../ui/modal";
@@ -49,7 +50,7 @@ const home = {
       UI.toast("Thư viện dự án không dùng được trên trình duyệt này", "warn");
       return;
     }
-    App.Engine.pause();
+    Engine.pause();
     if (canGoBack()) await withProgress("Đang lưu dự án...", storeWithThumbnail());
     screen ??= buildScreen();
     show(screen);
