@@ -14,6 +14,12 @@ const isCovered = ({ target }: Event) => target instanceof Element && !!target.c
  */
 export function followFileDrops(root: HTMLElement): void {
   const invite = (on: boolean) => root.classList.toggle("dropping", on);
+  // Browsers refuse a drop if the last movement that the page has answered led into another element and wasn't accepted.
+  // After a quick drag this is the rule, so every such movement is accepted, also for media that are dragged inside the
+  // page. Dragged text is left to the browser.
+  window.addEventListener("dragenter", (event) => {
+    if (carriesFiles(event) || !event.dataTransfer?.types.includes("text/plain")) event.preventDefault();
+  });
   window.addEventListener("dragover", (event) => {
     if (!carriesFiles(event)) return;
     event.preventDefault();
