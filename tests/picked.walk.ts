@@ -171,6 +171,14 @@ test.each(["keyframe", "motion", "property", "vertex"] as const)(
   },
 );
 
+test("whoever changes the selected layer after a click in a list means the layer again", async () => {
+  await PICKS.clip();
+  await PICKS.composition();
+  const field = (await app.page.locator(".prop-row .scrub").first().boundingBox())!;
+  await app.drag({ x: field.x + 5, y: field.y + 5 }, { dx: 30, dy: 0 });
+  expect(await changeBy(() => app.keys("Delete"))).toEqual(BOX);
+});
+
 test("menus delete what they name", async () => {
   await PICKS.keyframe();
   await app.click(`${bar("hộp")} > .tl-bar-label`, { button: "right" });
@@ -185,6 +193,16 @@ test("with a bone selected, Delete takes its skeleton, but only if that is selec
   await app.click(`${bar("Bộ xương")} > .tl-bar-label`);
   await PICKS.bone();
   expect(await changeBy(() => app.keys("Delete"))).toEqual({ layers: -1, skeletons: -1 });
+});
+
+test("clips that are added to the selection after a bone was picked are what keys act on", async () => {
+  await app.click(`${bar("Bộ xương")} > .tl-bar-label`);
+  await PICKS.bone();
+  await app.page.keyboard.down("Control");
+  await app.click(`${bar("búp bê.png")} > .tl-bar-label`);
+  await app.page.keyboard.up("Control");
+  expect(await app.eval(() => window.App.Skeleton!.sel.bones.length)).toBe(1);
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({ layers: -2, skeletons: -1, pins: -1 });
 });
 
 test("whoever picks a drawing after a bone draws on the drawing", async () => {

@@ -1,6 +1,5 @@
 import { App } from "../../core/app";
 import type { PanelApi, PanelInstance } from "../../core/defs";
-import { leaveEntry } from "../../shell/commands/list-entry";
 import { followPointer, isDraggedIn } from "../../ui/drag";
 import {
   Gestures,
@@ -102,7 +101,6 @@ function listenToPointer(tl: Timeline): void {
     if (typeof taken === "object") followPointer(tl.scroll, event, taken);
   };
   tl.body.addEventListener("pointerdown", onPress, true);
-  tl.rows.addEventListener("pointerdown", leaveEntry, { capture: true });
   tl.rows.addEventListener("pointerdown", (event) => pressRows(tl, event));
   tl.rows.addEventListener("contextmenu", (event) => {
     if (!rowMenus.first((menu) => menu.open(tl, event))) return;

@@ -3,7 +3,6 @@ import type { PressDef, PressOwner, ToolEvent } from "../../core/defs";
 import type { ViewerApi } from "../../core/ports";
 import { presses } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
-import { leaveEntry } from "../../shell/commands/list-entry";
 import { UI } from "../../ui/api";
 import { holdDrag } from "../../ui/drag";
 import { inOrder, isBusy } from "../../ui/input-order";
@@ -129,7 +128,6 @@ export const input = {
 
   _down(event) {
     hold(event.pointerId);
-    leaveEntry();
     const release = holdDrag(event, (why) => endPress((owner) => owner.end?.(why)));
     if (!release) return;
     // A module that takes the press may at once start playback, open another composition or change the tool. Each of

@@ -31,30 +31,42 @@ export interface SelectedKind extends Actions {
   leave(): void;
   /** The kind of which these things are a part. It stays selected with them. All kinds may be parts of layers. */
   partOf?: string;
+  /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */
+  staysWhenAdding?: boolean;
 }
 
 export const selectedKinds = new OrderedList<SelectedKind>("Đang chọn");
+
+interface PickOptions {
+  /** Whether the user adds layers to the selected ones, or removes them from these. */
+  adds?: boolean;
+}
+
+/** Whether the user has added layers last. Keys then act on the layers, and not on what has stayed selected with them. */
+let hasAdded = false;
 
 /**
  * Call this when the user has pressed something and thereby selected it, even if it was selected before. Deselects the
  * things of all other kinds, so that the next key acts on what was pressed.
  */
-export function pick(id: string): void {
+export function pick(id: string, { adds = false }: PickOptions = {}): void {
   const partOf = selectedKinds.get(id)?.partOf;
   selectedKinds.each((kind) => {
-    if (![id, partOf, "layers"].includes(kind.id)) kind.leave();
+    const stays = [id, partOf, "layers"].includes(kind.id) || (adds && kind.staysWhenAdding);
+    if (!stays) kind.leave();
   });
+  hasAdded = adds;
 }
 
 /** Selects layers for a press of the user on them. Nothing else remains selected. */
-export function pickLayers(ids: readonly string[]): void {
+export function pickLayers(ids: readonly string[], options?: PickOptions): void {
   App.setSelection(ids);
-  pick("layers");
+  pick("layers", options);
 }
 
 /** Returns the kind on which keys act now; undefined if nothing is selected. */
 export const pickedKind = (): SelectedKind | undefined =>
-  selectedKinds.first((kind) => (kind.has() ? kind : undefined));
+  selectedKinds.first((kind) => (kind.has() && !(hasAdded && kind.staysWhenAdding) ? kind : undefined));
 
 /** Whether keys act on one of these kinds now. */
 export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");

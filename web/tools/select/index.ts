@@ -24,7 +24,7 @@ export const isSecondPress = ({ id }: Layer, { sx, sy }: ToolEvent): boolean =>
 
 function toggle(layer: Layer): void {
   const ids = App.state.selection;
-  App.setSelection(isSelected(layer) ? ids.filter((id) => id !== layer.id) : [...ids, layer.id]);
+  pickLayers(isSelected(layer) ? ids.filter((id) => id !== layer.id) : [...ids, layer.id], { adds: true });
 }
 
 /** Returns what a double click on the layer does: open its composition or edit its text. */

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { Tracks } from "../../../model/tracks/api";
-import { pick } from "../../../shell/commands/targets";
+import { pickLayers } from "../../../shell/commands/targets";
 import type { SelectHow, TimelineView } from "../api";
 
 /** Returns all clips from `a` to `b` in the order of the rows; empty if one of the two isn't shown. */
@@ -11,15 +11,10 @@ function between(a: string, b: string): string[] {
   return from < 0 ? [] : ids.slice(from, to + 1);
 }
 
-/**
- * Selects these clips for a press of the user. If the press only adds clips or removes them (`adds`), selected bones
- * stay selected, because the user may be attaching one picture after the other to them.
- */
+/** Selects these clips for a press of the user. `adds`: whether the press only adds clips or removes them. */
 export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.anchor, adds = false): void {
   tl.anchor = anchor;
-  App.state.selectedKeys = [];
-  App.setSelection(ids);
-  if (!adds) pick("layers");
+  pickLayers(ids, { adds });
   tl.api.schedule();
 }
 

@@ -32,6 +32,7 @@ selectedKinds.add({
   id: "bones",
   order: 50,
   name: "xương",
+  staysWhenAdding: true,
   has: () => Skeleton.sel.bones.length > 0 && chosenSkel() !== null,
   leave: () => void (Skeleton.sel.bones.length && clearBones()),
   delete: deleteChosen,
