@@ -118,9 +118,13 @@ export const isFilm = (layer: Layer): boolean => App.layerType(layer)?.mediaKind
 /** Whether the layer plays a video instead of showing a single frame. */
 export const runsFilm = (layer: Layer): boolean => isFilm(layer) && !layer.data.freeze;
 
-/** Whether the layer has sound. A frozen frame has none. */
+/** Whether layers of this kind have sound, and so a volume. A frozen frame has none. */
 export const canSound = (layer: Layer): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
+
+/** Whether there is something to hear in the layer. Many films are silent, such as recordings of a screen. */
+export const hasSound = (layer: Layer): boolean =>
+  canSound(layer) && App.Media?.get(layer.data.mediaId)?.audioTrack !== false;
 
 /**
  * Whether the layer has a position in the picture. Guides, which only the viewer draws, have one too; sounds have

@@ -1,7 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { canSound } from "../../model/layer";
-import { Media } from "../media/api";
+import { hasSound } from "../../model/layer";
 import { Renderer } from "../renderer/api";
 import type { MediaWalkContext } from "./api";
 
@@ -22,8 +21,7 @@ export function layerGain(layer: Layer, t: number, active = true): number {
 }
 
 /** Whether the layer can be heard when it plays forwards: it has sound and isn't muted. */
-export const isHeard = (layer: Layer): boolean =>
-  canSound(layer) && !layer.muted && Media.get(layer.data.mediaId)?.audioTrack !== false;
+export const isHeard = (layer: Layer): boolean => hasSound(layer) && !layer.muted;
 
 /** Whether the layer's own gain is the same at all times. */
 export const hasSteadyGain = ({ keys, expr, fadeIn, fadeOut }: Layer): boolean =>

@@ -1,11 +1,10 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { isVisual } from "../../model/layer";
+import { hasSound, isVisual } from "../../model/layer";
 import { SEEK_OFFSET_SECONDS } from "../exact-picture";
 import { mustAwaitCopy, mustNotJump } from "../indexed-sound";
 import { expectUse, fileUrlOf, isClosedUntilUsed, isOpen, loadNow } from "../loading";
-import { Media } from "../media/api";
 import { cancelPreview, canPreview, previewTime, requestPreview } from "../previews";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
@@ -248,7 +247,7 @@ function playsEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const { element, context } = occurrence;
   const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
   // Films without sound start at once, because there is nothing to stretch.
-  if (!ahead || layer.reverse || Media.get(layer.data.mediaId)?.audioTrack === false) return false;
+  if (!ahead || layer.reverse || !hasSound(layer)) return false;
   const { wait, first } = nextStart(layer, occurrence);
   if (wait <= 0 || wait > ahead || first >= layer.start + layer.dur) return false;
   const isAtStart = Math.abs(App.mediaTimeAt(layer, first) - element.currentTime) < START_TOLERANCE;

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { reasonOf } from "../../../core/reasons";
 import type { Composition, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { canSound } from "../../../model/layer";
+import { hasSound } from "../../../model/layer";
 import { eachClipOnce, isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { walkWithin } from "../../../model/project/within";
@@ -24,7 +24,7 @@ interface Choice {
   replace: boolean;
 }
 
-const isSource = (layer: Layer): boolean => canSound(layer) && Boolean(layer.data.mediaId);
+const isSource = (layer: Layer): boolean => hasSound(layer) && Boolean(layer.data.mediaId);
 
 const named = (layers: readonly Layer[]) => layers.map(({ id, name }) => [id, name] as const);
 

@@ -3,7 +3,7 @@ import type { CompData, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
-import { canSound } from "../../../model/layer";
+import { hasSound } from "../../../model/layer";
 import { piecesOf, writeAlong } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { startJob } from "../../../ui/job";
@@ -182,7 +182,7 @@ async function sync(
 
 export const running = {
   async run(source, target, options = {}) {
-    if (!source || !canSound(source)) throw new Error("Chọn lớp âm thanh hoặc video có tiếng");
+    if (!source || !hasSound(source)) throw new Error("Chọn lớp âm thanh hoặc video có tiếng");
     if (!canShowMouthShapes(target) || !picturesOf(target).length) {
       throw new Error("Chọn lớp đổi hình (có ít nhất 1 hình)");
     }

@@ -3,7 +3,7 @@ import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { MediaSound, type NoSound, type SoundLevels } from "../../../engine/sound/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
-import { canSound } from "../../../model/layer";
+import { hasSound } from "../../../model/layer";
 import { here } from "../../../model/moment";
 import { markPieces, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
@@ -14,7 +14,7 @@ import { measure } from "./measure";
 export const mediaOf = (layer: Layer): MediaItem | undefined => Media.get(layer.data.mediaId);
 
 /** Whether the layer has a sound that can be measured. */
-export const hasMeasurableSound = (layer: Layer): boolean => canSound(layer) && Boolean(layer.data.mediaId);
+export const hasMeasurableSound = (layer: Layer): boolean => hasSound(layer) && Boolean(layer.data.mediaId);
 
 /** Measures the loudness of a sound file that isn't a media item of the project. */
 async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound> {

@@ -2,10 +2,9 @@ import { App } from "../../../core/app";
 import type { SchemaItem, SectionPort } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { isFilm } from "../../../model/layer";
 import { UI } from "../../../ui/api";
 import { VideoSpeed } from "../clip-speed-api";
-import { MAX_SPEED, MIN_SPEED, sameSpeed } from "./edits";
+import { canTurnRound, MAX_SPEED, MIN_SPEED, sameSpeed } from "./edits";
 import "./speed.css";
 
 const { h } = util;
@@ -58,7 +57,7 @@ export function openSpeedDialog(clips: readonly Layer[]): void {
     content: [
       UI.row("Tốc độ", field.el),
       buttons.el,
-      clips.some(isFilm) && UI.row("Phát ngược", direction.el),
+      clips.some(canTurnRound) && UI.row("Phát ngược", direction.el),
       h("p", { class: "hint", text: NOTE }),
     ],
     buttons: [{ label: "Hủy" }, { label: "Áp dụng", primary: true, run: apply }],
@@ -84,7 +83,7 @@ export function buildSection(container: HTMLElement, given: Layer, port: Section
     }),
   );
   container.append(UI.row("Tốc độ", field.el), port.add(presets(speed, apply)).el);
-  if (!isFilm(given)) return;
+  if (!canTurnRound(given)) return;
   const direction = port.add(
     UI.field.checkbox({
       get: () => port.getLayer()?.reverse,

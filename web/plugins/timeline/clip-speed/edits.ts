@@ -26,6 +26,9 @@ function lengthAt(layer: Layer, speed: number): number {
   return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, longestClip(layer, speed)))));
 }
 
+/** Only films can play backwards. But a sound that was taken out of a reversed film is silent until it is turned round. */
+export const canTurnRound = (layer: Layer): boolean => isFilm(layer) || Boolean(layer.reverse);
+
 export const edits: VideoSpeedApi = {
   setSpeed(layer, wanted) {
     const speed = Math.round(util.clamp(Number(wanted) || 1, MIN_SPEED, MAX_SPEED) * 100) / 100;
@@ -42,7 +45,7 @@ export const edits: VideoSpeedApi = {
   },
 
   setReverse(layer, on) {
-    if (!isFilm(layer) || Boolean(layer.reverse) === on) return;
+    if (!canTurnRound(layer) || Boolean(layer.reverse) === on) return;
     const fileSeconds = mediaLength(layer);
     if (fileSeconds) {
       // `srcOffset`: seconds of the media file that the clip skips before it begins. A reversed clip begins with the

@@ -1,10 +1,9 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commands, sections } from "../../../core/registry";
-import { isFilm } from "../../../model/layer";
 import { VideoSpeed } from "../clip-speed-api";
 import { buildSection, openSpeedDialog } from "./controls";
-import { edits } from "./edits";
+import { canTurnRound, edits } from "./edits";
 
 Object.assign(VideoSpeed, edits);
 
@@ -13,7 +12,7 @@ function isMediaClip(layer: Layer): boolean {
   return (kind === "video" || kind === "audio") && !layer.data.freeze;
 }
 const selectedClips = () => App.getSelectedLayers().filter(isMediaClip);
-const selectedVideos = () => selectedClips().filter(isFilm);
+const turnableClips = () => selectedClips().filter(canTurnRound);
 
 commands.add({
   id: "layer.speed",
@@ -33,10 +32,10 @@ commands.add({
   label: "Phát ngược clip video (đảo chiều thời gian)",
   category: "Lớp",
   contexts: ["layer"],
-  enabled: () => selectedVideos().length > 0,
+  enabled: () => turnableClips().length > 0,
   checked: () => Boolean(App.getSelectedLayer()?.reverse),
   run() {
-    const clips = selectedVideos();
+    const clips = turnableClips();
     VideoSpeed.apply(clips, null, !clips[0]?.reverse);
   },
 });

@@ -58,3 +58,9 @@ test("a reversed clip shows the same stretch, and back again; sound is not rever
   VideoSpeed.apply([layer], null, false);
   expect([layer.srcOffset, "reverse" in layer]).toEqual([2, false]);
 });
+
+test("the sound of a reversed film can be turned round, so that it is heard", () => {
+  const sound = clip({ type: "audio", srcOffset: 4, dur: 4, reverse: true });
+  VideoSpeed.apply([sound], null, false);
+  expect("reverse" in sound).toBe(false);
+});

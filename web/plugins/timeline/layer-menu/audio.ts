@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
-import { runsFilm } from "../../../model/layer";
+import { hasSound, runsFilm } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 
@@ -13,11 +13,14 @@ export function isVideoClip(layer: Layer): boolean {
   return runsFilm(layer) && isVideoMedia(Media.get(layer.data.mediaId));
 }
 
+export const SILENT_NOTE = "Video này không có tiếng.";
+const REVERSED_NOTE = "Âm thanh phát ngược không có tiếng. Bỏ “Phát ngược” của lớp âm thanh để nghe.";
+
 const audioName = (name?: string) => `${name || "Video"} (âm thanh)`;
 
 /** Adds the clip's sound as a separate layer above it, and mutes the clip. Call this inside an edit. */
 export function extractFromLayer(layer: Layer): Layer | null {
-  if (!isVideoClip(layer)) return null;
+  if (!(isVideoClip(layer) && hasSound(layer))) return null;
   const sound = Project.addLayer("audio", {
     mediaId: layer.data.mediaId,
     start: layer.start,
@@ -39,7 +42,7 @@ export function extractFromMedia(
   item: MediaItem | null | undefined,
   options: { start?: number } = {},
 ): Layer | null {
-  if (!isVideoMedia(item)) return null;
+  if (!isVideoMedia(item) || item.audioTrack === false) return null;
   const start = options.start ?? App.state.time ?? 0;
   const sound = Project.addLayer("audio", { mediaId: item.id, start, name: audioName(item.name) });
   // Skip the part of the sound before the video's first picture, as a video clip does.
@@ -54,11 +57,13 @@ export function extractSelected(): Layer[] {
     UI.toast("Chọn một clip video để tách âm thanh.", "warn");
     return [];
   }
-  const made = App.edit("Tách âm thanh", () => {
-    const sounds = clips.map(extractFromLayer).filter((layer) => layer !== null);
-    return sounds;
-  });
+  if (!clips.some(hasSound)) {
+    UI.toast(SILENT_NOTE, "warn");
+    return [];
+  }
+  const made = App.edit("Tách âm thanh", () => clips.map(extractFromLayer).filter((layer) => layer !== null));
   const count = made.length > 1 ? ` (${made.length} lớp)` : "";
-  if (made.length) UI.toast(`Đã tách âm thanh${count} — clip video đã tắt tiếng.`);
+  UI.toast(`Đã tách âm thanh${count} — clip video đã tắt tiếng.`);
+  if (made.some(({ reverse }) => reverse)) UI.toast(REVERSED_NOTE, "warn");
   return made;
 }

@@ -5,7 +5,14 @@ import { commands, layerMenuItems, plugins } from "../../../core/registry";
 import { mediaMenu } from "../../../panels/api";
 import { deleteOnly } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
-import { extractFromLayer, extractFromMedia, extractSelected, isVideoClip, isVideoMedia } from "./audio";
+import {
+  extractFromLayer,
+  extractFromMedia,
+  extractSelected,
+  isVideoClip,
+  isVideoMedia,
+  SILENT_NOTE,
+} from "./audio";
 
 interface LayerCommandItem extends PopupMenuItem {
   _cmdId?: string;
@@ -84,6 +91,10 @@ commands.add({
 });
 
 function extract(item: MediaItem): void {
+  if (item.audioTrack === false) {
+    UI.toast(SILENT_NOTE, "warn");
+    return;
+  }
   const layer = App.edit("Tách âm thanh", () => extractFromMedia(item));
   if (layer) UI.toast(`Đã thêm lớp âm thanh “${layer.name}”.`);
 }
