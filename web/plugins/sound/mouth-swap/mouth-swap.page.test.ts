@@ -46,22 +46,24 @@ test("two or three mouths follow the level; without a sound the mouth is shut", 
   expect([closed!, open!].map(({ visible }) => visible)).toEqual([false, false]);
 });
 
-test.each<[string, Partial<Layer>]>([
-  ["on no other layer", { pos: [170, 90] }],
-  ["on a layer of its own", { pos: [70, 90], parent: "jaw" }],
+test.each<[string, Partial<Layer>, boolean, number]>([
+  ["on no other layer", { pos: [170, 90] }, false, 20],
+  ["on a layer of its own", { pos: [70, 90], parent: "jaw" }, false, 20],
+  // The new layer is flipped like the closed picture, which mirrors this distance.
+  ["both flipped", { pos: [170, 90] }, true, -20],
 ])(
   "each picture stays where it was beside the closed one, whose place the layer takes with its keyframes: %s",
-  async (_, place) => {
+  async (_, place, flipH, dx) => {
     const [closed, open] = await pictures("red", "lime");
     const head = clip({ pos: [0, 0] });
     clip({ id: "jaw", pos: [100, 0] });
-    Object.assign(closed!, { rotation: 90, scale: [200, 200], parent: head.id });
-    Object.assign(open!, { rotation: 90, scale: [100, 100], ...place });
+    Object.assign(closed!, { rotation: 90, scale: [200, 200], parent: head.id, flipH });
+    Object.assign(open!, { rotation: 90, scale: [100, 100], flipH, ...place });
     App.Anim.setKey(closed!, "rotation", 1, 45);
     const layer = createMouth({ closed: closed!, open: open! }, { amp: "", thr: 0.01, hide: false });
     expect(mouthData(layer)).toMatchObject({
       closed: { dx: 0, dy: 0, k: 1 },
-      open: { dx: expect.closeTo(20), dy: expect.closeTo(-60), k: 0.5 },
+      open: { dx: expect.closeTo(dx), dy: expect.closeTo(-60), k: 0.5 },
       thr: 0.05,
       thr2: expect.closeTo(0.12),
     });
