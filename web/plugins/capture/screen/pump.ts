@@ -4,7 +4,7 @@ import { StillPicture } from "./still-picture";
 
 const FRAME_MS = 1000 / 30;
 /** Milliseconds between two checks whether the captured picture stands still. */
-const STILL_CHECK_MS = 100;
+const STILL_CHECK_MS = 50;
 
 /**
  * Source code of a worker that sends messages regularly, starting at once. The page's own timers run only once a second
@@ -23,18 +23,21 @@ type Draw = (source: FrameSource) => void;
 
 /**
  * Passes every frame of the video track to `draw`, and again while no new one arrives, until `stop` is called. If the
- * track ends before this call, calls `ended`.
+ * track ends before this call, calls `ended`. `video` shows the same track.
  */
-function followTrack(track: MediaStreamVideoTrack, draw: Draw, ended: () => void) {
+function followTrack(track: MediaStreamVideoTrack, video: HTMLVideoElement, draw: Draw, ended: () => void) {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
   const last = new StillPicture(draw);
+  // The reader may get its first frame only after the next change. The film would begin there, but its sound at once.
+  if (video.readyState >= video.HAVE_CURRENT_DATA) last.begin(new VideoFrame(video, { timestamp: 0 }));
   const clock = startClock(() => last.repeatIfStill(), STILL_CHECK_MS);
   let stopped = false;
   const run = async () => {
-    while (!stopped) {
+    for (let isFirst = true; !stopped; isFirst = false) {
       const { value: frame, done } = await reader.read();
       if (done) break;
       if (stopped) frame.close();
+      else if (isFirst) last.begin(frame);
       else last.show(frame);
     }
   };
@@ -120,7 +123,7 @@ export const pumping = {
     if (force === "worker" || !track || !("MediaStreamTrackProcessor" in globalThis)) byClock();
     else {
       try {
-        source = followTrack(track, draw, () => stopped || byClock());
+        source = followTrack(track, video, draw, () => stopped || byClock());
       } catch {
         byClock();
       }

@@ -20,27 +20,24 @@ const toast = vi.fn();
 const download = vi.fn<typeof App.util.download>();
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-let painter: ReturnType<typeof setInterval>;
-
-/**
- * Fake screen of 321 × 201 pixels, red on the left and blue on the right. Each call of `share` returns a new stream
- * of it.
- */
+/** Fake browser tab of 321 × 201 pixels. */
 const screen = document.createElement("canvas");
-function share(): MediaStream {
+
+/** Shows a slide on the fake tab. */
+function turn(colour: string): void {
   const ctx = screen.getContext("2d")!;
-  clearInterval(painter);
-  let n = 0;
-  painter = setInterval(() => {
-    ctx.fillStyle = "#ff0000";
-    ctx.fillRect(0, 0, 160, 201);
-    ctx.fillStyle = "#0000ff";
-    ctx.fillRect(160, 0, 161, 201);
-    ctx.fillStyle = n++ % 2 ? "#ffffff" : "#000000";
-    ctx.fillRect(318, 198, 3, 3);
-  }, 30);
-  return screen.captureStream(30);
+  ctx.fillStyle = colour;
+  ctx.fillRect(0, 0, screen.width, screen.height);
 }
+
+/** Returns a new stream of the fake tab. As with real tabs, it delivers a picture only when something changes. */
+function share(): MediaStream {
+  const stream = screen.captureStream();
+  stream.getVideoTracks()[0].getSettings = () => ({ displaySurface: "browser" });
+  turn("#ff0000");
+  return stream;
+}
+
 /**
  * Keeps the promise of the latest save, so that a test can wait for it. Otherwise its messages would appear in the
  * next test.
@@ -67,7 +64,6 @@ afterEach(async () => {
   Recorder.stop();
   await vi.waitFor(() => expect(Recorder.busy).toBe(false));
   await saved;
-  clearInterval(painter);
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
 });
@@ -97,9 +93,9 @@ describe("a recording", () => {
     vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "region", region });
     const { display, pump } = await record({ region: true });
     expect(Recorder.getRegion()).toEqual(region);
-    await recorded(5);
+    await recorded(1);
     const early = Recorder.elapsed() / 1000;
-    await recorded(40);
+    await recorded(5);
     const late = Recorder.elapsed() / 1000;
     Recorder.stop();
     const item = await finished();
@@ -108,7 +104,7 @@ describe("a recording", () => {
     // The first pictures were recorded before `early`, the last ones after `late`. The film lasts at least for the
     // time between.
     expect(item.duration).toBeGreaterThan((late - early) * 0.9);
-    expect([dead(display), pump!.frames >= 45, document.getElementById("svl-rec-bar")]).toEqual([
+    expect([dead(display), pump!.frames >= 6, document.getElementById("svl-rec-bar")]).toEqual([
       true,
       true,
       null,
@@ -192,12 +188,6 @@ describe("a recording", () => {
 });
 
 test("a window that gets another size is fitted into the film, which stays whole", async () => {
-  shared.mockImplementation(async () => {
-    const stream = share();
-    const [track] = stream.getVideoTracks();
-    track.getSettings = () => ({ displaySurface: "window" });
-    return stream;
-  });
   await record();
   await pause(500);
   Object.assign(screen, { width: 100, height: 400 });
@@ -224,18 +214,6 @@ async function colourAt({ file }: MediaItem, time: number): Promise<number[]> {
 }
 
 test("a tab that shows a new slide only during a pause is recorded with each slide, at full length", async () => {
-  const ctx = screen.getContext("2d")!;
-  const turn = (colour: string) => {
-    ctx.fillStyle = colour;
-    ctx.fillRect(0, 0, 321, 201);
-  };
-  // As browsers do with tabs, the stream delivers a picture only when something changes.
-  shared.mockImplementation(async () => {
-    const stream = screen.captureStream();
-    stream.getVideoTracks()[0].getSettings = () => ({ displaySurface: "browser" });
-    turn("#ff0000");
-    return stream;
-  });
   await record();
   await recorded(4);
   Recorder.pause();
@@ -406,7 +384,11 @@ test("frames of a track that ends are taken from the picture, each one is closed
   const video = Object.assign(document.createElement("video"), { srcObject: stream, muted: true });
   await video.play();
   const pump = Recorder.startCropPump(video, stream, null, document.createElement("canvas"));
-  await vi.waitFor(() => expect(pump.frames).toBeGreaterThan(3));
+  const colours = ["#00ff00", "#0000ff"];
+  await vi.waitFor(() => {
+    turn(colours[pump.frames % 2]);
+    expect(pump.frames).toBeGreaterThan(3);
+  });
   expect([pump.kind, closed.mock.calls.length >= 3]).toEqual(["track", true]);
   Recorder.stopTracks(stream);
   await vi.waitFor(() => expect(pump.kind).toBe("worker"));
@@ -416,6 +398,22 @@ test("frames of a track that ends are taken from the picture, each one is closed
   const after = pump.frames;
   await pause(200);
   expect(pump.frames).toBe(after);
+});
+
+test("a standing picture is recorded at once, also if the track delivers it only after the next change", async () => {
+  vi.stubGlobal(
+    "MediaStreamTrackProcessor",
+    class {
+      readable = new ReadableStream();
+    },
+  );
+  const stream = share();
+  const video = Object.assign(document.createElement("video"), { srcObject: stream, muted: true });
+  await video.play();
+  const pump = Recorder.startCropPump(video, stream, null, document.createElement("canvas"));
+  await vi.waitFor(() => expect(pump.frames).toBeGreaterThan(1));
+  expect(pump.kind).toBe("track");
+  pump.stop();
 });
 
 test("times and names", () => {

@@ -1,5 +1,8 @@
-/** Milliseconds without a new picture after which the last one is passed on again. */
-const STILL_MS = 500;
+/**
+ * Milliseconds without a new picture after which the last one is passed on again. A silent film ends with its last
+ * picture, so it can be too short by this time.
+ */
+const STILL_MS = 200;
 
 /**
  * Returns a copy of a captured frame. Recorders use the time at which a frame was captured, which even a clone keeps.
@@ -36,14 +39,18 @@ export class StillPicture {
   constructor(private readonly pass: (frame: VideoFrame) => void) {}
 
   /**
-   * Passes on a new frame, and keeps it until the next one arrives. The first frame may have been captured long ago, and
-   * the film would begin at that time, so a copy is passed on.
+   * Passes on a copy of a frame that may have been captured long ago. With the frame itself, the film would begin at that
+   * time.
    */
-  show(frame: VideoFrame): void {
-    const isFirst = !this.#frame;
+  begin(frame: VideoFrame): void {
     this.#keep(frame, false);
-    if (isFirst) this.repeat();
-    else this.#pass(frame);
+    this.repeat();
+  }
+
+  /** Passes on a new frame, and keeps it until the next one arrives. */
+  show(frame: VideoFrame): void {
+    this.#keep(frame, false);
+    this.#pass(frame);
   }
 
   repeatIfStill(): void {
