@@ -63,7 +63,7 @@ function heardTone(listener: AnalyserNode): number | null {
   listener.getFloatFrequencyData(levels);
   const loudest = levels.indexOf(Math.max(...levels));
   const frequency = (loudest * listener.context.sampleRate) / listener.fftSize;
-  return levels[loudest]! < -40 ? null : Math.round((frequency - toneOf(0)) / 300);
+  return levels[loudest]! < -40 ? null : Math.abs(Math.round((frequency - toneOf(0)) / 300));
 }
 
 beforeAll(() => {
