@@ -170,3 +170,26 @@ test("a picture that is painted on becomes a drawing where it stands, and grows;
   await app.keys("Control+Z", "Control+Z");
   expect([await seen(), (await drawings())[0]![0]]).toEqual([before, "image"]);
 });
+
+test("a small vector graphic that fills the frame stays sharp when it is painted on", async () => {
+  await app.eval(async () => {
+    const { App } = window;
+    const text = `<svg xmlns="http://www.w3.org/2000/svg" width="96" height="54"><path fill="#0f0" d="M0 0h48v54H0z"/></svg>`;
+    await App.Media.importFiles([new File([text], "hình.svg", { type: "image/svg+xml" })]);
+    const layer = App.edit("Thêm", () => App.Project.addMedia(App.Media.list()[0]!, 0))!;
+    // An empty composition takes the size of its first picture.
+    App.Project.setComp({ width: 1920, height: 1080 });
+    const place = { pos: [960, 540], scale: [2000, 2000], anchor: [3, 2], rotation: 180, flipH: true };
+    App.edit("Đặt", () => Object.assign(layer, place));
+    await App.layerType(layer)!.whenReady!(layer);
+  });
+  const edge = await app.eval(() => window.App.Renderer.toComp(window.App.project.layers[0]!, 0, 0, 0).x);
+  const x = Math.round(edge);
+  const seen = () => app.colours([x - 3, 700], [x + 3, 700]);
+  const before = await seen();
+  expect([...before].sort()).toEqual([BLACK, "#00ff00"]);
+  await drag([300, 300], [900, 300]);
+  expect(await seen()).toEqual(before);
+  await app.keys("Control+Z", "Control+Z");
+  expect(await seen()).toEqual(before);
+});

@@ -7,6 +7,7 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type DrawingData } from "./api";
 import { frameMove, roomBeside } from "./frame";
+import { enlargePicture } from "./vector";
 
 /**
  * When a photo becomes a drawing, its bitmap is enlarged to cover the composition. If a corner of the composition is
@@ -57,8 +58,10 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
 }
 
 function convert(layer: Layer, picture: CanvasImageSource): Layer {
-  const size = Renderer.layerSize(layer, App.state.time);
-  const [w, h] = [Math.max(1, Math.round(size.w)), Math.max(1, Math.round(size.h))];
+  const t = App.state.time;
+  const size = Renderer.layerSize(layer, t);
+  const factor = enlargePicture(layer, size.w, size.h, t);
+  const [w, h] = [size.w, size.h].map((side) => Math.max(1, Math.round(factor * side))) as [number, number];
   const frame = frameOf(layer, w, h);
   const canvas = safeBitmap(frame.w, frame.h);
   const pen = penOf(canvas);
