@@ -66,7 +66,10 @@ declare module "./object" {
 export type { AppObject };
 
 export interface EditOptions {
-  /** Edits with the same key that follow each other quickly become one undo step. */
+  /**
+   * Edits with the same key that follow each other quickly become one undo step. While the user drags, for example a
+   * number, the steps of the drag are a single edit, which ends with the drag.
+   */
   coalesce?: string;
   /**
    * Set this for an edit that calls `edit` many times inside. The inner calls then take no undo snapshots, which

@@ -17,8 +17,11 @@ export interface Events {
    * Emitted before the dragged objects or the current tool are replaced. A drag must record what it has done and end.
    */
   "drag:interrupt": { tool: string } | undefined;
-  /** Emitted when a drag has ended and no other one is running. */
-  "drag:ended": undefined;
+  /**
+   * Emitted when a drag has ended and no other one is running. `cancelled` tells whether its changes must be taken
+   * back.
+   */
+  "drag:ended": { cancelled: boolean };
   "selection:changed": { ids: string[] };
   "dirty:changed": { dirty: boolean };
   /** Asks the properties panel to put the cursor into the text of the selected layer. */

@@ -34,9 +34,7 @@ interface Running {
 let running: Running | null = null;
 let count = 0;
 
-/**
- * Number of the current drag, 0 if there is none. Edits with the same drag number belong to one undo step.
- */
+/** Number of the current drag, 0 if there is none. */
 export const dragNumber = (): number => running?.number ?? 0;
 
 /** Whether the user is dragging something that this element holds. It must not scroll under the pointer then. */
@@ -86,14 +84,14 @@ export const breakOf = (press: PointerEvent, event: PointerEvent): DragBreak =>
  * Makes `press` the current drag; only one drag can run at a time. Escape, undo, a change of tool and opening
  * another document interrupt the drag and call `broken`.
  *
- * Returns a function that ends the drag, to be called on release. Returns null if the press can't drag: a
- * second finger, or a palm resting beside the pen.
+ * Returns a function that ends the drag, to be called on release, or with the reason if the drag was interrupted.
+ * Returns null if the press can't drag: a second finger, or a palm resting beside the pen.
  */
 export function holdDrag(
   press: PointerEvent,
   broken: (why: DragBreak) => void,
   holder?: HTMLElement,
-): (() => void) | null {
+): ((how?: DragEnding) => void) | null {
   if (running) {
     const { pointerType } = running.press;
     const again = press.pointerType === pointerType && press.isPrimary;
@@ -106,16 +104,16 @@ export function holdDrag(
   }
   const listening = new AbortController();
   const { signal } = listening;
-  const release = () => {
+  const release = (how?: DragEnding) => {
     listening.abort();
     for (const off of subscriptions) off();
     if (running !== drag) return;
     running = null;
-    App.emit("drag:ended");
+    App.emit("drag:ended", { cancelled: how === "cancel" });
   };
   const stop = (why: DragBreak) => {
     if (signal.aborted) return;
-    release();
+    release(why);
     broken(why);
   };
   const key = (event: KeyboardEvent) => {
@@ -161,7 +159,7 @@ export function followPointer(holder: HTMLElement, press: PointerEvent, follower
   const finish = (how: DragEnding) => {
     if (signal.aborted) return;
     listening.abort();
-    release?.();
+    release?.(how);
     holder.style.cursor = "";
     if (holder.hasPointerCapture(press.pointerId)) holder.releasePointerCapture(press.pointerId);
     follower.end?.(how, moved);

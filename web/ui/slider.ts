@@ -34,8 +34,9 @@ export function followSlider(slider: HTMLInputElement, begin: () => () => void):
     const end = (event: PointerEvent) => {
       if (event.pointerId !== press.pointerId) return;
       listening.abort();
-      release();
-      if (event.type === "pointercancel" && breakOf(press, event) === "cancel") restore();
+      const how = event.type === "pointercancel" ? breakOf(press, event) : "release";
+      release(how);
+      if (how === "cancel") restore();
     };
     for (const type of ["pointerup", "pointercancel"] as const)
       window.addEventListener(type, end, { capture: true, signal: listening.signal });

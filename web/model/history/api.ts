@@ -33,8 +33,6 @@ export interface HistoryEntry {
   after?: ProjectSnapshot;
   /** Actions that run after undo or redo has restored the document. `History.chain` adds them. */
   chained?: StepActions[];
-  /** Number of the drag that created the undo step; 0 or undefined if there was none. */
-  drag?: number;
   /** The time of `performance.now()` when the step was added or last extended. */
   time?: number;
   /** Running number of the undo step. Later steps have higher numbers. */
@@ -116,11 +114,8 @@ export interface HistoryApi {
   push(entry: HistoryEntry): HistoryEntry;
   /** Ends all open transactions. Each one keeps the changes made so far as an undo step. */
   interrupt(): void;
-  /**
-   * Starts an undo step. All changes until `commit` of the returned object is called belong to this step. If
-   * `options.coalesce` is used, pass it both here and to `commit`.
-   */
-  begin(label: string, options?: EditOptions): HistoryTx;
+  /** Starts an undo step. All changes until `commit` of the returned object is called belong to this step. */
+  begin(label: string): HistoryTx;
   /** Runs `fn` as one undo step. If `fn` throws, its changes are undone and the error is passed on. */
   commit<T>(label: string, fn: () => T, options?: EditOptions): T;
   /**

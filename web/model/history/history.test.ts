@@ -80,48 +80,57 @@ test("a transaction taken back leaves the document of its beginning, and no step
   expect([x(), labels(), History.open]).toEqual([1, ["Một"], 0]);
 });
 
-test("a drag taken back leaves what could be redone before it", () => {
+const endDrag = (cancelled = false) => {
+  dragged.number = 0;
+  App.emit("drag:ended", { cancelled });
+};
+
+test("a cancelled drag leaves no step, and what could be redone before it", () => {
   move("Một", 1);
   move("Hai", 2);
   History.undo();
-  const { redoStack } = History;
-  const since = History.undoStack.at(-1);
   dragged.number = 3;
   for (const x of [5, 6]) move("Kéo", x, "pos");
-  dragged.number = 0;
-  App.emit("drag:ended");
-  expect([History.takeBack(since, redoStack), x(), labels()]).toEqual([true, 1, ["Một"]]);
+  endDrag(true);
+  expect([x(), labels(), History.open]).toEqual([1, ["Một"], 0]);
   History.redo();
   expect(x()).toBe(2);
 });
 
-test("a drag is one step however long it pauses, and the document is looked at once it has ended", () => {
+test("a drag is one edit however long it pauses, and rules see only where it ends", () => {
+  const [background, text] = [App.project.layers[0]!, clip({ start: 5, dur: 2, row: "R1" })];
+  Object.assign(background, { start: 0, dur: 5, row: "R1" });
+  App.edit("Xếp", () => {});
+  const { row } = text;
+  const told = vi.fn();
+  const off = App.on("project:changed", told);
   dragged.number = 1;
   const look = vi.spyOn(Project, "snapshot");
-  for (const x of [1, 2, 3]) {
-    move("Kéo", x, "pos");
+  for (const start of [3, 0, 6]) {
+    App.edit("Dời", () => App.edit("Trong", () => (text.start = start)), { coalesce: "start" });
     vi.advanceTimersByTime(5000);
   }
-  expect([labels(), look.mock.calls.length]).toEqual([["Kéo"], 2]);
-  dragged.number = 0;
-  App.emit("drag:ended");
-  App.setSelection([]);
-  move("Sau", 4, "pos");
+  expect([told.mock.calls.length, look.mock.calls.length]).toEqual([3, 1]);
+  endDrag();
+  off();
+  expect([look.mock.calls.length, text.row, row]).toEqual([2, row, "R1"]);
+  expect(labels().at(-1)).toBe("Dời");
+  App.edit("Dời", () => (text.start = 7), { coalesce: "start" });
   History.undo();
+  expect(App.getLayer(text.id)!.start).toBe(6);
   History.undo();
-  expect(x()).toBe(0);
-  History.redo();
-  expect(x()).toBe(3);
-  History.redo();
-  expect([x(), labels()]).toEqual([4, ["Kéo", "Sau"]]);
+  expect(App.getLayer(text.id)!.start).toBe(5);
+});
 
+test("undo during a drag takes back the drag; its later steps are a new edit", () => {
+  move("Trước", 1);
   dragged.number = 2;
-  move("Lại", 5, "pos");
-  move("Lại", 6, "pos");
+  move("Kéo", 5, "pos");
   History.undo();
-  History.redo();
-  expect(x()).toBe(6);
-  dragged.number = 0;
+  expect(x()).toBe(1);
+  move("Kéo", 6, "pos");
+  endDrag();
+  expect([x(), labels()]).toEqual([6, ["Trước", "Kéo"]]);
 });
 
 test("work that belongs to the edit runs in its order and lands in the step", () => {

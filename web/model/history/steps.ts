@@ -27,27 +27,6 @@ function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
   return [...removed.values()].reduce((sum, bytes) => sum + bytes, 0);
 }
 
-/**
- * Undo step of the running drag. Its `after` snapshot is taken only when it is needed, because the document changes
- * with every pointer move.
- */
-let dragStep: HistoryEntry | null = null;
-
-export function setDragStep(step: HistoryEntry): void {
-  dragStep = step;
-}
-
-/**
- * Stores the document's state after the drag in the undo step of the drag. Must run before anything else changes the
- * document.
- */
-export function finishDragStep(): void {
-  const step = dragStep;
-  dragStep = null;
-  if (step) step.after = Project.snapshot();
-}
-App.on("drag:ended", finishDragStep);
-
 let pushed = 0;
 
 const bytesOf = (steps: readonly HistoryEntry[]): number =>
@@ -160,7 +139,6 @@ export const steps = {
   maxBytes: 512 * 1_048_576,
 
   push(entry: HistoryEntry): HistoryEntry {
-    finishDragStep();
     entry.time = performance.now();
     entry.number = ++pushed;
     History.undoStack.push(entry);
@@ -170,13 +148,9 @@ export const steps = {
     return entry;
   },
 
-  /**
-   * During a drag, undoes what the drag has changed so far. The rest of the drag then does nothing, because undo
-   * replaces the layer objects.
-   */
+  /** During a drag, ends the drag and undoes what it has changed. */
   undo(): void {
     History.interrupt();
-    finishDragStep();
     runNewest("undo", "Hoàn tác: ");
   },
 
@@ -187,7 +161,6 @@ export const steps = {
   },
 
   takeBack(since: HistoryEntry | undefined, redo = History.redoStack): boolean {
-    finishDragStep();
     const { undoStack } = History;
     const isLater = (step: HistoryEntry | undefined) => (step?.number ?? 0) > (since?.number ?? 0);
     if (!isLater(undoStack.at(-1))) return false;
@@ -219,7 +192,6 @@ export const steps = {
   },
 
   mergeTop(since: HistoryEntry | undefined, label?: string): HistoryEntry | undefined {
-    finishDragStep();
     const stack = History.undoStack;
     // Compare numbers instead of searching for `since` itself: that step may already have been deleted, because the
     // history keeps only a limited number of steps.

@@ -11,18 +11,13 @@ import {
   type HistoryTx,
   type StepActions,
 } from "./api";
-import { changed, documentStep, finishDragStep, isDocumentStep, setDragStep } from "./steps";
+import { changed, documentStep, isDocumentStep } from "./steps";
 
-/**
- * Edits with the same key become one undo step if less than this many milliseconds lie between them. Edits of the
- * same drag are always merged.
- */
+/** Edits with the same key become one undo step if less than this many milliseconds lie between them. */
 const MERGE_MS = 1000;
 
-function extendsStep(top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry {
-  if (!key || !top?.after || top.key !== key || (top.drag ?? 0) !== dragNumber()) return false;
-  return dragNumber() > 0 || performance.now() - (top.time ?? 0) < MERGE_MS;
-}
+const extendsStep = (top: HistoryEntry | undefined, key: string | undefined): top is HistoryEntry =>
+  Boolean(key && top?.after && top.key === key && performance.now() - (top.time ?? 0) < MERGE_MS);
 
 const openTransactions = new Set<Transaction>();
 
@@ -99,27 +94,13 @@ function runWhole<T>(fn: () => T): T {
 }
 
 class Transaction implements HistoryTx {
+  /** The newest undo step when the transaction began. */
   readonly #top = History.undoStack.at(-1);
-  /** The newest undo step when the transaction began, not counting a step that this transaction will extend. */
-  readonly #since: HistoryEntry | undefined;
   readonly #redo = History.redoStack;
-  /** Undo step of the running drag, if this transaction extends that step; otherwise null. */
-  readonly #drag: HistoryEntry | null;
-  readonly #before: ProjectSnapshot;
-  readonly #startResults: ReadonlyMap<string, unknown>;
+  readonly #before: ProjectSnapshot = Project.snapshot();
+  readonly #startResults: ReadonlyMap<string, unknown> = startCommitWorks();
 
-  constructor(
-    readonly label: string,
-    coalesce?: string,
-  ) {
-    this.#drag = dragNumber() && extendsStep(this.#top, coalesce) ? this.#top : null;
-    this.#since = this.#drag ? History.undoStack.at(-2) : this.#top;
-    if (!this.#drag) finishDragStep();
-    // A whole drag is one undo step. Keep the snapshot from its beginning: taking a new one at each pointer move
-    // would make drags in large projects stutter.
-    this.#before = this.#drag?.before ?? Project.snapshot();
-    this.#startResults = startCommitWorks();
-  }
+  constructor(readonly label: string) {}
 
   commit = ({ coalesce, change = { structure: true } }: EditOptions = {}): boolean =>
     withSingleEvent(() => {
@@ -131,11 +112,6 @@ class Transaction implements HistoryTx {
   #record(coalesce?: string): boolean {
     try {
       finishCommitWorks(this.#startResults);
-      if (this.#drag) {
-        this.#merge(this.#drag, this.#takeOver());
-        setDragStep(this.#drag);
-        return true;
-      }
       const after = Project.snapshot();
       const chained = this.#takeOver();
       if (after.equals(this.#before) && !chained.length) return false;
@@ -145,7 +121,7 @@ class Transaction implements HistoryTx {
         this.#merge(top, chained);
       } else {
         const step = documentStep(this.label, coalesce ?? null, this.#before, after);
-        History.push(Object.assign(step, { chained, drag: dragNumber() }));
+        History.push(Object.assign(step, { chained }));
       }
       return true;
     } finally {
@@ -181,7 +157,7 @@ class Transaction implements HistoryTx {
 
   takeBack = (): void => {
     if (!openTransactions.delete(this)) return;
-    History.takeBack(this.#since);
+    History.takeBack(this.#top);
     if (!Project.snapshot().equals(this.#before)) Project.restore(this.#before);
     if (History.redoStack === this.#redo) return;
     History.redoStack = this.#redo;
@@ -197,6 +173,53 @@ class Transaction implements HistoryTx {
     if (History.undoStack.at(-1) === this.#top) this.commit();
     else this.cancel();
   }
+}
+
+/**
+ * The edit of the running drag of a number or a slider, and what to report about it; null if nothing was changed yet.
+ * The drag ends it, because rules such as those for rows must not act on values that the drag only passes through.
+ */
+let dragged: { transaction: Transaction; options: EditOptions } | null = null;
+let isDragStep = false;
+
+/** Runs one step of a drag. All steps of a drag belong to the same transaction. */
+function runDragStep<T>(label: string, fn: () => T, options: EditOptions): T {
+  return withSingleEvent(() => {
+    const isOpen = dragged && openTransactions.has(dragged.transaction);
+    const transaction = isOpen ? dragged!.transaction : begin(label);
+    dragged = { transaction, options: { change: options.change } };
+    isDragStep = true;
+    try {
+      return runInsideDragStep(fn, options);
+    } catch (error) {
+      pendingChange = null;
+      transaction.takeBack();
+      throw error;
+    } finally {
+      isDragStep = false;
+    }
+  });
+}
+
+/** An edit inside a step of a drag belongs to the edit of the drag. */
+function runInsideDragStep<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
+  const result = fn();
+  History.announce(change);
+  return result;
+}
+
+App.on("drag:ended", ({ cancelled }) => {
+  const ended = dragged;
+  dragged = null;
+  if (cancelled) ended?.transaction.takeBack();
+  else ended?.transaction.commit(ended.options);
+});
+
+function begin(label: string): Transaction {
+  commitWorks.each((work) => work.finish?.());
+  const transaction = new Transaction(label);
+  openTransactions.add(transaction);
+  return transaction;
 }
 
 export const transactions = {
@@ -220,18 +243,15 @@ export const transactions = {
     for (const transaction of [...openTransactions].reverse()) transaction.interrupt();
   },
 
-  begin(label: string, { coalesce }: EditOptions = {}): HistoryTx {
-    commitWorks.each((work) => work.finish?.());
-    const transaction = new Transaction(label, coalesce);
-    openTransactions.add(transaction);
-    return transaction;
-  },
+  begin: (label: string): HistoryTx => begin(label),
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
     if (isWhole) return runInsideWhole(fn, options);
+    if (isDragStep) return runInsideDragStep(fn, options);
+    if (options?.coalesce && dragNumber() && !runningEdits) return runDragStep(label, fn, options);
     return withSingleEvent(() => {
       const before = pendingChange;
-      const transaction = History.begin(label, options);
+      const transaction = begin(label);
       try {
         const result = options?.whole ? runWhole(fn) : fn();
         transaction.commit(options);

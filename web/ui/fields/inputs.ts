@@ -1,8 +1,8 @@
+import { App } from "../../core/app";
 import type { SchemaItem } from "../../core/defs";
 import { util } from "../../core/util";
 import type { Field } from "../api";
 import { followSlider } from "../slider";
-import { restorer } from "./restore";
 
 const HEX = /^#[0-9a-f]{6}$/i;
 
@@ -111,8 +111,10 @@ export function range(def: SchemaItem): Field {
   const show = (v: string | number) => {
     value.textContent = `${v}${suffix}`;
   };
+  let changesSetting = false;
   input.addEventListener("input", () => {
     def.set?.(Number(input.value));
+    changesSetting = !App.History?.open;
     show(input.value);
   });
   const refresh = () => {
@@ -122,9 +124,11 @@ export function range(def: SchemaItem): Field {
   };
   refresh();
   followSlider(input, () => {
-    const restore = restorer(def);
+    const value = def.get?.();
+    changesSetting = false;
     return () => {
-      restore();
+      // The document is already as it was before the drag, but a setting outside of it isn't.
+      if (changesSetting && value !== undefined) def.set?.(value);
       refresh();
     };
   });

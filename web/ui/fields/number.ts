@@ -1,3 +1,4 @@
+import { App } from "../../core/app";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
 import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
@@ -5,7 +6,6 @@ import type { Field } from "../api";
 import { followPointer } from "../drag";
 import { typeNow } from "../focus-now";
 import { OWN_ESCAPE } from "../modal";
-import { restorer } from "./restore";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
 /** Keys that open the text box while the number field has the focus. */
@@ -64,8 +64,8 @@ export function number(def: SchemaItem): Field {
     if (event.button !== 0) return;
     dragged = true;
     const startValue = read();
-    const restore = restorer(def, { scrub: true, v0: startValue });
     let changed = false;
+    let changesSetting = false;
     followPointer(display, event, {
       begins: (dx) => Math.abs(dx) >= MIN_DRAG_PX,
       move(to) {
@@ -73,10 +73,12 @@ export function number(def: SchemaItem): Field {
         const v = util.clamp(startValue + (to.clientX - event.clientX) * step * scale, min, max);
         apply(v, { scrub: true, first: !changed, v0: startValue });
         changed = true;
+        changesSetting = !App.History?.open;
         show(v);
       },
       end(how, moved) {
-        if (how === "cancel" && changed) restore();
+        // The document is already as it was before the drag. A setting outside of it gets its exact old value back.
+        if (how === "cancel" && changesSetting) def.set?.(startValue, { scrub: true, v0: startValue });
         // The setter may have limited the value, so show what it has become.
         refresh();
         if (how === "release" && !moved) openTextBox(false);
