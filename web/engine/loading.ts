@@ -3,7 +3,7 @@ import { dragNumber } from "../ui/drag";
 import { openSound } from "./indexed-sound";
 import { soundPlayers } from "./indexed-sound/players";
 import { Media } from "./media/api";
-import { isImporting } from "./media/import";
+import { isImporting } from "./media/running-import";
 import { playheadMotion } from "./seeking";
 
 /**

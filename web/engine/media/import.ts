@@ -13,6 +13,7 @@ import { type ImportOptions, Media, type MediaApi } from "./api";
 import { readable } from "./damage";
 import { withEnding } from "./ending";
 import { FileReaderAhead, withNewFile } from "./file-reader";
+import { tellRefused, withRefusals } from "./running-import";
 import { offerSounds } from "./sound-alone";
 import { trueKindOf } from "./true-kind";
 
@@ -149,20 +150,8 @@ async function importAll(given?: Iterable<File> | null, options?: ImportOptions)
   return imported;
 }
 
-let runningImports = 0;
-
-/** Whether files are being imported. Meanwhile, nothing else should read many files in the background. */
-export const isImporting = (): boolean => runningImports > 0;
-
 export const importing = {
-  async importFiles(given, options) {
-    runningImports++;
-    try {
-      return await importAll(given, options);
-    } finally {
-      runningImports--;
-    }
-  },
+  importFiles: (given, options) => withRefusals(() => importAll(given, options)),
 
   async _importOne(file, options) {
     const { items } = Media;
@@ -173,14 +162,13 @@ export const importing = {
         return isCompItem(result) ? result : undefined;
       } catch (error) {
         console.error(`[Nhập ${file.name}]`, error);
-        UI.toast(`Không nhập được ${file.name}: ${reasonOf(error)}`, "error");
+        tellRefused("failed", file.name, reasonOf(error));
         return undefined;
       }
     }
     const kind = await trueKindOf(file);
     if (kind) return importMedium(file, kind, items, options);
-    const advice = adviceFor(file.name);
-    UI.toast(`Không hỗ trợ tệp: ${file.name}${advice && ` (${advice})`}`, "error");
+    tellRefused("unsupported", file.name, adviceFor(file.name));
     return undefined;
   },
 

@@ -90,8 +90,8 @@ describe("what people bring", () => {
     );
     expect((await Media.importFiles(files)).map(({ name }) => name)).toEqual(["0.png", "1.png"]);
     expect(toast.mock.calls.map(([text]) => text).sort()).toEqual([
-      "Không đọc được tệp: 2.png (tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại)",
-      "Không đọc được tệp: 3.png (ảnh quá lớn, 40000 × 40000 điểm: hãy thu nhỏ ảnh)",
+      "Không đọc được tệp: 2.png (tệp bị cắt cụt hoặc hỏng, hãy chép hoặc tải lại). " +
+        "Không đọc được tệp: 3.png (ảnh quá lớn, 40000 × 40000 điểm: hãy thu nhỏ ảnh)",
       'Ảnh "1.png" bị hỏng hoặc chép chưa xong: chỉ phần đọc được hiện ra.',
     ]);
   });
@@ -173,7 +173,7 @@ describe("what people bring", () => {
     const files = [svg("<circle r='9'/>"), svg(page), endless].map((one, i) => new File([one], `${i}.svg`));
     expect(await Media.importFiles(files)).toMatchObject([{ name: "0.svg", width: 40, height: 20 }]);
     const told = "Không đọc được tệp: 2.svg (có quá nhiều hình lồng nhau, hãy xuất nó thành PNG)";
-    expect(toast).toHaveBeenCalledWith(told, "error");
+    expect(toast.mock.calls).toEqual([[expect.stringContaining(told), "error"]]);
     const meta = { ...saved("m9", "3.svg"), mime: "image/svg+xml" };
     const { ids } = await Media.bringIn([{ meta, file: endless }]);
     expect(Media.get(ids.get("m9"))).toMatchObject({ missing: true });
@@ -243,6 +243,15 @@ describe("importing", () => {
     expect(await Media.importFiles([broken("a.mp4"), await file(pictureUrl, "b.png")])).toHaveLength(1);
     expect(Media.list().map((item) => item.id)).toEqual(["m2"]);
     expect(toast.mock.calls).toEqual([[`Không đọc được tệp: a.mp4 ${UNREADABLE}`, "error"]]);
+  });
+
+  test("a single message names the refused files", async () => {
+    const names = Array.from({ length: 8 }, (_, i) => `${i}.jpg`);
+    await Media.importFiles([...names, "a.txt"].map((name) => broken(name)));
+    expect(toast.mock.calls).toEqual([[expect.any(String), "error"]]);
+    expect(toast.mock.calls[0]![0]).toMatch(
+      /^Không đọc được tệp: 0.jpg, 1.jpg, .*5.jpg và 2 tệp khác \(.*\)\. Không hỗ trợ tệp: a.txt$/,
+    );
   });
 
   test("gives up on a file that never answers", async () => {

@@ -8,6 +8,7 @@ import { mayBeAnimated } from "./animated";
 import { Media } from "./api";
 import { tellDamaged } from "./damage";
 import { filmFacts } from "./film-facts";
+import { tellRefused } from "./running-import";
 import { filmsWithSoundOnly } from "./sound-alone";
 
 /**
@@ -16,7 +17,7 @@ import { filmsWithSoundOnly } from "./sound-alone";
  */
 export async function refuse(item: MediaItem, isLate = false): Promise<false> {
   const { why, facts } = await whyRefused(item, isLate);
-  UI.toast(`Không đọc được tệp: ${item.name} (${why})`, "error");
+  tellRefused("unreadable", item.name, why);
   if (item.kind === "video" && item.file && facts?.pictures && facts.sound?.decodable)
     filmsWithSoundOnly.push(item);
   return false;
@@ -42,7 +43,7 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
   // An SVG file with embedded web content taints every canvas into which it is drawn. A tainted canvas can't be read,
   // so no film could be exported.
   if (!item.thumb && extensionOf(item.name).toLowerCase() === "svg") {
-    UI.toast(`Không đọc được tệp: ${item.name} (SVG có lồng trang web: hãy xuất nó thành PNG)`, "error");
+    tellRefused("unreadable", item.name, "SVG có lồng trang web: hãy xuất nó thành PNG");
     return false;
   }
   if (await isAnimated(item).catch(() => false)) {
