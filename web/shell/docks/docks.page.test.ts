@@ -210,6 +210,8 @@ test("the last panel leaves a message and the stored layout", async () => {
 test("timelines follow the compositions", async () => {
   openComp("B");
   expect(shown()).toContain("bottom: timeline:A,timeline:B*");
+  UI.Workspace.reset();
+  expect(shown()).toMatch(/bottom: .*timeline:B\*/);
   comps.delete("A");
   App.emit("comps:changed");
   expect(shown()).toContain("bottom: timeline:B*");

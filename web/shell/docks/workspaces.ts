@@ -3,6 +3,7 @@ import { stored } from "../../core/stored";
 import { UI } from "../../ui/api";
 import type { LayoutSnapshot, WorkspaceApi } from "./api";
 import { restore, saveLayout, snapshot } from "./layout";
+import { syncMultiPanels } from "./members";
 import { layout } from "./state";
 
 const LS_WS = "svl.workspaces.v1";
@@ -21,9 +22,13 @@ function read(): WorkspaceStore {
   return { current: String(saved.current || DEFAULT), names: Object.assign(names, saved.names) };
 }
 
-/** Applies a saved layout. Null gives the default layout, with the timeline in its default place. */
+/**
+ * Applies a saved layout. Null gives the default layout, with the timeline in its default place. The timeline of the
+ * open composition is in front, since layouts don't tell which composition was open.
+ */
 function applyLayout(saved: LayoutSnapshot | null): true {
   restore(saved);
+  syncMultiPanels();
   saveLayout();
   App.emit("layout:changed");
   return true;

@@ -41,8 +41,7 @@ function selector(): HTMLSelectElement {
     TouchPerf.setLevel(select.value);
     select.blur();
   });
-  App.on("proxy:changed", show);
-  App.on("ipad:changed", show);
+  for (const event of ["proxy:changed", "ipad:changed", "ipad:settings"] as const) App.on(event, show);
   show();
   return select;
 }
