@@ -134,7 +134,7 @@ const kernel: Kernel = {
       return undefined;
     }
     try {
-      if (command.enabled && !command.enabled()) return undefined;
+      if (!command.explains && command.enabled?.() === false) return undefined;
       return command.run(args);
     } catch (error) {
       console.error(`[Lệnh ${id}]`, error);

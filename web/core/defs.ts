@@ -340,6 +340,11 @@ export interface CommandDef {
   category?: string;
   run(args?: unknown): unknown;
   enabled?(): boolean;
+  /**
+   * Whether `run` tells the user what is missing when the command is disabled, for example that no clip is selected.
+   * Its key then runs it also while menus show it as disabled.
+   */
+  explains?: boolean;
   checked?(): boolean;
   contexts?: string[];
   /**

@@ -15,12 +15,14 @@ import { UI } from "../../ui/api";
 import "../../model/tracks/ripple";
 import { needSelection } from "./targets";
 
+const OUTSIDE_CLIP = "Đầu phát phải nằm bên trong clip để chia";
+
 function split(label: string, newRow: boolean): void {
   const layers = needSelection();
   if (!layers.length) return;
   const t = util.snapTime(App.state.time);
   const cut = App.edit(label, () => layers.filter((layer) => Project.split(layer, t, { newRow })).length);
-  if (!cut) UI.toast("Đầu phát phải nằm bên trong clip để chia", "warn");
+  if (!cut) UI.toast(OUTSIDE_CLIP, "warn");
 }
 
 /** Removes the part of a clip before the time `t` ("in") or after it ("out"). Keyframes keep their times. */
@@ -53,6 +55,11 @@ const editSelected = (label: string, change: (layer: Layer) => void): void =>
 
 function trim(label: string, side: "in" | "out"): void {
   const t = util.snapTime(App.state.time);
+  const selected = App.getSelectedLayers();
+  if (selected.length && !selected.some((layer) => canTrimAt(layer, t, side))) {
+    UI.toast(OUTSIDE_CLIP, "warn");
+    return;
+  }
   editTogether(label, (layers) => {
     for (const layer of App.Ripple?.trimAllAt(layers, t, side) ?? layers) trimLayer(layer, t, side);
   });

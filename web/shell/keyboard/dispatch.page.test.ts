@@ -92,11 +92,26 @@ test("Alt shortcuts reach commands even from fields that keep all their keys", (
   expect(typed).not.toHaveBeenCalled();
 });
 
-test("saving works from every field, and the typing can go on", () => {
+test("saving works from every field, saves what was typed there, and the typing can go on", () => {
   add("project.saveAs", "Ctrl+Shift+S");
-  const box = focused(util.h("textarea", { onkeydown: (event: Event) => event.stopPropagation() }));
+  const box = focused(
+    util.h("textarea", {
+      value: "abc",
+      onkeydown: (event: Event) => event.stopPropagation(),
+      onblur: () => ran.push("typed"),
+    }),
+  );
+  box.setSelectionRange(1, 2);
   expect(press("S", { ctrlKey: true, shiftKey: true }).defaultPrevented).toBe(true);
-  expect([ran, document.activeElement]).toEqual([["project.saveAs"], box]);
+  expect([ran, document.activeElement]).toEqual([["typed", "project.saveAs"], box]);
+  expect([box.selectionStart, box.selectionEnd]).toEqual([1, 2]);
+});
+
+test("the key of a disabled command runs it only if it tells what is missing", () => {
+  add("silent", "F7", { enabled: () => false });
+  add("telling", "F8", { enabled: () => false, explains: true });
+  for (const key of ["F7", "F8"]) press(key);
+  expect(ran).toEqual(["telling"]);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { App } from "../../core/app";
 import { reg } from "../../core/registry";
 import { firstInput, type InputEventName } from "../../ui/first-input";
 import { inOrder, isBusy } from "../../ui/input-order";
-import { OWN_ALT, OWN_ESCAPE, topModal } from "../../ui/modal";
+import { OWN_ALT, topModal } from "../../ui/modal";
 import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import {
@@ -62,11 +62,8 @@ function pressAltInField(event: KeyboardEvent): boolean {
 const SAVING = ["project.save", "project.saveAs"];
 
 /**
- * Saves the project when Ctrl+S is pressed inside a text field. The field keeps the focus, so that the user can
- * continue typing.
- *
- * Number fields (marked with `OWN_ESCAPE`) lose the focus, because this applies the typed number before the project
- * is saved.
+ * Saves the project when Ctrl+S is pressed inside a text field. The field first loses the focus, because many fields
+ * only then apply what was typed. It gets the focus back if it still exists, so that the user can continue typing.
  */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
@@ -75,7 +72,8 @@ function pressSaveInField(event: KeyboardEvent): boolean {
   event.preventDefault();
   event.stopPropagation();
   const field = event.target as HTMLElement;
-  if (field.matches(`[${OWN_ESCAPE}]`)) field.blur();
+  field.blur();
+  if (field.isConnected) field.focus({ preventScroll: true });
   if (!event.repeat) App.runCommand(id);
   return true;
 }

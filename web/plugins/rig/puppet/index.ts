@@ -48,6 +48,7 @@ commands.add({
   contexts: ["layer"],
   layerMenu: ["rig", 50],
   enabled: () => pinLayers().length > 0,
+  explains: true,
   run: () => Puppet.keyAll(),
 });
 sections.add({

@@ -80,7 +80,7 @@ const members: AttrsApi = {
 };
 Object.defineProperties(Attrs, Object.getOwnPropertyDescriptors(members));
 
-const shared = { category: "Chỉnh sửa", contexts: ["layer"] };
+const shared = { category: "Chỉnh sửa", contexts: ["layer"], explains: true };
 commands.add({
   id: "attrs.copy",
   menu: ["edit", 62, "line"],

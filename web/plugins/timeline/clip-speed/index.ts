@@ -23,6 +23,7 @@ commands.add({
   category: "Lớp",
   contexts: ["layer"],
   enabled: () => selectedClips().length > 0,
+  explains: true,
   run: () => openSpeedDialog(selectedClips()),
 });
 commands.add({

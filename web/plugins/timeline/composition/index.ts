@@ -31,6 +31,7 @@ commands.add({
   category: "Lớp",
   contexts: ["layer"],
   enabled: () => App.state.selection.length > 0,
+  explains: true,
   run: openPrecompose,
 });
 commands.add({

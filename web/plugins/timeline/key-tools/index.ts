@@ -38,6 +38,7 @@ const adds = (def: Omit<CommandDef, "category" | "contexts" | "enabled">) =>
     contexts: ["layer"],
     layerMenu: ["keys", 50],
     enabled: () => App.getSelectedLayers().length > 0,
+    explains: true,
     ...def,
   });
 
@@ -90,7 +91,7 @@ commands.add({
   run: () => KeyTools.jump(-1),
 });
 
-const onKeys: Partial<CommandDef> = { category: "Keyframe", layerMenu: ["keys", 50] };
+const onKeys: Partial<CommandDef> = { category: "Keyframe", layerMenu: ["keys", 50], explains: true };
 commands.add({
   id: "keys.reverse",
   menu: ["anim", 40, "line"],
