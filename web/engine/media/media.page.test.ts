@@ -131,8 +131,8 @@ describe("what people bring", () => {
     const films = [await file(hevcUrl, "a.mp4"), await file(ac3Url, "b.mp4")];
     expect(await Media.importFiles(films)).toMatchObject([{ name: "b.mp4", audioTrack: true }]);
     expect(toast.mock.calls.map(([text]) => text)).toEqual([
-      expect.stringContaining("hình dùng mã H.265 (HEVC): quay hoặc chuyển sang H.264"),
       expect.stringContaining('Tiếng của "b.mp4" dùng mã AC-3'),
+      expect.stringContaining("hình dùng mã H.265 (HEVC): quay hoặc chuyển sang H.264"),
     ]);
     expect(confirm).toHaveBeenCalledOnce();
     await vi.waitFor(() => expect(Media.list()[1]).toMatchObject({ name: "a (tiếng).m4a", kind: "audio" }));
