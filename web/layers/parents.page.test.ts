@@ -337,9 +337,10 @@ test("pre-composed layers show as before, and undo brings them back", () => {
   expect(without).toEqual(times.map(picture));
 });
 
-test("a short clip gives half a second; nothing to move changes nothing", () => {
-  const host = Project.precompose([square(20, "#ff0000", { start: 1, dur: 0.2 })], "Tên");
-  expect(host).toMatchObject({ name: "Tên", start: 1, dur: 0.5 });
+test("a short clip keeps its length in a composition of half a second; nothing to move changes nothing", () => {
+  const host = Project.precompose([square(20, "#ff0000", { start: 1, dur: 0.2 })], "Tên")!;
+  expect(host).toMatchObject({ name: "Tên", start: 1, dur: expect.closeTo(0.2) });
+  expect(Project.getCompData(host.data.compId)!.comp.duration).toBe(0.5);
   expect(Project.precompose([])).toBeNull();
   expect(App.project.comps.size).toBe(2);
 });

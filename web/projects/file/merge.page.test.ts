@@ -82,10 +82,10 @@ test("a medium that differs only in its last bytes is another one; an absent one
 test("what is no project is refused by name", async () => {
   const foreign = await Zip.build([{ name: "project.json", text: '{"format":"Khác"}' }]);
   await Media.importFiles([new File(["{}"], "a.kivrel"), new File([foreign.blob], "b.svl")]);
-  expect(said()).toEqual([
-    "Không nhập được a.kivrel: Tệp không phải gói .kivrel / .svl",
-    "Không nhập được b.svl: Tệp không phải dự án Selvaro",
-  ]);
+  expect(said().join(". ")).toBe(
+    "Không nhập được a.kivrel: Tệp không phải gói .kivrel / .svl. " +
+      "Không nhập được b.svl: Tệp không phải dự án Selvaro",
+  );
 });
 
 type Raw = Partial<SavedLayer> & Record<string, unknown>;
