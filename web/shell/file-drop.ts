@@ -14,15 +14,16 @@ const isCovered = ({ target }: Event) => target instanceof Element && !!target.c
  */
 export function followFileDrops(root: HTMLElement): void {
   const invite = (on: boolean) => root.classList.toggle("dropping", on);
-  // Browsers refuse a drop if the last movement that the page has answered led into another element and wasn't accepted.
-  // After a quick drag this is the rule, so every such movement is accepted, also for media that are dragged inside the
-  // page. Dragged text is left to the browser.
-  window.addEventListener("dragenter", (event) => {
+  // When the pointer is released, browsers go by the last movement that the page has answered. After a quick drag it led
+  // over something on the way, such as a button, and if that refused it, the drop is lost. So movements are accepted
+  // everywhere, also for media that are dragged inside the page. Dragged text is left to the browser.
+  const accept = (event: DragEvent) => {
     if (carriesFiles(event) || !event.dataTransfer?.types.includes("text/plain")) event.preventDefault();
-  });
+  };
+  window.addEventListener("dragenter", accept, { capture: true });
+  window.addEventListener("dragover", accept, { capture: true });
   window.addEventListener("dragover", (event) => {
     if (!carriesFiles(event)) return;
-    event.preventDefault();
     const refused = isCovered(event);
     if (refused) event.dataTransfer!.dropEffect = "none";
     invite(!refused);
