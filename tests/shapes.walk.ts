@@ -210,3 +210,49 @@ test("a group is moved by itself; Escape leaves its vertices, then the group, th
     await app.keys("Escape");
   }
 });
+
+test("a shape that is dragged by its middle keeps its movement; one of a locked layer stays", async () => {
+  await app.keys("F2", "q");
+  await app.drag(await at(200, 200), await at(600, 600));
+  await app.drag(await at(1000, 200), await at(1400, 600));
+  await app.keys("v", "F2");
+  await app.eval(() => {
+    const { App } = window;
+    const layer = App.project.layers[0]!;
+    const group = App.Shape!.groupList(layer)[0]!;
+    App.edit("Chuyển động", () => {
+      for (const t of [0, 2]) App.Anim.setKey(layer, group.prop("posX"), t, 0);
+      App.Anim.setKey(layer, group.prop("posY"), 0, 0);
+      App.Anim.setKey(layer, group.prop("posY"), 2, 300);
+      App.Anim.setKey(layer, group.prop("rot"), 0, 0);
+      App.Anim.setKey(layer, group.prop("rot"), 2, 20);
+    });
+  });
+  const placeAt = async (t: number) => {
+    await seek(t);
+    return app.eval(() => {
+      const { App } = window;
+      const layer = App.project.layers[0]!;
+      const [group] = App.Shape!.groupList(layer);
+      return App.ShapeXf!.pathMat(layer, group!, App.state.time).map((v) => Math.round(v * 100) / 100);
+    });
+  };
+  const before = [await placeAt(2), await placeAt(0)];
+  await app.click(await at(300, 300));
+  const middle = await app.eval(() => {
+    const { App } = window;
+    const { anchorComp } = App.ShapeXf!.geo(App.Viewer)!;
+    return [anchorComp.x, anchorComp.y] as const;
+  });
+  await app.drag(await at(...middle), await at(middle[0] + 90, middle[1] + 60));
+  expect((await app.steps()).at(-1)).toBe("Điểm neo hình (Hình 1)");
+  expect([await placeAt(2), await placeAt(0)]).toEqual(before);
+
+  await app.eval(() => {
+    const { App } = window;
+    App.edit("Khóa", () => void (App.project.layers[0]!.locked = true));
+  });
+  const count = (await app.steps()).length;
+  await app.drag(await at(300, 300), await at(300, 500));
+  expect([(await app.steps()).length, await placeAt(0)]).toEqual([count, before[1]]);
+});
