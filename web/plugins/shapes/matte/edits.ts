@@ -7,7 +7,7 @@ import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Matte, type MatteApi } from "../matte-api";
-import { rowSources, showUnused, sourceLayers } from "./sources";
+import { mattesIn, rowSources, showUnused, sourceLayers } from "./sources";
 
 function edit(label: string, work: () => void): void {
   App.edit(label, () => {
@@ -153,6 +153,16 @@ export const edits = {
   migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
 } satisfies Partial<MatteApi>;
 
+/** Runtime parts of layers that are visible only because nobody uses them as a matte any more. */
+const shownAgain = new WeakSet<Layer["rt"]>();
+
+/** Hides mattes again if their users come back, for example because these were cut out and pasted. */
+function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
+  for (const source of mattesIn(data)) {
+    if (shownAgain.delete(source.rt) && !before.has(source)) source.visible = false;
+  }
+}
+
 /**
  * Called after each edit. If a layer's matte has been deleted, removes the reference to the matte, so that the layer
  * is completely visible again. `before` contains the mattes of the open composition before the edit. Those that aren't
@@ -165,7 +175,9 @@ export function tidyMattes(before: ReadonlySet<Layer>): void {
     const matted = layers.filter((layer) => layer.matte?.src);
     const ids = new Set(matted.length ? layers.map((layer) => layer.id) : []);
     for (const layer of matted) if (!ids.has(layer.matte!.src)) delete layer.matte;
+    if (matted.length) hideUsedAgain(data, before);
     const hidden = before.size ? layers.filter((layer) => before.has(layer) && !layer.visible) : [];
     if (hidden.length) showUnused(hidden, data);
+    for (const layer of hidden) if (layer.visible) shownAgain.add(layer.rt);
   }
 }

@@ -126,3 +126,18 @@ test.each<[string, (target: Layer, source: Layer) => void, string]>([
   History.undo();
   expect(shown()).toBe("a<b (b)");
 });
+
+test("a matte is hidden again when its last user was cut out and comes back", () => {
+  const [target, source] = [add("a", "R1"), add("b", "R2")];
+  Matte.set([target], source);
+  const [copy] = Project.copyLayers([target]);
+  App.edit("Cắt", () => Project.removeLayers([target.id]));
+  expect(shown()).toBe("b");
+  History.undo();
+  History.redo();
+  App.edit("Dán", () => void App.project.layers.unshift(copy!));
+  expect(shown()).toBe("a<b (b)");
+  Matte.setSrcEye([copy!], true);
+  App.edit("Đổi", () => void (copy!.opacity = 50));
+  expect(shown()).toBe("a<b b");
+});
