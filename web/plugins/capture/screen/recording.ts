@@ -1,7 +1,13 @@
 import type { CaptureRegion } from "../../../../main/bridge-types";
 import { reasonOf } from "../../../core/reasons";
 import { UI } from "../../../ui/api";
-import { type ActiveRecording, type AudioMix, type RecordApi, Recorder } from "../screen-api";
+import {
+  type ActiveRecording,
+  type AudioMix,
+  type FrameSource,
+  type RecordApi,
+  Recorder,
+} from "../screen-api";
 import { whereAsked } from "./asked";
 import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
@@ -46,7 +52,10 @@ export function takeRecording(): ActiveRecording | null {
   return taken;
 }
 
-/** Mixes system sound and microphone into one track, because recorders accept only one. */
+/**
+ * Mixes system sound and microphone into one track, because recorders accept only one. The track delivers
+ * nothing until `beginSound` is called.
+ */
 function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
   if (typeof globalThis.AudioContext !== "function") return { ctx: null, stream: null };
   const ctx = new AudioContext(SILENT);
@@ -61,10 +70,13 @@ function mixAudio(display: MediaStream, mic: MediaStream | null): AudioMix {
       console.warn("[Quay màn hình] âm thanh:", error);
     }
   }
-  // Without a recent click, the audio context may start suspended, and the recording would be silent.
-  if (sources) ctx.resume().catch(() => {});
+  ctx.suspend().catch(() => {});
   return { ctx, stream: sources ? mixed.stream : null };
 }
+
+const beginSound = ({ ctx, stream }: AudioMix) => {
+  if (ctx && stream) ctx.resume().catch(() => {});
+};
 
 function recorderFor(out: MediaStream, mimeType: string, region: { w: number; h: number }): MediaRecorder {
   const wanted = Math.round(region.w * region.h * FRAME_RATE * BITS_PER_PIXEL);
@@ -90,13 +102,30 @@ const playSilently = (video: HTMLVideoElement) => {
 /**
  * Returns the video track to record. This is the captured stream's own track, unless the picture must be cropped or
  * resized. Then it is a new track, and `pump` is the loop that draws its frames.
+ *
+ * Recorders let the first picture and the first sound begin together, however far apart they arrive. The first picture
+ * of a new track can take a second on a busy computer, so `begin` is called when it is there.
  */
-function takePictures(display: MediaStream, video: HTMLVideoElement, region: CaptureRegion | null) {
+function takePictures(
+  display: MediaStream,
+  video: HTMLVideoElement,
+  region: CaptureRegion | null,
+  begin: () => void,
+) {
   const crop = region ?? (changesSize(display) ? WHOLE : null);
   const cropped = crop && cropTrack(video, crop);
-  if (!cropped) return { tracks: display.getVideoTracks(), canvas: null, pump: null };
+  if (!cropped) {
+    begin();
+    return { tracks: display.getVideoTracks(), canvas: null, pump: null };
+  }
   const { track, canvas } = cropped;
-  const pump = Recorder.startCropPump(video, display, crop, canvas, { take: (frame) => cropped.take(frame) });
+  let hasBegun = false;
+  const take = (frame: FrameSource) => {
+    cropped.take(frame);
+    if (!hasBegun) begin();
+    hasBegun = true;
+  };
+  const pump = Recorder.startCropPump(video, display, crop, canvas, { take });
   return { tracks: [track], canvas, pump };
 }
 
@@ -131,8 +160,8 @@ export const recording = {
   startRecording(display, mic, video, region, opts) {
     playSilently(video);
     const crop = isWhole(region) ? null : region;
-    const { tracks, canvas, pump } = takePictures(display, video, crop);
     const audio = mixAudio(display, mic);
+    const { tracks, canvas, pump } = takePictures(display, video, crop, () => beginSound(audio));
     const out = new MediaStream([...tracks, ...(audio.stream?.getAudioTracks() ?? [])]);
     const mime = Recorder.pickMime();
     Recorder.warnIfWebm(mime);
