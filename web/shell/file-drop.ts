@@ -1,7 +1,6 @@
 import { App } from "../core/app";
+import { carriesFiles, droppedFiles } from "../ui/drop";
 import { firstInput } from "../ui/first-input";
-
-const carriesFiles = (event: DragEvent) => event.dataTransfer?.types.includes("Files") === true;
 
 /**
  * Whether the pointer is over a dialog, or over the layer that covers the whole page while a dialog is open or the
@@ -36,10 +35,11 @@ export function followFileDrops(root: HTMLElement): void {
   firstInput.add({ id: "file-drop", events: ["pointermove"], see: () => invite(false) });
   window.addEventListener("drop", (event) => {
     invite(false);
-    const files = [...(event.dataTransfer?.files ?? [])];
-    if (files.length === 0) return;
+    if (!carriesFiles(event)) return;
     event.preventDefault();
     if (isCovered(event)) return;
+    const files = droppedFiles(event);
+    if (!files.length) return;
     const inProject = event.target instanceof Element && event.target.closest('[data-panel="project"]');
     void App.importFiles(files, { add: !inProject });
   });

@@ -5,6 +5,7 @@ import { Inplace } from "../../../model/inplace/api";
 import { here } from "../../../model/moment";
 import { additionLabel } from "../../../model/project/add-media";
 import { UI } from "../../../ui/api";
+import { carriesFiles, droppedFiles } from "../../../ui/drop";
 import { type DropItem, type DropPlace, type DropShape, dropKindOf } from "../../api";
 import { type MediaDropTarget, type TimelineView, timelineParts } from "../api";
 import { guidesOf } from "../gestures/guides";
@@ -44,8 +45,6 @@ function targetAt(tl: TimelineView, event: DragEvent, item: DropShape | null): M
   return isEdited(tl) ? find() : tl.inComp(find);
 }
 
-const carriesFiles = (event: DragEvent): boolean => event.dataTransfer?.types.includes("Files") === true;
-
 function dragOver(tl: TimelineView, event: DragEvent): void {
   const kind = dropKindOf(event);
   if ((!kind && !carriesFiles(event)) || !takesDrops(tl)) return;
@@ -73,8 +72,7 @@ function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
 
 function drop(tl: TimelineView, event: DragEvent): void {
   const kind = dropKindOf(event);
-  const files = [...(event.dataTransfer?.files ?? [])];
-  if ((!kind && !files.length) || !takesDrops(tl)) return;
+  if ((!kind && !carriesFiles(event)) || !takesDrops(tl)) return;
   event.preventDefault();
   event.stopPropagation();
   document.getElementById("app")?.classList.remove("dropping");
@@ -82,7 +80,7 @@ function drop(tl: TimelineView, event: DragEvent): void {
   const place = placerAt(mediaDropTarget(tl, event, kind?.shape() ?? null));
   showTarget(tl, null);
   if (kind) kind.drop(event.dataTransfer!.getData(kind.type), { place });
-  else void Media.importFiles(files).then(place);
+  else void Media.importFiles(droppedFiles(event)).then(place);
 }
 
 timelineParts.add({

@@ -1,7 +1,6 @@
+import { carriesFiles, droppedFiles } from "../../../../ui/drop";
 import { CharLib } from "../../library-api";
 import { orSay } from "../store";
-
-const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes("Files") === true;
 
 /**
  * Imports files into the library when the user drops them on the library panel. The drop event must not reach the
@@ -25,6 +24,7 @@ export function takeFiles(panel: HTMLElement): void {
     event.preventDefault();
     event.stopPropagation();
     invite(false);
-    void orSay(CharLib.importLibFiles([...event.dataTransfer!.files]));
+    const files = droppedFiles(event);
+    if (files.length) void orSay(CharLib.importLibFiles(files));
   });
 }
