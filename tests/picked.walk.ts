@@ -161,7 +161,8 @@ test.each(KINDS)(
 test.each(["keyframe", "motion", "property", "vertex"] as const)(
   "a click on the selected layer lets go of its %s, on the timeline and in the viewer",
   async (part) => {
-    for (const click of [PICKS.clip, () => clickAt(350, 250)]) {
+    // The click isn't on the label, where it could be the second one of a double click.
+    for (const click of [() => app.click(bar("hộp")), () => clickAt(350, 250)]) {
       await app.keys("v");
       await PICKS[part]();
       await click();
