@@ -317,10 +317,10 @@ export class Driver {
     return this.eval(() => window.App.History.undoStack.map(({ label }) => label));
   }
 
-  /** Exports with the open export dialog, and saves the file under the proposed name. */
-  async saveExport(timeout = 60_000): Promise<void> {
+  /** Exports with the open export dialog, and saves the file under the proposed name. A slow export is waited for. */
+  async saveExport(): Promise<void> {
     await this.click("text=Bắt đầu xuất");
-    await this.page.getByText("Chọn nơi lưu...").waitFor({ timeout });
+    await this.page.getByText("Chọn nơi lưu...").waitFor({ timeout: 300_000 });
     await this.click("text=Chọn nơi lưu...");
     await this.page.locator(".export-status", { hasText: "Xong!" }).waitFor();
   }

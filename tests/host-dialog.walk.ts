@@ -85,7 +85,7 @@ describe.runIf(process.platform === "linux" && !findPathDialogs())(
         await app.key(key);
         await until(() => app.run("return answer"));
         app.xdotool("type", "tu");
-        await until(() => app.run("return box.value === 'tu'"), 5000);
+        await until(() => app.run("return box.value === 'tu'"));
       }
       await app.run("box.remove(); keys.length = 0");
     });

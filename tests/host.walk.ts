@@ -108,7 +108,7 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     app.xdotool("windowactivate", "--sync", window);
     await answer;
     app.xdotool("type", "tu");
-    await until(() => app.run("return box.value === 'tu'"), 5000);
+    await until(() => app.run("return box.value === 'tu'"));
     await app.run("box.remove()");
   });
 

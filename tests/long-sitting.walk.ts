@@ -99,17 +99,17 @@ async function makeFilm(file: string, rounds: number): Promise<void> {
   await app.click(".dlg-foot .btn:not(.primary)");
   // Only the clip in the project may have a player. This is checked before the project is closed, because closing
   // also frees players that undo steps still hold.
-  await expect.poll(() => players.size, { timeout: 60_000 }).toBe(1);
+  await expect.poll(() => players.size).toBe(1);
   await app.eval(() => window.App.Projects.create());
 }
 
 test("after a long sitting the browser holds no more than before", { timeout: 600_000 }, async () => {
   await makeFilm("song.mp3", 1);
-  await expect.poll(browserObjects, { timeout: 60_000 }).toMatchObject({ players: 0, addresses: 0 });
+  await expect.poll(browserObjects).toMatchObject({ players: 0, addresses: 0 });
   const before = await browserObjects();
   for (let i = 0; i < FILM_COUNT; i++)
     await makeFilm(i % 2 ? "counter-sound.mp4" : "song.mp3", EDITS_PER_FILM);
-  await expect.poll(browserObjects, { timeout: 60_000 }).toEqual(before);
+  await expect.poll(browserObjects).toEqual(before);
 });
 
 test("a closed project leaves no layer in memory, even if one was copied from it", async () => {
@@ -135,5 +135,5 @@ test("a closed project leaves no layer in memory, even if one was copied from it
       return left.filter((one) => one.deref()).length;
     });
   };
-  await expect.poll(countLeft, { timeout: 8000 }).toBe(0);
+  await expect.poll(countLeft).toBe(0);
 });

@@ -175,7 +175,7 @@ test("it is saved, and comes back after the browser was killed in the middle of 
 
 test("it is exported as a film that plays; a second export is given up half way", async () => {
   await app.keys("Control+m");
-  await app.saveExport(110_000);
+  await app.saveExport();
   const name = /"(.+?)"/.exec(await app.text(".export-status"))![1]!;
   const film = await app.eval(async (file) => {
     const directory = await navigator.storage.getDirectory();

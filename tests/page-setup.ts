@@ -5,4 +5,5 @@ import "../web/core/env";
 
 /** Raises the default time limit of `waitFor`, because a busy computer may be slow. */
 const { waitFor } = vi;
-vi.waitFor = (check, options = 60_000) => waitFor(check, options);
+vi.waitFor = (check, options = {}) =>
+  waitFor(check, typeof options === "number" ? options : { timeout: 60_000, ...options });

@@ -405,6 +405,6 @@ test("killed in the middle of a stroke, the program goes on with the saved film"
 
 test("the exported film shows what the viewer shows", async () => {
   await app.keys("Control+m");
-  await app.saveExport(200_000);
+  await app.saveExport();
   expect(Math.max(...(await filmDifferences(app, 20)))).toBeLessThan(MAX_INVISIBLE_DIFFERENCE);
 });

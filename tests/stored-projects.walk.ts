@@ -83,7 +83,7 @@ async function reload(): Promise<void> {
       () => true,
       () => false,
     );
-  await expect.poll(hasLeft, { timeout: 20_000 }).toBe(true);
+  await expect.poll(hasLeft).toBe(true);
   app.page.off("dialog", stay);
 }
 
@@ -152,9 +152,7 @@ test("without the library, work that a crash interrupted is offered at the next 
     };
   });
   await rename("Chỉ trong bản dự phòng");
-  await expect
-    .poll(() => app.eval(async () => (await window.App.AutoSave.get())?.name), { timeout: 60_000 })
-    .toBe("Phim nhà");
+  await expect.poll(() => app.eval(async () => (await window.App.AutoSave.get())?.name)).toBe("Phim nhà");
   await app.kill();
 
   app = await start();

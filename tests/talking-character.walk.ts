@@ -211,7 +211,7 @@ test("it leaves as a film, for After Effects, and as a layered picture that rigs
   await app.eval(() => window.App.edit("Ngắn", () => window.App.Project.setComp({ duration: 3 })));
   await seek(0.5);
   await app.keys("Control+M");
-  await app.saveExport(90_000);
+  await app.saveExport();
   expect(Math.max(...(await filmDifferences(app, 3)))).toBeLessThan(MAX_INVISIBLE_DIFFERENCE);
   await app.keys("Escape");
 

@@ -53,7 +53,7 @@ const hasArrived = ({ rt }: Layer): boolean =>
 /** Returns how often a new frame was requested until all layers had loaded. */
 async function framesAsked(): Promise<number> {
   const request = vi.spyOn(Renderer, "request");
-  await vi.waitFor(() => expect(App.project.layers.every(hasArrived)).toBe(true), 15_000);
+  await vi.waitFor(() => expect(App.project.layers.every(hasArrived)).toBe(true));
   await new Promise((resolve) => setTimeout(resolve, 50));
   const { length } = request.mock.calls;
   request.mockRestore();

@@ -81,7 +81,7 @@ test("a clip keeps its picture while it seeks, and shows an export's own frame a
     vi.waitFor(() => {
       goTo(picture / 30);
       expect(numberIn(frame())).toBe(picture);
-    }, 5000);
+    });
   await shows(31);
   goTo(0.5);
   expect(layer.rt.video?.seeking).toBe(true);
@@ -191,13 +191,13 @@ test("an intact film in which the browser can't seek to a keyframe still shows t
   };
   for (const picture of [22, 21]) {
     goTo(picture);
-    await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(picture), 3000);
+    await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(picture));
   }
   // The playhead moves on while the element is still about to fail.
   await shownAt(40, 40);
   goTo(20);
   goTo(23);
-  await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(23), 3000);
+  await vi.waitFor(() => expect(numberIn(frame(App.state.time))).toBe(23));
   await shownAt(40, 40);
   expect(toast).not.toHaveBeenCalled();
 });

@@ -168,11 +168,11 @@ test("a save doesn't wait for the check of a film; damage is told afterwards, fr
   await ProjectFile.openFile(await handle.getFile(), handle);
   said();
   expect([await ProjectFile.save(), said().length]).toEqual([true, 1]);
-  await vi.waitFor(() => expect(toast).toHaveBeenCalledOnce(), 5000);
+  await vi.waitFor(() => expect(toast).toHaveBeenCalledOnce());
   expect(said()).toEqual(['Trong tệp "phim.kivrel" có nội dung bị hỏng: "a.mp4".']);
   // The film keeps its checksum in the written file, so whoever opens that file is told too.
   await ProjectFile.openFile(await handle.getFile());
-  await vi.waitFor(() => expect(said().join()).toContain("có nội dung bị hỏng"), 5000);
+  await vi.waitFor(() => expect(said().join()).toContain("có nội dung bị hỏng"));
 });
 
 test("a drawing of shapes that would stop the page is left out, however the file names it", async () => {

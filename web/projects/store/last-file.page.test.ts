@@ -108,7 +108,7 @@ test.each<[string, string, (id: string) => Promise<unknown>]>([
       bytes[Math.floor(bytes.length / 2)]! ^= 255;
       await onDisk("a.kivrel", bytes);
       await openFrom("a.kivrel");
-      await expect.poll(() => ProjectFile.handle, { timeout: 10_000 }).toBeNull();
+      await expect.poll(() => ProjectFile.handle).toBeNull();
     },
   ],
   [

@@ -29,6 +29,7 @@ const { Project, Media } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
 
 beforeEach(async () => {
+  turn.mockReturnValue("later");
   await fresh();
   Object.assign(Projects, { hideHome: vi.fn(), _warned: false });
   App.Projects = Projects;
@@ -50,11 +51,12 @@ const written = () => {
   put.mockClear();
   return calls.sort().join(" ");
 };
-/** Prevents automatic saves during a test that counts what each save writes. A slow computer leaves time for them. */
-function withoutAutosave(): void {
-  const turn = vi.spyOn(App.ProjectFile, "turn").mockReturnValue("later");
-  onTestFinished(() => turn.mockRestore());
-}
+/**
+ * Prevents automatic saves. On a slow computer there is time for them between two steps of a test, which then finds
+ * something stored that it hasn't saved.
+ */
+const turn = vi.spyOn(App.ProjectFile, "turn");
+const withAutosave = () => turn.mockReset();
 const text = () => Project.addLayer("text");
 const edit = (name: string) => App.edit("Tên", () => void (App.project.layers[0]!.name = name));
 const storedText = async (id: string) => {
@@ -74,7 +76,6 @@ const notices = () =>
   [...document.querySelectorAll(".notice")].map((el) => el.textContent).filter((one) => one.includes("“"));
 
 test("a save writes the document, and a medium only when it is new or another file", async () => {
-  withoutAutosave();
   await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
   App.markDirty();
   written();
@@ -103,6 +104,7 @@ test("a save writes the document, and a medium only when it is new or another fi
 });
 
 test("the first change of a new project is stored before the picture for its card is ready", async () => {
+  withAutosave();
   const order: string[] = [];
   const settle = vi.spyOn(App.FrameStep, "settle").mockImplementation(async () => order.push("picture"));
   const off = App.on("projects:saved", ({ thumb }) => void order.push(thumb ? "with picture" : "work"));
@@ -117,6 +119,7 @@ test("the first change of a new project is stored before the picture for its car
 });
 
 test("a project whose film loads slowly gets the picture for its card when the film is there", async () => {
+  withAutosave();
   const { Engine } = App;
   Engine.ctx = Engine.canvas.getContext("2d")!;
   let tries = 0;
@@ -127,9 +130,7 @@ test("a project whose film loads slowly gets the picture for its card when the f
   Object.assign(Engine, { _dirty: false, isWhole: false });
   App.edit("Chữ", text);
   Engine._dirty = false;
-  await expect
-    .poll(() => Projects.list().then(([project]) => project?.thumb), { timeout: 10_000 })
-    .toBeTruthy();
+  await expect.poll(() => Projects.list().then(([project]) => project?.thumb)).toBeTruthy();
   expect(tries).toBe(2);
   settle.mockRestore();
   Reflect.deleteProperty(Engine, "ctx");
@@ -156,7 +157,6 @@ test("an export that begins while the picture for a card still loads is not dist
 });
 
 test("a project whose media are too many for a package opens all the same", async () => {
-  withoutAutosave();
   await addMedium(new File([await clipFile()], "phim.mp4", { type: "video/mp4" }));
   Project.addMedia(Media.get("m1")!, 0);
   App.markDirty();
@@ -178,7 +178,6 @@ test("a project whose media are too many for a package opens all the same", asyn
 });
 
 test("of many drawings a save writes the one that was painted on; opened again, none", async () => {
-  withoutAutosave();
   const [first, second] = [Project.addLayer("drawing"), Project.addLayer("drawing")];
   for (const layer of [first, second]) paint(layer, 1);
   App.markDirty();
@@ -369,7 +368,6 @@ test("what could not be stored is neither replaced nor left without a question",
 });
 
 test("whoever leaves a project during an import is asked, and finds the files that had arrived", async () => {
-  withoutAutosave();
   const picture = new File([await pictureFile()], "một.png");
   const importOne = Media._importOne;
   let arrive = () => {};
@@ -492,7 +490,6 @@ test("a copy has its own media; renaming and removing leave the others alone", a
 });
 
 test("the project of the old tablet version comes over once and is stored apart when it is opened", async () => {
-  withoutAutosave();
   text();
   const { blob } = await App.ProjectFile.buildPackage();
   const get = vi.fn(async () => ({ blob, name: "Cũ.svl", time: 5, ver: "1.14", layers: 1 }));

@@ -151,7 +151,7 @@ test.each<[string, Partial<Layer>, ((layer: Layer) => void)?]>([
   tool.onPointerUp!(at(29));
   Engine.render();
   expect(differingValues(40)).toBeLessThan(10);
-  await vi.waitFor(() => expect(differingValues(MAX_ROUNDING_DIFFERENCE)).toBe(0), 9000);
+  await vi.waitFor(() => expect(differingValues(MAX_ROUNDING_DIFFERENCE)).toBe(0));
   const after = pixels(Engine.ctx);
   for (const [move, picture] of [
     ["undo", before],

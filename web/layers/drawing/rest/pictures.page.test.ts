@@ -81,7 +81,7 @@ test("the viewer asks for a new frame when the drawings have come", async () => 
   await vi.waitFor(() => {
     if (Engine._dirty) Engine.render();
     expect(seen()).toEqual(ALL);
-  }, 60_000);
+  });
   expect(Engine.isWhole).toBe(true);
 });
 
@@ -103,7 +103,7 @@ test("a stroke on a drawing that is still coming stays, on the right picture", a
   await vi.waitFor(() => {
     if (Engine._dirty) Engine.render();
     expect(seen()).toEqual(ALL);
-  }, 60_000);
+  });
   expect(Engine.ctx.getImageData(1525, 508, 1, 1).data[0]).toBe(0);
   expect(bitmapInMemory(layers[late]!.rt)).toBeDefined();
 });
@@ -114,14 +114,14 @@ test("the next scene is prepared with its mattes, although there is hardly any r
   matted!.matte = { src: matte!.id, mode: "alpha" };
   App.emit("time:changed", { t: 0, playing: false });
   const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
-  await vi.waitFor(() => expect(layers.filter(isReady).length).toBe(COUNT), 60_000);
+  await vi.waitFor(() => expect(layers.filter(isReady).length).toBe(COUNT));
 });
 
 test("of a cartoon with a new drawing in each frame, only a few are prepared if there is hardly any room", async () => {
   for (const [i, layer] of layers.entries()) Object.assign(layer, { start: 2 + i / 10, dur: 0.1 });
   App.emit("time:changed", { t: 0, playing: false });
   const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
-  await vi.waitFor(() => expect(isReady(layers[0]!)).toBe(true), 60_000);
+  await vi.waitFor(() => expect(isReady(layers[0]!)).toBe(true));
   await new Promise((done) => setTimeout(done, 1000));
   expect(layers.filter(isReady)).toEqual([layers[0]]);
 });
@@ -134,7 +134,7 @@ test("while the last scene is playing, the first one is prepared for the next ro
   App.state.time = 5;
   App.emit("time:changed", { t: 5, playing: true });
   const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
-  await vi.waitFor(() => expect(isReady(first!)).toBe(true), 60_000);
+  await vi.waitFor(() => expect(isReady(first!)).toBe(true));
   expect(isReady(second!)).toBe(false);
 });
 
@@ -147,5 +147,5 @@ test("a closed project leaves no pictures in memory, not even those that were dr
   await vi.waitFor(() => {
     Engine.render();
     expect(picturesInMemory().length).toBe(0);
-  }, 60_000);
+  });
 });

@@ -54,7 +54,7 @@ const alphaAt = ({ rt }: Layer, x: number) => penOf(readBitmap(rt)!).getImageDat
 const marks = (layer: Layer) => [0, 8, 16, 24, 32, 40, 48, 56].filter((x) => alphaAt(layer, x + 1));
 
 const untilRest = (layers: readonly Layer[], count: number) =>
-  vi.waitFor(() => expect(resting(layers).length).toBe(count), { timeout: 5000 });
+  vi.waitFor(() => expect(resting(layers).length).toBe(count));
 
 test("drawings that aren't needed soon rest; strokes, undo and redo on them lose nothing", async () => {
   const layers = cartoon();
@@ -108,7 +108,7 @@ test("deleted drawings rest in the history and come back with it", async () => {
   const parts = layers.map(({ rt }) => rt);
   App.edit("Xóa", () => Project.removeLayers(layers.map(({ id }) => id)));
   setRoom(0);
-  await vi.waitFor(() => expect(parts.every((rt) => packedOf(rt) && !bitmapInMemory(rt))).toBe(true), 5000);
+  await vi.waitFor(() => expect(parts.every((rt) => packedOf(rt) && !bitmapInMemory(rt))).toBe(true));
   History.undo();
   expect(now(layers).map(marks)).toEqual([[0], [8], [16], [24], [32], [40]]);
 });
@@ -138,7 +138,7 @@ test("a drawing that can't be compressed, such as a photo, is tried again only a
   setRoom(0);
   const copies = vi.spyOn(globalThis, "createImageBitmap");
   Draw.pixelsChanged(photo);
-  await vi.waitFor(() => expect(copies).toHaveBeenCalledTimes(1), 5000);
+  await vi.waitFor(() => expect(copies).toHaveBeenCalledTimes(1));
   await vi.waitFor(() => expect(Object.getOwnPropertyDescriptor(photo.rt, "canvas")!.get).toBeUndefined());
   const { now } = performance;
   vi.spyOn(performance, "now").mockImplementation(() => now.call(performance) + 600_000);
@@ -146,6 +146,6 @@ test("a drawing that can't be compressed, such as a photo, is tried again only a
   await new Promise((done) => setTimeout(done, 600));
   expect(copies).toHaveBeenCalledTimes(1);
   stroke(photo, 0);
-  await vi.waitFor(() => expect(copies).toHaveBeenCalledTimes(2), 5000);
+  await vi.waitFor(() => expect(copies).toHaveBeenCalledTimes(2));
   vi.restoreAllMocks();
 });

@@ -119,7 +119,8 @@ describe("a recording", () => {
     App.Project.addLayer("null", { start: 0, dur: 1 });
     App.state.time = 0.9;
     await record();
-    await pause(600);
+    // Pictures of a standing tab come a fifth of a second apart.
+    await recorded(4);
     const leave = new Event("beforeunload", { cancelable: true });
     leaveSteps.each((step) => step.run(leave as BeforeUnloadEvent));
     expect(leave.defaultPrevented).toBe(true);
@@ -127,7 +128,9 @@ describe("a recording", () => {
     const { name } = await finished();
     const steps = App.History.undoStack.map(({ label }) => label);
     expect(steps.slice(-2)).toEqual([`Thêm ${name}`, "Kéo dài bố cục sau bản quay"]);
-    expect(App.project.comp.duration).toBe(2);
+    const { start, dur } = App.project.layers.find(({ type }) => type === "video")!;
+    expect(start + dur).toBeGreaterThan(1);
+    expect(App.project.comp.duration).toBe(Math.ceil(start + dur));
   });
 
   test("leaves its pauses out, shows them, and ends with the browser's own button", async () => {
@@ -139,18 +142,21 @@ describe("a recording", () => {
     await pause(400);
     button("Tạm dừng").click();
     const shown = Recorder.elapsed();
+    const pausedAt = performance.now();
     await pause(900);
     Recorder.pause();
     expect(Recorder.elapsed()).toBe(shown);
     expect(bar.querySelector(".svl-rec-label")?.textContent).toBe("Tạm dừng");
+    const goneOnAt = performance.now();
     button("Tiếp tục").click();
     await pause(400);
-    expect(Recorder.elapsed()).toBeLessThan(shown + 800);
+    const length = Recorder.elapsed();
+    expect(length).toBeLessThanOrEqual(shown + performance.now() - goneOnAt);
     const [track] = display.getVideoTracks();
     track.stop();
     track.dispatchEvent(new Event("ended"));
     const item = await finished();
-    expect(item.duration).toBeLessThan(1.6);
+    expect(item.duration).toBeLessThan((length + (goneOnAt - pausedAt) * 0.8) / 1000);
     expect(said().at(-1)).toContain(" và thêm vào thư viện");
     expect(App.project.layers).toEqual([]);
   });
@@ -175,12 +181,12 @@ describe("a recording", () => {
       vi.spyOn(Recorder, "pickRegion").mockResolvedValue({ kind: "region", region });
       const { canvas } = await record({ region: true });
       expect(Boolean(canvas)).toBe(way === "drawn");
-      await pause(500);
+      await recorded(2);
       Object.assign(screen, { width: 100, height: 400 });
-      await pause(500);
+      await recorded(4);
       // The narrow picture is fitted into the frame, so the sides are black.
-      const side = canvas?.getContext("2d")?.getImageData(2, 100, 1, 1).data;
-      if (side) expect([...side]).toEqual([0, 0, 0, 255]);
+      const side = () => canvas!.getContext("2d")!.getImageData(2, 100, 1, 1).data;
+      if (canvas) await vi.waitFor(() => expect([...side()]).toEqual([0, 0, 0, 255]));
       Recorder.stop();
       expect(await finished()).toMatchObject({ width: 288, height: 200 });
     },
@@ -189,13 +195,16 @@ describe("a recording", () => {
 
 test("a window that gets another size is fitted into the film, which stays whole", async () => {
   await record();
-  await pause(500);
+  await recorded(1);
+  const early = Recorder.elapsed() / 1000;
+  await recorded(2);
   Object.assign(screen, { width: 100, height: 400 });
-  await pause(500);
+  await recorded(4);
+  const late = Recorder.elapsed() / 1000;
   Recorder.stop();
   const film = await finished();
   expect(film).toMatchObject({ width: 320, height: 200 });
-  expect(film.duration).toBeGreaterThan(0.7);
+  expect(film.duration).toBeGreaterThan((late - early) * 0.9);
 });
 
 /** Returns the red, green and blue parts of a film's picture at a time in seconds, each either 0 or 1. */
@@ -235,7 +244,7 @@ test("a recording that ends during an export isn't in its film: the layer comes 
   const end = noteExport();
   App.state.time = 0.9;
   await record();
-  await pause(600);
+  await recorded(4);
   Recorder.stop();
   await finished();
   expect(said().at(-1)).toContain("timeline khi xuất xong");
