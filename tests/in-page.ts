@@ -10,13 +10,14 @@ interface Press {
 }
 
 /**
- * Remembers when and where the left mouse button was last pressed. The program treats two quick presses at about the
- * same position as a double press, which tests often have to avoid.
+ * Remembers when and where the left mouse button was pressed. The program treats two quick presses at about the same
+ * position as a double press, even with another press between them, which tests often have to avoid.
  */
 export function notePresses(): void {
-  const page = window as { latestPress?: Press };
+  const presses: Press[] = [];
+  Object.assign(window, { presses });
   const note = ({ button, clientX: x, clientY: y, timeStamp: time }: PointerEvent) => {
-    if (button === 0) page.latestPress = { x, y, time };
+    if (button === 0) presses.unshift({ x, y, time });
   };
   window.addEventListener("pointerdown", note, true);
 }
@@ -25,8 +26,9 @@ export function notePresses(): void {
 export async function untilNoDoublePress({ x, y }: { x: number; y: number }): Promise<void> {
   // Slightly more than the program's own limits for a double press.
   const [LONGEST_MS, FARTHEST_PX] = [510, 30];
-  const { latestPress: latest } = window as { latestPress?: Press };
-  if (!latest || Math.hypot(x - latest.x, y - latest.y) > FARTHEST_PX) return;
+  const { presses = [] } = window as { presses?: Press[] };
+  const latest = presses.find((press) => Math.hypot(x - press.x, y - press.y) <= FARTHEST_PX);
+  if (!latest) return;
   const left = latest.time + LONGEST_MS - performance.now();
   if (left > 0) await new Promise((done) => setTimeout(done, left));
 }

@@ -172,6 +172,12 @@ test.each(["keyframe", "motion", "property", "vertex"] as const)(
   },
 );
 
+test("dragging the selected clip lets go of its keyframe", async () => {
+  await PICKS.keyframe();
+  await app.drag(bar("hộp"), { dx: 40, dy: 0 });
+  expect(await changeBy(() => app.keys("Delete"))).toEqual(BOX);
+});
+
 test("whoever changes the selected layer after a click in a list means the layer again", async () => {
   await PICKS.clip();
   await PICKS.composition();

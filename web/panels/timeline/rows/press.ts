@@ -113,8 +113,7 @@ function pressBar(tl: Timeline, event: PointerEvent, id: string): void {
   const mode = HANDLES.find(([selector]) => target.matches(selector))?.[1] ?? "move";
   const adding = event.shiftKey || event.ctrlKey;
   const before = isSelected(id);
-  if (adding) tl.select(id, "toggle");
-  else if (!before) tl.select(id, "plain");
+  tl.select(id, adding ? "toggle" : "plain");
   const alone = before && !adding;
   if (!clip.locked) Gestures.startBarDrag?.(tl, event, id, mode, alone ? id : null, second);
   else {
