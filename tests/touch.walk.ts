@@ -12,12 +12,23 @@ const PEN = { pointerType: "pen", button: "left", buttons: 1, clickCount: 1, for
 let app: Driver;
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+/** Waits inside the page. What the program does after a shorter time has then happened, also if the page is busy. */
+const waitInPage = (ms: number) =>
+  app.eval((time) => new Promise<void>((done) => setTimeout(done, time)), ms);
 const send = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel", ...places: Place[]) =>
   app.cdp.send("Input.dispatchTouchEvent", { type, touchPoints: places.map((at, id) => ({ ...at, id })) });
 const movedBy = ({ x, y }: Place, dx: number, dy = 0) => ({ x: x + dx, y: y + dy });
-/** Waits until the page has handled the click that the browser sends after a touch. */
+/**
+ * Waits until the page has handled the movements of a touch, which browsers deliver with the next frame, and the click
+ * that they send after it.
+ */
 const settled = () =>
-  app.eval(() => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done, 30))));
+  app.eval(
+    () =>
+      new Promise<void>((done) =>
+        requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done, 30))),
+      ),
+  );
 const release = async () => {
   await send("touchEnd");
   await settled();
@@ -151,7 +162,7 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
   await fingers([at], [movedBy(at, 80)]);
   expect((await view()).panX).toBe(panX);
   await pen("mouseReleased", movedBy(tip, 90));
-  await wait(360);
+  await waitInPage(360);
   await fingers([at], [movedBy(at, 80)]);
   expect((await view()).panX).toBeCloseTo(panX + 80);
   expect(await app.steps()).toEqual(["Thêm", "Nét cọ", "Nét cọ"]);
@@ -188,7 +199,7 @@ test("what the system interrupts ends where it was as one step; what a hand has 
       App.setTool("brush");
     });
     await send("touchStart", at);
-    await wait(400);
+    await waitInPage(400);
     const gone = taken && send("touchCancel");
     await stroke(movedBy(at, 0, 60));
     await (gone || release());
@@ -264,7 +275,7 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   const at = { x: box.x + 60, y: box.y + box.height / 2 };
   await send("touchStart", at);
   for (const dx of [10, 20, 30]) await send("touchMove", movedBy(at, dx));
-  await wait(50);
+  await settled();
   const { start, pps } = await state();
   expect(start).toBeGreaterThan(0);
   const held = movedBy(at, 30);
@@ -305,7 +316,7 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   expect(await shown()).toEqual([expect.stringContaining("Thuộc tính")]);
   await press(".svl-rail-btn:has-text('Dự án')");
   expect(await shown()).toEqual([expect.stringContaining("Dự án")]);
-  await wait(300);
+  await waitInPage(300);
   await tap(await app.at(100, 1000));
   expect(await shown()).toEqual([]);
   // A panel that the program needs opens by itself. Here it has the text field for the new text.
@@ -401,7 +412,7 @@ test("a hand on the timeline keeps no stroke of its pen away, and changes nothin
   expect(await layerAndSelectionCounts()).toEqual([1, 1]);
   for (const before of [50, 1000]) {
     await send("touchStart", restingHand);
-    await wait(before);
+    await waitInPage(before);
     await stroke(tip);
     await stroke(movedBy(tip, 0, 40));
     await release();
@@ -411,7 +422,7 @@ test("a hand on the timeline keeps no stroke of its pen away, and changes nothin
     await tap(restingHand);
     await stroke(movedBy(tip, 0, 120));
     expect(await layerAndSelectionCounts()).toEqual([1, 1]);
-    await wait(400);
+    await waitInPage(400);
   }
   expect(await app.steps()).toEqual(["Thêm", ...Array.from({ length: 8 }, () => "Nét cọ")]);
   await tap(restingHand);
@@ -454,11 +465,11 @@ test("a hand beside a pen that drags keyframes takes none of them away", async (
     await pen("mouseReleased", movedBy(from, second / 2));
   };
   await send("touchStart", hand);
-  await wait(600);
+  await waitInPage(600);
   await drag();
   await release();
   expect(await times()).toEqual([1.5, 2.5]);
-  await wait(400);
+  await waitInPage(400);
   await drag(() => tap(hand));
   expect(await times()).toEqual([2, 3]);
 });
@@ -473,13 +484,14 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
     });
   });
   const keys = () => app.eval(() => window.App.state.selectedKeys.length);
-  const rest = async (at: Place, ms: number) => {
+  /** Rests a finger on the screen until the program shows that it has noticed. */
+  const rest = async (at: Place, sign: string) => {
     await send("touchStart", at);
-    await wait(ms);
+    await app.page.waitForSelector(sign);
   };
   const mark = await middle(".tl-row.prop .kf");
   const before = movedBy(mark, -20, -6);
-  await rest(before, 470);
+  await rest(before, ".svl-hold-ring");
   for (const dx of [10, 60, 100]) await send("touchMove", movedBy(before, dx, 10));
   await release();
   expect(await keys()).toBe(2);
@@ -489,7 +501,7 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   await press(".svl-kb[data-act=del]");
   expect([await app.steps(), await keys()]).toEqual([["Thêm", "Khóa", "Xóa keyframe"], 0]);
 
-  await rest(before, 470);
+  await rest(before, ".svl-hold-ring");
   await release();
   expect(await app.text(".menu-popup")).toContain("Dán keyframe");
   expect(await app.steps()).toHaveLength(3);
@@ -497,11 +509,11 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   await fingers([movedBy(mark, 200)], [movedBy(mark, 100)]);
   expect(await app.eval(() => document.querySelector(".tl-scroll")!.scrollLeft)).toBeGreaterThan(50);
 
-  await rest(await middle("[data-act=redo]"), 600);
+  await rest(await middle("[data-act=redo]"), ".svl-tip");
   expect(await app.text(".svl-tip")).toBe("Làm lại");
   await release();
   const bar = (await app.page.locator(".tl-bar").boundingBox())!;
-  await rest({ x: bar.x + bar.width - 60, y: bar.y + 12 }, 600);
+  await rest({ x: bar.x + bar.width - 60, y: bar.y + 12 }, ".menu-popup");
   await release();
   expect(await app.page.locator(".menu-popup").count()).toBe(1);
   await app.keys("Escape");
@@ -512,8 +524,8 @@ test("a finger that rests selects keyframes, reads tips and opens menus; one tha
   // Cards of the home screen react to taps like buttons, but holding one opens a menu.
   await press(".mb-back");
   await app.page.waitForSelector(".pm-card:not(.pm-new)");
-  await wait(500);
-  await rest(await middle(".pm-card:not(.pm-new)"), 600);
+  await waitInPage(500);
+  await rest(await middle(".pm-card:not(.pm-new)"), ".menu-popup");
   await release();
   expect(await app.text(".menu-popup")).toContain("Đổi tên");
 });
@@ -540,13 +552,13 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
     finish: () => Promise<unknown> = () => pen("mouseReleased", { x: 400, y: 350 }),
   ) => {
     await moveTo(firstPlace);
-    await wait(60);
+    await settled();
     const first = await read();
     await size(1180, 764);
     await moveTo(movedBy(firstPlace, 20));
-    await wait(60);
-    // A busy computer may need longer to handle the move.
-    for (let i = 0; i < 20 && (await read()) === first; i++) await wait(60);
+    // A stroke reaches the layer's pixels only when it ends.
+    if (read !== paintedPixelCount) await expect.poll(read).not.toBe(first);
+    await settled();
     const before = await read();
     await size(820, 1180);
     await moveTo({ x: 300, y: 300 });
@@ -554,7 +566,7 @@ test("turning the tablet ends a stroke, a drag and a pinch where they are; a bar
     await finish();
     const after = await read();
     await size(1180, 820);
-    await wait(400);
+    await waitInPage(400);
     return { first, before, after };
   };
   const tip = await app.at(700, 500);

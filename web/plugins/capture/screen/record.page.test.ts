@@ -217,9 +217,14 @@ async function colourAt({ file }: MediaItem, time: number): Promise<number[]> {
   film.currentTime = time;
   await new Promise((done) => film.addEventListener("seeked", done, { once: true }));
   const ctx = new OffscreenCanvas(1, 1).getContext("2d")!;
-  ctx.drawImage(film, 20, 20, 1, 1, 0, 0, 1, 1);
+  const seen = () => {
+    ctx.drawImage(film, 20, 20, 1, 1, 0, 0, 1, 1);
+    return [...ctx.getImageData(0, 0, 1, 1).data].map((value) => Math.round(value / 255));
+  };
+  // On a busy computer the player may still have nothing to draw, which leaves the canvas transparent.
+  await vi.waitFor(() => expect(seen()[3]).toBe(1));
   URL.revokeObjectURL(film.src);
-  return [...ctx.getImageData(0, 0, 1, 1).data.subarray(0, 3)].map((value) => Math.round(value / 255));
+  return seen().slice(0, 3);
 }
 
 test("a tab that shows a new slide only during a pause is recorded with each slide, at full length", async () => {
