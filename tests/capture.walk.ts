@@ -43,7 +43,8 @@ describe.runIf(process.platform === "linux")("capturing the screen in a browser"
       const windows = [user.page, ...user.context.pages()];
       return windows.find((page) => page !== user.page && page.url() === "about:blank");
     });
-    await pause(2500);
+    // The film arrives in pieces, which last a second or more.
+    await user.page.waitForFunction(() => (window.App.Record.current?.chunks.length ?? 0) > 1);
     await bar.getByText("Dừng", { exact: true }).click();
     await user.said("Đã lưu QuayManHinh-");
     const film = await user.eval(async () => {
@@ -143,10 +144,13 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     await press("record");
     await app.window("Chọn vùng");
     await until(() => !editorSeen());
-    await pause(700);
-    app.xdotool("mousemove", "300", "200", "mousedown", "1");
-    for (const place of ["400", "500", "600"]) app.xdotool("mousemove", place, place);
-    app.xdotool("mouseup", "1");
+    // The window is there before its content. Like a user, the test drags again if nothing has happened.
+    while (app.xdotool("search", "--onlyvisible", "--name", "Chọn vùng")) {
+      app.xdotool("mousemove", "300", "200", "mousedown", "1");
+      for (const place of ["400", "500", "600"]) app.xdotool("mousemove", place, place);
+      app.xdotool("mouseup", "1");
+      await pause(700);
+    }
     await until(recording);
   }
 

@@ -130,12 +130,12 @@ test("a clip that is cut in two under the pointer does not stay lit", async () =
   const { x, y, width } = await bar("đất");
   await app.page.mouse.move(x + width - 2, y + 10);
   const lit = () => app.page.locator(".tl-bar:hover").count();
-  expect(await lit()).toBe(1);
+  await expect.poll(lit).toBe(1);
   const time = await app.eval(() => window.App.state.time);
   await app.eval(() => window.App.Engine.seek(5));
   await app.keys("Control+Shift+d");
   await app.page.mouse.move(x, y + 300);
-  expect(await lit()).toBe(0);
+  await expect.poll(lit).toBe(0);
   await app.keys("Control+z", "Escape");
   await app.eval((t) => window.App.Engine.seek(t), time);
 });

@@ -1,7 +1,7 @@
 import "../model";
 import "../engine";
 import ".";
-import { beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { COUNTER_WITH_SOUND as COUNTER } from "../../tests/counter";
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
@@ -50,22 +50,23 @@ function openAndDraw(index?: number): void {
 const hasArrived = ({ rt }: Layer): boolean =>
   Boolean(rt.img?.complete || rt.pictured || rt.freezeCanvas || (rt.canvas && !rt.loading));
 
-/** Returns how often a new frame was requested until all layers had loaded. */
-async function framesAsked(): Promise<number> {
+/** Waits until all layers have loaded. Returns the requests for new frames, also those that follow. */
+async function framesAsked() {
   const request = vi.spyOn(Renderer, "request");
+  onTestFinished(() => request.mockRestore());
   await vi.waitFor(() => expect(App.project.layers.every(hasArrived)).toBe(true));
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  const { length } = request.mock.calls;
-  request.mockRestore();
-  return length;
+  return request;
 }
 
 test("pictures that arrive call for a new frame only when one has looked for them", async () => {
   openAndDraw();
-  expect(await framesAsked()).toBe(0);
+  const request = await framesAsked();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(request).not.toHaveBeenCalled();
 });
 
 test.each([0, 1, 2, 3])("picture %i that a frame lacks is shown when it has arrived", async (index) => {
   openAndDraw(index);
-  expect(await framesAsked()).toBeGreaterThan(0);
+  const request = await framesAsked();
+  await vi.waitFor(() => expect(request).toHaveBeenCalled());
 });
