@@ -18,6 +18,7 @@ import {
   noteMessages,
   notePresses,
   untilNoDoublePress,
+  untilShown,
   usePrivateFolderForPickers,
 } from "./in-page";
 import { documentFaults, savedText } from "./rules";
@@ -361,8 +362,7 @@ export class Driver {
   }
 
   async check(): Promise<void> {
-    // A menu entry starts its work only after the menu has closed.
-    await this.page.evaluate(() => new Promise((next) => setTimeout(next)));
+    await this.page.evaluate(untilShown);
     // The errors are removed from the list, so the next test or a retry starts without them.
     const faults = [...this.errors.splice(0), ...(await this.page.evaluate(documentFaults))];
     // Uncaught errors are shown by the program and don't reach the browser's log.

@@ -33,6 +33,16 @@ export async function untilNoDoublePress({ x, y }: { x: number; y: number }): Pr
   if (left > 0) await new Promise((done) => setTimeout(done, left));
 }
 
+/**
+ * Waits until the program shows what the last action has changed. A menu entry starts its work only after the menu has
+ * closed, and panels are drawn anew with the next frame, for which a busy computer needs a while. Hidden pages have no
+ * frames.
+ */
+export async function untilShown(): Promise<void> {
+  await new Promise((next) => setTimeout(next));
+  if (!document.hidden) await new Promise(requestAnimationFrame);
+}
+
 /** Records the program's messages, because they may disappear before a busy test reads them. */
 export function noteMessages(): void {
   const said: string[] = [];
