@@ -1,6 +1,7 @@
 import type { CaptureRegion } from "../../../../main/bridge-types";
 import { type FrameSource, Recorder } from "../screen-api";
 import { drawInto } from "./crop";
+import { canFit, fittedFrame } from "./fitted-frame";
 import { cropRect } from "./geometry";
 
 /** A video track that shows only the captured region. It receives its frames one by one. */
@@ -24,25 +25,39 @@ function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedT
     return { x, y, width, height };
   };
   const { width, height } = rectOf(first);
+  let written = 0;
+  const write = (frame: VideoFrame) => {
+    // Scaling takes a moment. Meanwhile, a newer frame of the right size may have been written.
+    if (frame.timestamp < written) {
+      frame.close();
+      return;
+    }
+    written = frame.timestamp;
+    // Writing fails once the recording has ended.
+    writer.write(frame).catch(() => frame.close());
+  };
   let canvas: HTMLCanvasElement | undefined;
-  /** Draws a frame into a canvas of the track's size. Needed when the captured window has changed its size. */
-  const fitted = (source: FrameSource) => {
+  /** Scales a frame to the track's size. Needed when the captured window has changed its size. */
+  const resized = async (frame: VideoFrame): Promise<VideoFrame> => {
+    if (canFit(frame)) return fittedFrame(frame, { width, height });
     canvas ??= Object.assign(document.createElement("canvas"), { width, height });
-    drawInto(canvas, source, region);
-    return canvas;
+    drawInto(canvas, frame, null);
+    return new VideoFrame(canvas, { timestamp: frame.timestamp });
   };
   return {
     track,
     canvas: null,
     take(source) {
       const visibleRect = rectOf(source);
-      const timestamp = Math.round(performance.now() * 1000);
-      const same = visibleRect.width === width && visibleRect.height === height;
-      const frame = same
-        ? new VideoFrame(source, { timestamp, visibleRect })
-        : new VideoFrame(fitted(source), { timestamp });
-      // Writing fails once the recording has ended.
-      writer.write(frame).catch(() => frame.close());
+      const frame = new VideoFrame(source, { timestamp: Math.round(performance.now() * 1000), visibleRect });
+      if (visibleRect.width === width && visibleRect.height === height) {
+        write(frame);
+        return;
+      }
+      resized(frame)
+        .then(write)
+        .catch((error) => console.warn("[Quay màn hình] khung hình:", error))
+        .finally(() => frame.close());
     },
   };
 }
