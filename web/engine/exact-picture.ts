@@ -170,7 +170,7 @@ async function awaitPicture(
  * Waits until the element can be drawn. The wait is limited, because a film that begins transparent never passes the
  * test of `hasPicture`.
  */
-async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
+export async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
   for (let looks = 0; !hasPicture(video) && looks < MAX_LOOKS_FOR_ANY; looks++) await nextPicture(video);
 }
 

@@ -239,6 +239,23 @@ describe("importing", () => {
     ]);
   });
 
+  test("makes a film's thumbnail when the browser has a picture, which is some time after the seek", async () => {
+    const { drawImage } = CanvasRenderingContext2D.prototype;
+    let draws = 0;
+    vi.spyOn(CanvasRenderingContext2D.prototype, "drawImage").mockImplementation(function (
+      this: CanvasRenderingContext2D,
+      ...to: unknown[]
+    ) {
+      if (++draws > 3) drawImage.apply(this, to as never);
+    });
+    const [item] = (await Media.importFiles([await file(clipUrl, "a.mp4")])) as MediaItem[];
+    const picture = await createImageBitmap(await (await fetch(item!.thumb!)).blob());
+    const pen = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+    pen.drawImage(picture, 0, 0);
+    const { data } = pen.getImageData(0, 0, picture.width, picture.height);
+    expect(new Set(new Uint32Array(data.buffer)).size).toBeGreaterThan(10);
+  });
+
   test("an unreadable file leaves nothing but its number", async () => {
     expect(await Media.importFiles([broken("a.mp4"), await file(pictureUrl, "b.png")])).toHaveLength(1);
     expect(Media.list().map((item) => item.id)).toEqual(["m2"]);

@@ -1,6 +1,7 @@
 import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import { noteStepsOf } from "../element-steps";
+import { awaitDrawing } from "../exact-picture";
 import { isEndlessPicture } from "../svg/check";
 import { limited } from "../time-limit";
 import { Media, type MediaApi } from "./api";
@@ -100,7 +101,10 @@ function audio(item: MediaItem, url: string, done: Done): () => void {
 function video(item: MediaItem, url: string, done: Done): () => void {
   const element = document.createElement("video");
   Object.assign(element, { muted: true, playsInline: true, preload: "auto" });
-  const draw = () => {
+  const draw = async () => {
+    // On a busy computer, the browser has no picture to draw yet, and the thumbnail would stay empty.
+    await awaitDrawing(element);
+    if (!element.onseeked) return;
     item.thumb = Media._thumb(element, element.videoWidth, element.videoHeight);
     done(true);
   };
