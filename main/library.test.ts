@@ -124,7 +124,11 @@ it.each<[string, (older: string) => void]>([
   ],
   [
     "a character of a name on the disk changed",
-    () => writeFileSync(inLibrary("p1/index.json"), read("p1/index.json").replace(/.-project/, "x-project")),
+    () =>
+      writeFileSync(
+        inLibrary("p1/index.json"),
+        read("p1/index.json").replace(/.-kivrel-project/, "x-kivrel-project"),
+      ),
   ],
   [
     "a character of a name in the project changed",
@@ -164,7 +168,7 @@ it("after a power cut the last save counts, even if the clock was set back befor
 
 it("keeps every file while one is missing, but not the ones that saves replace", async () => {
   await write("p1", 1, { "media/a": "phim" });
-  writeFileSync(inLibrary("p1/12345678-la"), "");
+  writeFileSync(inLibrary("p1/12345678-kivrel-la"), "");
   await pause(5);
   await write("p1", 1, { "project.json": "một" }, ["media/a"]);
   const [film] = readdirSync(inLibrary("p1")).filter((name) => name.endsWith("-a"));
@@ -193,7 +197,7 @@ it("clears what a first save or a deletion left when it was cut off, and nothing
   for (const id of ["p1", "p2"]) await write(id, id, { "media/a": "phim" });
   renameSync(inLibrary("p1/index.json"), inLibrary("p1/unfinished"));
   mkdirSync(inLibrary("p3"));
-  for (const name of ["unfinished", "12345678-phim"]) writeFileSync(inLibrary(`p3/${name}`), "");
+  for (const name of ["unfinished", "12345678-kivrel-phim"]) writeFileSync(inLibrary(`p3/${name}`), "");
   await library.sweep();
   expect([readdirSync(inLibrary("")), await library.damaged()]).toEqual([["p2"], []]);
 });
@@ -203,12 +207,28 @@ it("leaves alone what the user has put into its folders", async () => {
   await write("p2", 2, { "media/a": "phim" });
   mkdirSync(inLibrary("phim"));
   const own = ["phim/Hè 2026.kivrel", "p1/Hè 2026.kivrel", "p2/Thumbs.db", "ghi"];
+  own.push("p1/20260701-sinh-nhat.mp4", "p2/550e8400-e29b-41d4-a716-446655440000.mp4");
   for (const name of own) writeFileSync(inLibrary(name), "của tôi");
   await library.sweep();
   await library.remove("p2");
   await library.sweep();
   expect([await library.list(), await library.damaged()]).toEqual([[1], []]);
   expect(own.map(read)).toEqual(own.map(() => "của tôi"));
+});
+
+it("clears files of a deleted project that an earlier version has named", async () => {
+  await write("p1", 1, { "media/phim.mp4": "phim" });
+  for (const name of ["index.json", "index.spare.json"]) {
+    const text = read(`p1/${name}`)
+      .replace(/^{"check":\d+,/, "{")
+      .replace("-kivrel-", "-");
+    writeFileSync(inLibrary(`p1/${name}`), text);
+  }
+  const [film = ""] = readdirSync(inLibrary("p1")).filter((name) => name.endsWith(".mp4"));
+  renameSync(inLibrary(`p1/${film}`), inLibrary(`p1/${film.replace("-kivrel-", "-")}`));
+  expect(await texts("p1", "media/phim.mp4")).toEqual({ "media/phim.mp4": "phim" });
+  await library.remove("p1");
+  expect(readdirSync(inLibrary(""))).toEqual([]);
 });
 
 it("stores other changes while a film arrives; the film of a project that was deleted leaves nothing", async () => {

@@ -1,22 +1,12 @@
-import { randomBytes } from "node:crypto";
 import { mkdir, open, readdir, rm, statfs } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import type { LibraryChange, LibraryRoom } from "./bridge-types";
 import { openWhenFree, remove, syncFolder } from "./disk";
 import type { Index } from "./index-file";
 import { Portions } from "./portions";
-import { StoredFolder } from "./stored-folder";
-
-/**
- * Returns a random, safe file name for the disk. The original name may come from somebody else's document, so it may
- * contain paths or special characters.
- */
-function diskName(name: string): string {
-  const clean = basename(name.replaceAll("\\", "/")).replace(/[^\w.-]/g, "_");
-  return `${randomBytes(4).toString("hex")}-${clean.slice(-60)}`;
-}
+import { diskName, StoredFolder } from "./stored-folder";
 
 /**
  * Bytes after which a new file is flushed to the disk. A large amount of unwritten data would make other files wait a

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { chmod, readdir, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { openWhenFree, remove, replaceFile, retryWhileInUse, syncName } from "./disk";
@@ -19,26 +20,43 @@ const INCOMPLETE_MARKER_FILE = "unfinished";
  */
 const DAMAGED_INDEX_FILE = "index.damaged.json";
 
+const INDEX_NAME = String.raw`index(\.spare|\.damaged)?\.json(\.new)?`;
 /**
- * Names that the program gives to its files. Anything else was put into the folder by the user or by the system, for
- * example `.DS_Store`. It counts as no part of a project and is never deleted.
+ * Names that a project's files may have. Anything else was put into the folder by the user or by the system, for
+ * example `.DS_Store`, and counts as no part of a project.
  */
-const OWN_FILE = /^(index(\.spare|\.damaged)?\.json(\.new)?|unfinished|[0-9a-f]{8}-[\w.-]*)$/;
+const POSSIBLE_FILE = new RegExp(String.raw`^(${INDEX_NAME}|unfinished|[0-9a-f]{8}-[\w.-]*)$`);
+/**
+ * Names that only the program gives to files. Users have files like "20260701-sinh-nhat.mp4", so each name contains a
+ * mark. Earlier versions didn't mark them; only their most frequent names are recognised.
+ */
+const OWN_FILE = new RegExp(
+  String.raw`^(${INDEX_NAME}|unfinished|[0-9a-f]{8}-(kivrel-[\w.-]*|(project|item)\.json|package\.kivrel|m\d+(\.\w+)?))$`,
+);
+
+/**
+ * Returns a random, safe name for a file on the disk. The original name may come from somebody else's document, so it may
+ * contain paths or special characters.
+ */
+export function diskName(name: string): string {
+  const clean = basename(name.replaceAll("\\", "/")).replace(/[^\w.-]/g, "_");
+  return `${randomBytes(4).toString("hex")}-kivrel-${clean.slice(-60)}`;
+}
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
-/** Returns the names of the program's own files in the folder. */
+/** Returns the names of the files in the folder that may belong to the project. */
 async function namesIn(folder: string): Promise<string[]> {
   const found = await readdir(folder, { withFileTypes: true }).catch((error) => {
     if (codeOf(error) === "ENOENT") return [];
     throw error;
   });
-  return found.filter((one) => !one.isDirectory() && OWN_FILE.test(one.name)).map(({ name }) => name);
+  return found.filter((one) => !one.isDirectory() && POSSIBLE_FILE.test(one.name)).map(({ name }) => name);
 }
 
 /** What is known about the content of a folder. */
 interface Content {
-  /** Undefined if the folder stores nothing, "damaged" if it contains files but no usable index. */
+  /** Undefined if the folder stores nothing, "damaged" if it contains files of the program but no usable index. */
   index: Index | "damaged" | undefined;
   /**
    * How well index and files fit together.
@@ -54,7 +72,7 @@ interface Content {
 }
 
 /** Returns the part of a disk name that all versions of a file share. Each save stores them under new names. */
-const withoutRandomPart = (diskName: string): string => diskName.replace(/^[^-]*-/, "");
+const withoutRandomPart = (name: string): string => name.replace(/^[^-]*-(kivrel-)?/, "");
 
 /** The folder of one library entry, such as a project, with its files and its index. */
 export class StoredFolder {
@@ -84,7 +102,10 @@ export class StoredFolder {
       return { index: main.index, state: "whole" };
     // A save may have replaced the index meanwhile and deleted older files.
     if (main && (await this.readIndex(INDEX_FILE))?.written !== main.written) return this.content();
-    if (!names.length || (names.includes(INCOMPLETE_MARKER_FILE) && !names.includes(INDEX_FILE)))
+    if (
+      !names.some((name) => OWN_FILE.test(name)) ||
+      (names.includes(INCOMPLETE_MARKER_FILE) && !names.includes(INDEX_FILE))
+    )
       return { index: undefined, state: "whole" };
     const faults = ({ index, isIntact }: ReadIndex) =>
       missingFiles(index, names).length + (isIntact ? 0 : 0.5);
@@ -172,12 +193,21 @@ export class StoredFolder {
     await syncName(this.pathOf(INCOMPLETE_MARKER_FILE)).catch(() => {});
   }
 
+  /** Returns the names of the files that the program has written: an index names them, or their name tells it. */
+  private async ownFiles(): Promise<string[]> {
+    const named = new Set<string>();
+    // The index of a deleted project has become its marker file.
+    for (const name of [INDEX_FILE, SPARE_INDEX_FILE, DAMAGED_INDEX_FILE, INCOMPLETE_MARKER_FILE])
+      for (const file of Object.values((await this.readIndex(name))?.index.files ?? {})) named.add(file);
+    return (await namesIn(this.path)).filter((name) => named.has(name) || OWN_FILE.test(name));
+  }
+
   /**
    * Deletes the program's files, and the folder if nothing else is in it. The marker file is deleted last, so that the
    * folder stays marked if another file can't be deleted.
    */
   async deleteAll(): Promise<void> {
-    for (const name of await namesIn(this.path))
+    for (const name of await this.ownFiles())
       if (name !== INCOMPLETE_MARKER_FILE) await rm(this.pathOf(name), { force: true });
     await rm(this.pathOf(INCOMPLETE_MARKER_FILE), { force: true });
     await rmdir(this.path).catch((error) => {
@@ -185,7 +215,7 @@ export class StoredFolder {
     });
   }
 
-  /** Deletes the files that the index doesn't contain. Deletes nothing if index and files don't fit together. */
+  /** Deletes the program's files that the index doesn't contain. Deletes nothing if index and files don't fit together. */
   async deleteUnusedFiles(): Promise<void> {
     const main = await this.readIndex(INDEX_FILE);
     const names = await namesIn(this.path);
@@ -197,9 +227,10 @@ export class StoredFolder {
       await this.replaceIndex(spare.index, false);
       return;
     }
+    const own = await this.ownFiles();
     if (spare?.text !== main.text) await this.writeSpareIndex(main.text);
     const used = new Set([INDEX_FILE, SPARE_INDEX_FILE, ...Object.values(main.index.files)]);
-    for (const name of names)
+    for (const name of own)
       if (!used.has(name) && !this.beingWritten.has(this.pathOf(name)))
         // Another program may have the file open. The next start of the program tries again.
         await rm(this.pathOf(name)).catch(() => {});

@@ -12,6 +12,7 @@ import { layout } from "./docks/state";
 import { followFileDrops } from "./file-drop";
 import { followLeaving } from "./leave";
 import { renderMenubar } from "./menubar";
+import { followQuickDrops } from "./quick-drop";
 import "./shell.css";
 import { updateTitle } from "./title";
 import { followRegistry, renderToolbar, updateToolbar } from "./toolbar";
@@ -66,6 +67,7 @@ const shell = {
     window.addEventListener("resize", followWindow);
     followWheel(root);
     followFileDrops(root);
+    followQuickDrops();
     followLeaving();
   },
 } satisfies Partial<UIApi>;
