@@ -46,6 +46,21 @@ function replaceLastPort(port) {
   return last || USUAL_PORT;
 }
 
+/** Says at which addresses the user may have projects that aren't shown at this port, and how to get at them. */
+function tellMissingProjects(port) {
+  const last = replaceLastPort(port);
+  if (port !== USUAL_PORT)
+    console.log(
+      `Another program uses port ${USUAL_PORT}, so your projects from http://127.0.0.1:${USUAL_PORT}/ aren't shown here. ` +
+        "They aren't lost: end that program and start again.",
+    );
+  if (last !== port && last !== USUAL_PORT)
+    console.log(
+      `Last time the address was http://127.0.0.1:${last}/. Projects that you made there aren't shown here. To get them, ` +
+        `run "PORT=${last} npm start", save them as files, and open the files here.`,
+    );
+}
+
 async function servePage() {
   const page = join(ROOT, "dist/web");
   const ownPort = process.env.PORT;
@@ -59,12 +74,7 @@ async function servePage() {
   }
   const state = found.server ? "There is no display here." : "The editor is already running.";
   console.log(`${state} Open ${found.url} in a Chromium-family browser.`);
-  if (ownPort) return;
-  if (port !== USUAL_PORT) console.log(`Another program uses port ${USUAL_PORT}.`);
-  const last = replaceLastPort(port);
-  const other = port === USUAL_PORT ? last : USUAL_PORT;
-  if (other !== port)
-    console.log(`Projects stored at http://127.0.0.1:${other}/ aren't shown at this address.`);
+  if (!ownPort) tellMissingProjects(port);
 }
 
 const display = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;

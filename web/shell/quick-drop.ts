@@ -1,11 +1,12 @@
 import { firstInput } from "../ui/first-input";
 
-interface Drag {
-  data: DataTransfer;
-  /** The place of the last movement that the browser has reported. */
-  x: number;
-  y: number;
-}
+/**
+ * Milliseconds. If a drag ends sooner after the first movement that the browser has reported, the browser may have missed
+ * the page's answer.
+ */
+const MAX_QUICK_MS = 500;
+/** Pixels that the pointer moves at most between its release and its next reported movement. */
+const MAX_ON_PX = 100;
 
 /** Browsers forget the data of a drag when it ends, so they are copied at its start. */
 function copyOf(dragged: DataTransfer): DataTransfer {
@@ -14,40 +15,46 @@ function copyOf(dragged: DataTransfer): DataTransfer {
   return copy;
 }
 
-function drop({ data, x, y }: Drag): void {
-  const at = { bubbles: true, cancelable: true, dataTransfer: data, clientX: x, clientY: y };
-  document.elementFromPoint(x, y)?.dispatchEvent(new DragEvent("drop", at));
+/**
+ * Whether the pointer moves on near the place of the release with no button pressed. After a cancel with Escape the button
+ * is still held; after a release over another window the pointer comes back from elsewhere.
+ */
+function movesOn(next: Event, { clientX, clientY }: DragEvent): boolean {
+  if (next.type !== "pointermove") return false;
+  const { buttons, clientX: x, clientY: y } = next as PointerEvent;
+  return !buttons && Math.hypot(x - clientX, y - clientY) < MAX_ON_PX;
+}
+
+function drop(dataTransfer: DataTransfer, { clientX, clientY }: DragEvent): void {
+  const event = new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer, clientX, clientY });
+  document.elementFromPoint(clientX, clientY)?.dispatchEvent(event);
 }
 
 /**
  * Completes drags inside the page that were too quick for the browser. If the pointer is released before the page's answer
- * to the last movement has arrived, the browser ends the drag as if the user had cancelled it.
- *
- * What distinguishes the two is the next input: the pointer moves on with its button released. After a cancel with Escape
- * the button is still held, and its release is reported. If the pointer was released outside the page or over another
- * window, the page has seen no movement at that place.
+ * to a movement has arrived, the browser ends the drag as if the user had cancelled it. Only the next input tells which of
+ * the two it was.
  */
 export function followQuickDrops(): void {
-  let drag: Drag | undefined;
+  let drag: { data: DataTransfer; moved?: number } | undefined;
   let finish: ((next: Event) => void) | undefined;
   window.addEventListener("dragstart", ({ dataTransfer: dragged }) => {
-    drag = dragged ? { data: copyOf(dragged), x: Number.NaN, y: Number.NaN } : undefined;
+    drag = dragged ? { data: copyOf(dragged) } : undefined;
   });
-  const move = ({ clientX: x, clientY: y }: DragEvent) => {
-    if (drag) Object.assign(drag, { x, y });
+  const move = ({ timeStamp }: DragEvent) => {
+    if (drag) drag.moved ??= timeStamp;
   };
   window.addEventListener("dragenter", move, { capture: true });
-  window.addEventListener("dragover", move, { capture: true });
   const end = (event: DragEvent) => {
     const ended = drag;
     drag = undefined;
     if (!ended || event.dataTransfer?.dropEffect !== "none") return;
-    if (event.clientX !== ended.x || event.clientY !== ended.y) return;
+    if (event.timeStamp - (ended.moved ?? event.timeStamp) > MAX_QUICK_MS) return;
     // Until the next input the drag counts as not ended, since the receivers of a drop may ask what is being dragged.
     event.stopImmediatePropagation();
     const source = event.target;
     finish = (next) => {
-      if (next.type === "pointermove" && !(next as PointerEvent).buttons) drop(ended);
+      if (movesOn(next, event)) drop(ended.data, event);
       source?.dispatchEvent(new DragEvent("dragend", { bubbles: true }));
     };
   };

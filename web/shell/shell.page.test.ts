@@ -188,6 +188,35 @@ test("dropped files are imported, and placed unless they fall on the project pan
   close();
 });
 
+test.each([
+  ["released too early for the browser arrives", { buttons: 0 }, ["drop m1", "dragend"]],
+  ["cancelled with Escape doesn't", { buttons: 1 }, ["dragend"]],
+  ["released over another window doesn't", { buttons: 0, clientX: 900 }, ["dragend"]],
+])("a drag that the browser reports as refused and that was %s", (_what, next, expected) => {
+  const target = document.querySelector('.panel-body[data-panel="viewer"]')!;
+  const source = document.querySelector(".toolbar")!;
+  const { x, y } = target.getBoundingClientRect();
+  const at = { bubbles: true, clientX: x + 5, clientY: y + 5 };
+  const seen: string[] = [];
+  const listening = new AbortController();
+  const { signal } = listening;
+  const see = (event: Event) => {
+    const id = (event as DragEvent).dataTransfer?.getData("text/svl-media") ?? "";
+    seen.push(`${event.type} ${id}`.trim());
+  };
+  window.addEventListener("drop", see, { signal });
+  source.addEventListener("dragend", see, { signal });
+
+  const dataTransfer = new DataTransfer();
+  dataTransfer.setData("text/svl-media", "m1");
+  source.dispatchEvent(new DragEvent("dragstart", { ...at, dataTransfer }));
+  target.dispatchEvent(new DragEvent("dragenter", { ...at, dataTransfer }));
+  source.dispatchEvent(new DragEvent("dragend", { ...at, dataTransfer }));
+  window.dispatchEvent(new PointerEvent("pointermove", { ...at, ...next }));
+  listening.abort();
+  expect(seen).toEqual(expected);
+});
+
 const { Workspace } = UI;
 const arranged = () =>
   UI.dockInfo()

@@ -67,24 +67,18 @@ export function cardMenu(meta: LibraryProjectMeta): PopupMenuItem[] {
   ];
 }
 
-/** Returns the handles of dropped files, with which the program can write to them. Some browsers have none. */
-export const droppedHandles = ({ items }: DataTransfer): Promise<FileSystemHandle | null | undefined>[] =>
-  [...items]
-    .filter(({ kind }) => kind === "file")
-    .map(async (item) => item.getAsFileSystemHandle?.().catch(() => null));
-
 /**
  * Creates a project from dropped files: opens the first project file among them and imports all others into it. The next
  * save writes to the project file again, if the browser has given a handle of it.
  */
-export async function takeFiles(
-  dropped: File[],
-  handles: readonly Promise<FileSystemHandle | null | undefined>[] = [],
-): Promise<void> {
+export async function takeFiles(items: readonly DataTransferItem[]): Promise<void> {
+  // Browsers forget the items after the event of the drop.
+  const dropped = items.map((item) => item.getAsFile()!);
+  const handles = items.map(async (item) => item.getAsFileSystemHandle?.().catch(() => null));
   const files = await Promise.all(dropped.map(withEnding));
   const index = files.findIndex(({ name }) => App.Formats.isProjectName(name));
   const others = files.filter((_, i) => i !== index);
-  if (!files.length || !(await Projects.create())) return;
+  if (!(await Projects.create())) return;
   const handle = await handles[index];
   const target = handle?.kind === "file" ? (handle as FileSystemFileHandle) : null;
   if (index >= 0) await App.ProjectFile.openFile(dropped[index]!, target);

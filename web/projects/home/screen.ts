@@ -1,10 +1,11 @@
 import { App } from "../../core/app";
 import { util } from "../../core/util";
 import logo from "../../icon.svg";
+import { carriesFiles, droppedItems } from "../../ui/drop";
 import { iconEl } from "../../ui/icons";
 import { Projects } from "../store/api";
 import { isEmpty } from "../store/session";
-import { droppedHandles, takeFiles } from "./actions";
+import { takeFiles } from "./actions";
 import "./home.css";
 
 const { h } = util;
@@ -43,14 +44,14 @@ function buttons(close: HTMLElement): HTMLElement {
 }
 
 function onDrop(event: DragEvent): void {
-  const files = [...(event.dataTransfer?.files ?? [])];
-  if (!files.length) return;
+  if (!carriesFiles(event)) return;
   event.preventDefault();
   // Keep the event from the editor behind the home screen, which would import the dropped files into the open
   // project.
   event.stopPropagation();
   document.getElementById("app")?.classList.remove("dropping");
-  void takeFiles(files, droppedHandles(event.dataTransfer!));
+  const items = droppedItems(event);
+  if (items.length) void takeFiles(items);
 }
 
 export function buildScreen(): Screen {
