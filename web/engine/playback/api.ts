@@ -32,6 +32,8 @@ export interface EngineApi {
    * which resets this reliably.
    */
   exporting: boolean;
+  /** Whether the screen is recorded with the sound of the program. */
+  isRecorded?: () => boolean;
   /** Playback speed; 1 is real time. */
   rate: number;
   /** Returns the render scale of the preview. Full scale is used if this hook is missing or returns 0. */

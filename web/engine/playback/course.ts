@@ -1,7 +1,7 @@
-import { App } from "../../core/app";
 import { util } from "../../core/util";
 import { hasPendingSeek, seekInTurn } from "../seeking";
 import { Engine } from "./api";
+import { clockSeconds } from "./clock";
 
 /**
  * State of a media element that follows the playhead during playback. Small differences are corrected by changing the
@@ -52,10 +52,7 @@ const MAX_SEEK_DELAY = 0.4;
  * the clip's current time in its media file. `speed`: the clip's playback speed.
  */
 function originOf(target: number, speed: number): number {
-  // This sum is the clock's present time in seconds, multiplied by the playback rate. `_t0` and `_wall0` are the
-  // composition time and the clock time at which playback started.
-  const clockSeconds = App.state.time - Engine._t0 + (Engine._wall0 / 1000) * Engine.rate;
-  return target - speed * clockSeconds;
+  return target - speed * clockSeconds();
 }
 
 /**

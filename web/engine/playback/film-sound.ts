@@ -7,6 +7,7 @@ import { Engine } from "./api";
 import { isHeard } from "./layer-gain";
 import { entranceOf } from "./slow-sound";
 import { stereoSource } from "./stereo-source";
+import { isVoice } from "./voices";
 import type { ClipOccurrence } from "./walk";
 
 /**
@@ -43,7 +44,7 @@ const MAX_ERROR_SECONDS = 0.045;
  * doesn't happen to films that are only in nested compositions. There, gaps are looked for.
  */
 function copyFor(
-  video: HTMLVideoElement,
+  video: HTMLMediaElement,
   { file, hasSoundGaps, duration = 0 }: Partial<MediaItem>,
   isNested: boolean,
 ): string | null {
@@ -117,8 +118,8 @@ export function filmSoundOf(
   layer: Layer,
   { element: video, above }: ClipOccurrence,
 ): HTMLAudioElement | null {
-  if (!(video instanceof HTMLVideoElement) || layer.reverse || !isHeard(layer) || !video.hasAttribute("src"))
-    return null;
+  const playsFilm = video instanceof HTMLVideoElement || isVoice(layer);
+  if (!playsFilm || layer.reverse || !isHeard(layer) || !video.hasAttribute("src")) return null;
   const known = sounds.get(video);
   if (known?.audio.hasAttribute("src")) return known.audio;
   const url = copyFor(video, Media.get(layer.data.mediaId) ?? {}, above !== null);

@@ -3,6 +3,8 @@
  * sounds that can't be heard at their right place yet. This is the maximum waiting time in milliseconds.
  */
 const HOLD_TIMEOUT_MS = 500;
+/** The same if films need a second player for their sound, which is only opened now. */
+const LONG_HOLD_TIMEOUT_MS = 1500;
 
 let heldSince = Number.NEGATIVE_INFINITY;
 
@@ -17,4 +19,5 @@ export function endHold(): void {
   heldSince = Number.NEGATIVE_INFINITY;
 }
 
-export const isHoldTimedOut = (): boolean => performance.now() - heldSince > HOLD_TIMEOUT_MS;
+export const isHoldTimedOut = (opensPlayers: boolean): boolean =>
+  performance.now() - heldSince > (opensPlayers ? LONG_HOLD_TIMEOUT_MS : HOLD_TIMEOUT_MS);

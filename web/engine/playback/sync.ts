@@ -21,6 +21,7 @@ import {
   unreachedTime,
 } from "../seeking";
 import { Engine, type EngineApi } from "./api";
+import { awaitsSound, runsAhead } from "./clock";
 import { followJump } from "./course";
 import { awaitsFilledGaps, filmSoundOf, hasFilledGaps, joinFilmSound } from "./film-sound";
 import { followGaps, type GapState } from "./gaps";
@@ -145,7 +146,7 @@ export function areClipsReady(): boolean {
  * hear it, unless it leads over to the next clip.
  */
 function restingGain(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
-  const { time } = App.state;
+  const time = App.state.time + (occurrence.ahead ?? 0);
   const left = untilEnd(layer, occurrence);
   // With looped playback, the clips at the start follow those at the end.
   const endedBeforeRestart = Engine.loop && left > 0 && time + left >= Engine.maxTime();
@@ -273,8 +274,9 @@ function previewInstead(layer: Layer, element: HTMLMediaElement, target: number)
   return waits;
 }
 
-function gapStateOf({ data: { mediaId } }: Layer, element: HTMLMediaElement, target: number): GapState {
-  if (hasFilledGaps(element)) return "none";
+function gapStateOf(layer: Layer, element: HTMLMediaElement, target: number): GapState {
+  if (hasFilledGaps(element) || (runsAhead() && isVisual(layer))) return "none";
+  const { mediaId } = layer.data;
   return followGaps(element, mediaId, target, awaitsFilledGaps(mediaId));
 }
 
@@ -322,6 +324,8 @@ export const sync = {
     const runs = playing && !isHeld();
     const clips = clipOccurrences();
     const shares = runs ? sharesAtCuts(clips) : null;
-    for (const [layer, occurrence] of clips) syncClip(layer, occurrence, runs, shares?.get(layer));
+    const picturesWait = awaitsSound();
+    for (const [layer, occurrence] of clips)
+      syncClip(layer, occurrence, runs && !(picturesWait && isVisual(layer)), shares?.get(layer));
   },
 } satisfies Partial<EngineApi>;

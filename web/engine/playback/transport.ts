@@ -9,6 +9,7 @@ import { MOVED, type Purpose, Renderer } from "../renderer/api";
 import { drawPart } from "../renderer/part";
 import { pauseElement, playheadMotion } from "../seeking";
 import { Engine, type EngineApi, playSteps } from "./api";
+import { awaitsSound, chooseLead, followLatency, readClock, restartClock, runsAhead } from "./clock";
 import { endHold, holdPlayback, isHeld, isHoldTimedOut } from "./held";
 import { resetTaintedCanvases } from "./marked";
 import { isResuming } from "./rest";
@@ -17,13 +18,6 @@ import { areClipsReady } from "./sync";
 function setPlaying(on: boolean): void {
   Engine.playing = on;
   App.state.playing = on;
-}
-
-/** Restarts the playback clock at the composition time `t`. */
-function restartClock(t: number): void {
-  App.state.time = t;
-  Engine._wall0 = performance.now();
-  Engine._t0 = t;
 }
 
 function finish(t: number): void {
@@ -41,7 +35,7 @@ function finish(t: number): void {
 function moveTo(asked: number, isKept = false): void {
   const held = util.clamp(asked, 0, Engine.maxTime());
   notePlayheadMove(App.state.time, held);
-  if (Engine.playing) restartClock(held);
+  if (Engine.playing) restartClock(held, isKept && !isHeld());
   else App.state.time = util.snapTime(held);
   Engine.syncMedia(Engine.playing);
   if (Engine.playing) Engine.scheduleGains();
@@ -68,17 +62,25 @@ function isReady(): boolean {
 
 /** Moves the playhead with the clock. Returns false if playback has just ended. */
 function advance(): boolean {
+  if (followLatency()) {
+    restartClock(App.state.time);
+    if (!isHeld()) holdPlayback();
+  }
   if (isHeld()) {
-    if (isHoldTimedOut() || isReady()) start();
+    if (isHoldTimedOut(runsAhead()) || isReady()) start();
     return true;
   }
-  const t = Engine._t0 + ((performance.now() - Engine._wall0) / 1000) * Engine.rate;
+  const t = readClock();
   const max = Engine.maxTime();
+  if (awaitsSound()) {
+    Engine.syncMedia(true);
+    return true;
+  }
   if (t < max) {
     App.state.time = t;
     Engine.syncMedia(true);
   } else if (Engine.loop && !Engine.exporting) {
-    restartClock(0);
+    restartClock(0, true);
     Engine.syncMedia(true);
     Engine.scheduleGains();
   } else {
@@ -276,7 +278,8 @@ export const transport = {
     Engine.resumeAudio(true);
     const atEnd = App.state.time >= Engine.maxTime() - 0.000001;
     setPlaying(true);
-    if (atEnd) App.state.time = 0;
+    chooseLead();
+    restartClock(atEnd ? 0 : App.state.time);
     if (Engine.exporting || isReady()) start();
     else holdPlayback();
     App.emit("play:state", { playing: true });

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Inplace } from "../../model/inplace/api";
+import { isVisual } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { type NestingStep, type Place, walkWithin } from "../../model/project/within";
@@ -9,7 +10,9 @@ import { LAST_PICTURE_MARGIN_SECONDS } from "../exact-picture";
 import { Renderer } from "../renderer/api";
 import { castPlaces, isSameTime } from "../stand-ins";
 import { Engine, type EngineApi, type MediaWalkContext } from "./api";
-import { isSilent, layerGain } from "./layer-gain";
+import { runsAhead, soundAhead } from "./clock";
+import { isHeard, isSilent, layerGain } from "./layer-gain";
+import { restVoices, voiceOf } from "./voices";
 
 App.clipSpeed = (layer) => {
   const speed = Number(layer?.speed);
@@ -40,6 +43,8 @@ export interface ClipOccurrence {
   element: HTMLMediaElement;
   context: MediaWalkContext;
   above: NestingStep | null;
+  /** Seconds by which a sound is ahead of the playhead; 0 if missing. */
+  ahead?: number;
   /** Further audible occurrences at the same time, for which the same element plays. `context` includes their volumes. */
   others?: readonly Occurrence[];
 }
@@ -73,7 +78,7 @@ export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number;
   if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
   // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
   // playback, the clip starts again when playback has reached the end and continues at time 0.
-  const { time } = App.state;
+  const time = App.state.time + (occurrence.ahead ?? 0);
   const secondsAfterRestart = Math.max(0, wait + time);
   return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
 }
@@ -141,12 +146,72 @@ function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurr
   return overlaps ? [...playing, next] : playing;
 }
 
+const hasPlayer = (layer: Layer): boolean => Boolean(App.layerMedia(layer));
+
+/** A film gets its voice this many seconds before it starts. */
+const OPENED_SECONDS = 5;
+/** A film keeps its voice for this many seconds after its end, because the voice may lead over to the next clip. */
+const LEADING_OVER_SECONDS = 1;
+
+/** Whether a film is heard now, soon or a moment ago. */
+function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
+  if (playing.length || !next) return playing.length > 0;
+  const { wait } = nextStart(film, next);
+  const left = untilEnd(film, next);
+  return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -LEADING_OVER_SECONDS);
+}
+
+/** Returns by how many seconds of the composition the sound that must play now is away from the playhead. */
+function earlyShift(): number {
+  const { time } = App.state;
+  const end = Engine.maxTime();
+  const t = time + soundAhead();
+  return (Engine.loop && t >= end ? t % end : t) - time;
+}
+
+/** Finds the sounds that must be played now, so that they are heard in time. Films are replaced by their voices. */
+function findEarlySounds(): Map<Layer, Occurrences> {
+  const ahead = earlyShift();
+  const t = App.state.time + ahead;
+  const isOver = t >= Engine.maxTime();
+  const adapt = (one: Occurrence): Occurrence => ({
+    ...one,
+    ahead,
+    context: { ...one.context, muted: one.context.muted || isOver },
+  });
+  const place = { layers: Inplace.hostData().layers, t: Inplace.hostTime(t) };
+  const sounds = new Map<Layer, Occurrences>();
+  const isWanted = (layer: Layer) =>
+    hasPlayer(layer) && (!isVisual(layer) || (isHeard(layer) && !layer.reverse));
+  for (const [layer, found] of findOccurrences(isWanted, place)) {
+    const all = { playing: found.playing.map(adapt), next: found.next && adapt(found.next) };
+    if (!isVisual(layer)) sounds.set(layer, all);
+    else if (needsVoice(layer, all)) {
+      const voice = voiceOf(layer);
+      if (voice) sounds.set(voice, all);
+    }
+  }
+  return sounds;
+}
+
+/** Finds all clips with a media element. If sound is ahead of its picture, films are silent, and their voices are heard. */
+function findClips(): Map<Layer, Occurrences> {
+  if (!runsAhead()) {
+    restVoices();
+    return findOccurrences(hasPlayer);
+  }
+  const films = findOccurrences((layer) => hasPlayer(layer) && isVisual(layer));
+  const sounds = findEarlySounds();
+  restVoices(sounds.keys());
+  return new Map([...[...films].map(([film, all]) => [{ ...film, muted: true }, all] as const), ...sounds]);
+}
+
 /**
  * Returns the clips that need a media element now, each with the occurrence that its element follows. If a clip plays
  * at several of its times at once, the result also contains stand-ins for it.
  */
 export function clipOccurrences(): Map<Layer, ClipOccurrence> {
-  const found = findOccurrences((layer) => Boolean(App.layerMedia(layer)));
+  const found = findClips();
   const played = new Map([...found].map(([layer, all]) => [layer, playedOccurrences(layer, all)]));
   const occurrences = new Map<Layer, ClipOccurrence>();
   for (const [layer, occurrence] of castPlaces(played)) {

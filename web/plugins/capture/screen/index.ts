@@ -1,6 +1,7 @@
 /** Takes screenshots and records a screen, window or region, and imports the result into the project. */
 import type { CaptureMode } from "../../../../main/bridge-types";
 import { commands } from "../../../core/registry";
+import { Engine } from "../../../engine/playback/api";
 import { type RecordApi, Recorder } from "../screen-api";
 import { bar } from "./bar";
 import { cropping } from "./crop";
@@ -35,6 +36,8 @@ Object.assign(Recorder, members);
 // Copy the property descriptors, because some members of `recording` are getters. `Object.assign` would copy only
 // their present values.
 Object.defineProperties(Recorder, Object.getOwnPropertyDescriptors(recording));
+
+Engine.isRecorded = () => Boolean(Recorder.current?.opts.sys);
 
 function command(mode: CaptureMode, label: string, icon: string, order: number, place: number): void {
   commands.add({

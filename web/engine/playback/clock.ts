@@ -1,0 +1,74 @@
+import { App } from "../../core/app";
+import { Engine } from "./api";
+import { soundLatency } from "./latency";
+
+/**
+ * Seconds by which sound is played before its picture, so that both reach the user together; 0 if the device is fast enough
+ * or nothing can be heard.
+ */
+let lead = 0;
+/** When the clock was last read, in milliseconds of `performance.now()`. */
+let readAt = 0;
+
+/** The lead follows smaller changes, in seconds, while playback goes on. */
+const SMALL_CHANGE_SECONDS = 0.05;
+
+/** Whether sound is played before its picture now. */
+export const runsAhead = (): boolean => lead > 0 && Engine.playing;
+
+/** Returns for how many seconds the playhead still waits, until the sound that has begun with it is heard. */
+const secondsToWait = (): number => Math.max(0, Engine._wall0 - readAt) / 1000;
+
+/** Whether sound has begun to play, but the user doesn't hear it yet. The playhead and all pictures wait for it. */
+export const awaitsSound = (): boolean => secondsToWait() > 0;
+
+/** Returns how far sound is ahead of the playhead now, in seconds of the composition. */
+export const soundAhead = (): number => (runsAhead() ? Math.max(0, lead - secondsToWait()) * Engine.rate : 0);
+
+/** Returns the clock's time in seconds when the playhead was last moved, multiplied by the playback rate. */
+export const clockSeconds = (): number =>
+  App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
+
+/**
+ * Restarts the playback clock at the composition time `t`. If sound must be ahead of the playhead, the playhead waits until
+ * it is. `goesOn`: the sound isn't interrupted, so it is ahead already.
+ */
+export function restartClock(t: number, goesOn = false): void {
+  readAt = performance.now();
+  const wait = goesOn ? secondsToWait() : runsAhead() ? lead : 0;
+  App.state.time = t;
+  Engine._wall0 = readAt + wait * 1000;
+  Engine._t0 = t;
+}
+
+/** Returns the composition time at which the playhead belongs now. */
+export function readClock(): number {
+  readAt = performance.now();
+  return Engine._t0 + (Math.max(0, readAt - Engine._wall0) / 1000) * Engine.rate;
+}
+
+function neededLead(): number {
+  // Recordings get picture and sound as they are played.
+  if (Engine.exporting || Engine.isRecorded?.()) return 0;
+  const latency = soundLatency();
+  // When the last sound is muted meanwhile, the playhead doesn't jump.
+  return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
+}
+
+/** Decides how far sound will be ahead. Call this before playback prepares the clips. */
+export function chooseLead(): void {
+  lead = 0;
+  lead = neededLead();
+}
+
+/**
+ * Follows the delay of the sound while playback runs. Returns true if it has changed much, for example because the user
+ * has put on other headphones. All clips must then be brought to other places before playback goes on.
+ */
+export function followLatency(): boolean {
+  const needed = neededLead();
+  const change = Math.abs(needed - lead);
+  const isSmall = lead > 0 && needed > 0 && change < SMALL_CHANGE_SECONDS;
+  lead = needed;
+  return change > 0 && !isSmall;
+}
