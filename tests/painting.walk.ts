@@ -180,14 +180,27 @@ test("a small vector graphic that fills the frame stays sharp when it is painted
     // An empty composition takes the size of its first picture.
     App.Project.setComp({ width: 1920, height: 1080 });
     const place = { pos: [960, 540], scale: [2000, 2000], anchor: [3, 2], rotation: 180, flipH: true };
-    App.edit("Đặt", () => Object.assign(layer, place));
+    App.edit("Đặt", () => {
+      Object.assign(layer, place);
+      App.Masks!.addRect(layer, -48, -10, 48, 27);
+      const child = App.Project.addLayer("solid", { select: false });
+      Object.assign(child, { parent: layer.id, pos: [20, 20], scale: [20, 20], keys: {} });
+      Object.assign(child.data, { w: 40, h: 40, color: "#0000ff" });
+      App.setSelection([layer.id]);
+    });
     await App.layerType(layer)!.whenReady!(layer);
   });
-  const edge = await app.eval(() => window.App.Renderer.toComp(window.App.project.layers[0]!, 0, 0, 0).x);
-  const x = Math.round(edge);
-  const seen = () => app.colours([x - 3, 700], [x + 3, 700]);
+  const places = await app.eval(() => {
+    const { project, Renderer } = window.App;
+    const inPicture = [0, 0, -9, -12, -9, -8, 20, 20];
+    const at = (i: number) => Renderer.toComp(project.layers.at(-1)!, 0, inPicture[i]!, inPicture[i + 1]!);
+    return [0, 2, 4, 6].map(at).map(({ x, y }): [number, number] => [Math.round(x), Math.round(y)]);
+  });
+  const [[x], ...points] = places as [[number, number], ...[number, number][]];
+  const seen = () => app.colours([x - 3, 700], [x + 3, 700], ...points);
   const before = await seen();
-  expect([...before].sort()).toEqual([BLACK, "#00ff00"]);
+  expect(before.slice(0, 2).sort()).toEqual([BLACK, "#00ff00"]);
+  expect(before.slice(2)).toEqual([BLACK, "#00ff00", "#0000ff"]);
   await drag([300, 300], [900, 300]);
   expect(await seen()).toEqual(before);
   await app.keys("Control+Z", "Control+Z");

@@ -171,6 +171,16 @@ export interface FrameFollower extends Ordered {
    * bitmap, so empty space around the picture would be deformed too.
    */
   closes?(layer: Layer): boolean;
+  /**
+   * Fields of layers that `enlarge` adapts, or whose values don't depend on the size of the layer's picture. Layers with
+   * other fields keep the size of their picture.
+   */
+  fields?: readonly string[];
+  /**
+   * Multiplies everything that is measured in pixels of the layer's picture by `factor`. Called when the picture gets
+   * more pixels, and the layer a smaller scale.
+   */
+  enlarge?(layer: Layer, factor: number): void;
 }
 
 /**

@@ -60,7 +60,7 @@ export function toDrawing(layer: Layer, canvas: Bitmap, rect: DrawingData["imgRe
 function convert(layer: Layer, picture: CanvasImageSource): Layer {
   const t = App.state.time;
   const size = Renderer.layerSize(layer, t);
-  const factor = enlargePicture(layer, size.w, size.h, t);
+  const factor = enlargePicture(layer, size, t);
   const [w, h] = [size.w, size.h].map((side) => Math.max(1, Math.round(factor * side))) as [number, number];
   const frame = frameOf(layer, w, h);
   const canvas = safeBitmap(frame.w, frame.h);

@@ -13,6 +13,14 @@ export function moveKeys(layer: Layer, prop: string, by: Point): void {
   for (const key of layer.keys[prop] ?? []) key.v = moved(key.v, by);
 }
 
+export const times = <T extends PropValue>(value: T, factor: number): T =>
+  (Array.isArray(value) ? value.map((v) => v * factor) : (value as number) * factor) as T;
+
+/** Multiplies the values of all keyframes of a property. */
+export function multiplyKeys(layer: Layer, prop: string, factor: number): void {
+  for (const key of layer.keys[prop] ?? []) key.v = times(key.v, factor);
+}
+
 frameFollowers.add({
   id: "anchor",
   order: 10,
@@ -20,6 +28,10 @@ frameFollowers.add({
   move(layer, { local }) {
     layer.anchor = moved(layer.anchor ?? [0, 0], local);
     moveKeys(layer, "anchor", local);
+  },
+  enlarge(layer, factor) {
+    layer.anchor = times(layer.anchor, factor);
+    multiplyKeys(layer, "anchor", factor);
   },
 });
 
@@ -31,6 +43,10 @@ frameFollowers.add({
     const [x, y] = moved(layer.childShift ?? [0, 0], local);
     if (x || y) layer.childShift = [x, y];
     else delete layer.childShift;
+  },
+  fields: ["childShift"],
+  enlarge(layer, factor) {
+    if (layer.childShift) layer.childShift = times(layer.childShift, factor);
   },
 });
 

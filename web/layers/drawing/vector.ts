@@ -1,50 +1,110 @@
-import type { Layer, PropValue } from "../../core/records";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Renderer } from "../../engine/renderer/api";
 import { newLayer } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { neededBy } from "../../model/refs";
-import { Draw } from "./api";
+import { Draw, frameFollowers } from "./api";
+import { multiplyKeys, times } from "./frame";
 
 /** Fields whose meaning doesn't depend on the size of the layer's picture, or that `enlargePicture` changes. */
-const KNOWN_FIELDS = new Set([
+const KNOWN_FIELDS = [
   ...Object.keys(newLayer("", "", "", [0, 0])),
-  ...["row", "parent", "matte", "flipH", "flipV", "shy", "label", "alphaLock"],
-]);
+  ...["row", "parent", "matte", "flipH", "flipV", "shy", "labelColor", "alphaLock"],
+  ...["pieceOf", "origin", "uncut", "hasOwnName", "figurePart", "libId"],
+];
+
+interface Sides {
+  w: number;
+  h: number;
+}
 
 const isVector = ({ data }: Layer): boolean =>
   Boolean(Media.get(data.mediaId)?.file?.type.toLowerCase().includes("svg"));
 
-const sizeKeys = ({ keys }: Layer) => [...(keys.anchor ?? []), ...(keys.scale ?? [])];
+const KEY_FIELDS = new Set(["id", "t", "v", "smooth", "interp", "mo"]);
 
-/** Whether nothing else is measured in pixels of the layer's picture, such as masks, pins, or layers that follow it. */
-function isAlone(layer: Layer): boolean {
-  const fields = Object.entries(layer).filter(([, value]) => value !== undefined);
+/**
+ * Whether the layer has only these fields, and nobody remembers the values of its keyframes, as quick effects and
+ * motions do. `props`: the properties whose keyframes will change.
+ */
+function isPlain(layer: Layer, fields: ReadonlySet<string>, props: readonly string[]): boolean {
+  const keys = props.flatMap((prop) => layer.keys[prop] ?? []);
   return (
-    fields.every(([field]) => KNOWN_FIELDS.has(field)) &&
-    // Quick effects remember the values that they have replaced.
-    sizeKeys(layer).every(({ fx }) => !fx) &&
-    !Project.allLayers().some((other) => other !== layer && neededBy(other).has(layer.id))
+    Object.entries(layer).every(([field, value]) => value === undefined || fields.has(field)) &&
+    keys.every((key) => Object.keys(key).every((field) => KEY_FIELDS.has(field)))
   );
 }
 
-const times = <T extends PropValue | undefined>(value: T, factor: number): T =>
-  Array.isArray(value) ? (value.map((v) => v * factor) as T) : value;
+/** Properties that don't depend on the size of the layer's own picture. */
+const INDEPENDENT = ["pos", "rotation", "opacity"];
+const PLACE = ["pos", "scale"] as const;
+
+/**
+ * Returns the layers that hang on this one, if their places can be adapted to a larger picture of it. Returns null if
+ * something is measured in pixels of the picture that can't be adapted, such as the results of expressions.
+ */
+function adaptableChildren(layer: Layer): Layer[] | null {
+  const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
+  const fields = new Set([...KNOWN_FIELDS, ...adapted]);
+  const sizes = Object.keys(layer.keys).filter((prop) => !INDEPENDENT.includes(prop));
+  if (!isPlain(layer, fields, sizes)) return null;
+  const all = Project.allLayers();
+  const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
+  const needsAny = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
+  const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
+  // What hangs on a cut clip hangs on all its pieces, and only this one changes.
+  if (children.length && pieces.length > 1) return null;
+  // A matte may have any number of pixels.
+  const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
+  return all.every(isFree) && children.every((child) => isPlain(child, fields, PLACE)) ? children : null;
+}
+
+function multiplyPlace(child: Layer, factor: number): void {
+  for (const prop of PLACE) {
+    child[prop] = times(child[prop], factor);
+    multiplyKeys(child, prop, factor);
+  }
+}
+
+/**
+ * Returns how many times larger the picture of a vector graphic must be to have the size at which it is shown, and the
+ * layers that hang on it. Returns null if it needn't or can't be larger.
+ */
+function enlargement(layer: Layer, { w, h }: Sides, t: number): { factor: number; children: Layer[] } | null {
+  const children = isVector(layer) ? adaptableChildren(layer) : null;
+  if (!children) return null;
+  const [a, b, c, d] = Renderer.worldMatrix(layer, t);
+  const shown = Math.max(Math.hypot(a, b), Math.hypot(c, d));
+  const factor = Math.min(shown, Draw.MAX_SIDE / Math.max(w, h));
+  return factor > 1 ? { factor, children } : null;
+}
+
+function enlarge(layer: Layer, factor: number): void {
+  frameFollowers.each((follower) => follower.enlarge?.(layer, factor));
+  layer.scale = times(layer.scale, 1 / factor);
+  multiplyKeys(layer, "scale", 1 / factor);
+}
 
 /**
  * Makes the picture of a vector graphic that is shown larger than it is as large as it is shown, and reduces the layer's
  * scale to match. Pixels in its original size would look coarse. Must run inside an edit, before the layer becomes a
  * drawing. Returns how many times larger the picture must be drawn.
  */
-export function enlargePicture(layer: Layer, width: number, height: number, t: number): number {
-  if (!isVector(layer) || !isAlone(layer)) return 1;
-  const [a, b, c, d] = Renderer.worldMatrix(layer, t);
-  const shown = Math.max(Math.hypot(a, b), Math.hypot(c, d));
-  const factor = Math.min(shown, Draw.MAX_SIDE / Math.max(width, height));
-  if (factor <= 1) return 1;
-  layer.anchor = times(layer.anchor, factor);
-  layer.scale = times(layer.scale, 1 / factor);
-  for (const key of layer.keys.anchor ?? []) key.v = times(key.v, factor);
-  for (const key of layer.keys.scale ?? []) key.v = times(key.v, 1 / factor);
+export function enlargePicture(layer: Layer, size: Sides, t: number): number {
+  const { factor, children } = enlargement(layer, size, t) ?? { factor: 1, children: [] };
+  if (factor > 1) enlarge(layer, factor);
+  for (const child of children) multiplyPlace(child, factor);
   return factor;
+}
+
+/** Returns a copy of the layer that `enlargePicture` has changed, and the factor; null if it would change nothing. */
+export function enlargedCopy(layer: Layer, size: Sides, t: number): { copy: Layer; factor: number } | null {
+  const { factor } = enlargement(layer, size, t) ?? {};
+  if (!factor) return null;
+  const { rt, ...record } = layer;
+  const copy: Layer = { ...util.clone(record), rt };
+  enlarge(copy, factor);
+  return { copy, factor };
 }

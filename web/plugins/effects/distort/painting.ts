@@ -48,6 +48,7 @@ pixelEffects.add({
 frameFollowers.add({
   id: "distort-warp",
   order: 40,
+  fields: ["distort", "warp"],
   holds: (layer) =>
     (["distort", "warp"] as const).some((id) =>
       [layer[id], ...(layer.keys[id] ?? []).map(({ v }) => v)].some((value) => !nearZero(value as number[])),

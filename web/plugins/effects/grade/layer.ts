@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { pixelEffects } from "../../../layers/drawing/api";
+import { frameFollowers, pixelEffects } from "../../../layers/drawing/api";
 import { Anim, accessors } from "../../../model/anim/api";
 import { copyAnimation } from "../../../model/anim/copying";
 import { isVisual } from "../../../model/layer";
@@ -63,6 +63,8 @@ accessors.add({
     return (all ? NAMES : usedParams(layer)).map((id) => ({ prop: id, label: PROPS[id].label }));
   },
 });
+
+frameFollowers.add({ id: "grade", order: 90, fields: ["colorOn", ...NAMES] });
 
 pixelEffects.add({
   id: "color-grade",

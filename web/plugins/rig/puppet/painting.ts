@@ -1,7 +1,7 @@
 import type { LayerSize } from "../../../core/records";
 import { util } from "../../../core/util";
 import { frameFollowers, pixelEffects, pointSteps } from "../../../layers/drawing/api";
-import { moved, moveKeys } from "../../../layers/drawing/frame";
+import { moved, moveKeys, multiplyKeys, times } from "../../../layers/drawing/frame";
 import { Puppet } from "../puppet-api";
 import { copyPinDrivers } from "./edits";
 import { propOf } from "./pins";
@@ -44,6 +44,14 @@ frameFollowers.add({
       pin.rest = moved(pin.rest, local);
       pin.pos = moved(pin.pos, local);
       moveKeys(layer, propOf(pin.id), local);
+    }
+  },
+  fields: ["puppet"],
+  enlarge(layer, factor) {
+    for (const pin of layer.puppet?.pins ?? []) {
+      pin.rest = times(pin.rest, factor);
+      pin.pos = times(pin.pos, factor);
+      multiplyKeys(layer, propOf(pin.id), factor);
     }
   },
 });

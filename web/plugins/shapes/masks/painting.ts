@@ -1,10 +1,11 @@
 import { util } from "../../../core/util";
 import { frameFollowers, pixelEffects } from "../../../layers/drawing/api";
+import { multiplyKeys, times } from "../../../layers/drawing/frame";
 import { copyAnimation } from "../../../model/anim/copying";
 import { transformed } from "../../../model/path/bezier";
 import { Masks } from "../masks-api";
 
-/** Moves the masks of a drawing when its bitmap is enlarged, so that they stay on the same part of the picture. */
+/** Keeps the masks of a drawing on the same part of the picture when its bitmap gets another size. */
 frameFollowers.add({
   id: "masks",
   order: 30,
@@ -14,6 +15,16 @@ frameFollowers.add({
     for (const mask of Masks.list(layer)) {
       mask.path = move(mask.path);
       for (const key of layer.keys[Masks.prop(mask, "path")] ?? []) key.v = move(key.v as number[]);
+    }
+  },
+  fields: ["masks"],
+  enlarge(layer, factor) {
+    for (const mask of Masks.list(layer)) {
+      mask.path = times(mask.path, factor);
+      mask.feather *= factor;
+      mask.expansion *= factor;
+      for (const field of ["path", "feather", "expansion"] as const)
+        multiplyKeys(layer, Masks.prop(mask, field), factor);
     }
   },
 });

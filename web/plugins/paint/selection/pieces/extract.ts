@@ -8,6 +8,7 @@ import { stripsOf } from "../../../../layers/drawing/strips";
 import { UI } from "../../../../ui/api";
 import { type PixelExtraction, PixelSel, type PixelSelection, type SelectedPart } from "../../selection-api";
 import { pixelsOf } from "../source";
+import { atShownSize } from "./enlarge";
 import { followPlayhead } from "./follow";
 
 /** Returns how far, in pixels, softening the edge of a selection changes the mask. */
@@ -108,14 +109,14 @@ export function* dividedPieces(
 export function selectedPart(): SelectedPart | null {
   Draw.finish();
   followPlayhead();
-  const selection = PixelSel.get();
-  const layer = PixelSel.layer();
-  if (!selection || !layer) return null;
-  const { w, h, bbox } = selection;
-  if (!pixelsOf(layer, selection)) {
+  const selected = { selection: PixelSel.get()!, layer: PixelSel.layer()! };
+  if (!selected.selection || !selected.layer) return null;
+  if (!pixelsOf(selected.layer, selected.selection)) {
     UI.toast("Ảnh của lớp chưa sẵn sàng", "warn");
     return null;
   }
+  const { layer, selection } = atShownSize(selected);
+  const { w, h, bbox } = selection;
   const feather = Math.max(0, Number(App.state.toolOpts.selFeather) || 0);
   const box = wholePixels(bbox, w, h, reachOf(feather));
   if (!box) return null;

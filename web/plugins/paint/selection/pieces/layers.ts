@@ -5,6 +5,7 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { onlyIfWhole } from "../../../../engine/whole-picture";
 import { Draw } from "../../../../layers/drawing/api";
 import { toDrawing } from "../../../../layers/drawing/convert";
+import { enlargePicture } from "../../../../layers/drawing/vector";
 import { History } from "../../../../model/history/api";
 import { isFilm } from "../../../../model/layer";
 import { UI } from "../../../../ui/api";
@@ -47,14 +48,18 @@ function isProtected(layer: Layer, hidden: string): boolean {
  * and size.
  */
 function takeOut(part: SelectedPart, label: string): void {
-  const { layer, bx, by, bw, bh } = part;
+  const { bx, by, bw, bh } = part;
+  const layer = PixelSel.layer()!;
   if (layer.type === "image") {
     const size = PixelSel.get()!;
-    const canvas = cropOf(pixelsOf(layer, size)!);
+    const canvas = cropOf(pixelsOf(part.layer, size)!);
     for (const { x, y, after } of dividedPieces(canvas, part, false)) {
       penOf(canvas).putImageData(after, x, y);
     }
-    App.edit(label, () => toDrawing(layer, canvas, [0, 0, size.w, size.h]));
+    App.edit(label, () => {
+      enlargePicture(layer, size, App.state.time);
+      toDrawing(layer, canvas, [0, 0, canvas.width, canvas.height]);
+    });
     Draw.pixelsChanged(layer);
     return;
   }
@@ -72,7 +77,7 @@ function takeOut(part: SelectedPart, label: string): void {
  */
 function cutOut(part: SelectedPart, copiedPixels: PixelClipboard | null): Layer | null {
   const label = copiedPixels ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
-  const { name, type } = part.layer;
+  const { name, type } = PixelSel.layer()!;
   const since = History.undoStack.at(-1);
   takeOut(part, label);
   const made = copiedPixels && App.edit(label, () => place(copiedPixels));
