@@ -234,6 +234,8 @@ export interface LayerTypeDef {
    */
   startTyping?(): void;
   whenReady?(layer: Layer): Promise<unknown> | null | void;
+  /** Whether the layer's picture was moved to the disk to save memory. `whenReady` brings it back. */
+  isStored?(layer: Layer): boolean;
   mediaEl?(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
   mediaDuration?(layer: Layer): number;
   decorateBar?(bar: HTMLElement, layer: Layer, pixelsPerSecond: number): void;

@@ -82,7 +82,9 @@ export const ready = {
 
   async prepareAll(signal, onProgress) {
     const layers = Project.allLayers();
-    await allReady(layers, signal, onProgress);
+    // Stored pictures are read when their frames are drawn. All of them together may not fit into the memory.
+    const loading = layers.filter((layer) => !App.layerType(layer)?.isStored?.(layer));
+    await allReady(loading, signal, onProgress);
     if (!signal?.aborted) await warmUp(layers, signal);
   },
 

@@ -9,7 +9,7 @@ const inTurn = takingTurns();
  * Encodes the bitmap as a PNG file. This takes up to a second for a large bitmap, so a worker does it with a copy,
  * and the user can go on painting.
  */
-export function encodePicture(bitmap: Bitmap | HTMLCanvasElement): Promise<Blob> {
+export function encodePicture(bitmap: Bitmap | HTMLCanvasElement | ImageBitmap): Promise<Blob> {
   const copy = createImageBitmap(bitmap);
   const { width: w, height: h } = bitmap;
   return inTurn(async () => {

@@ -9,11 +9,11 @@ import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
+import { expectedDrawings } from "../expected";
 import { redrawIfNeeded } from "../on-show";
 import { encodePicture } from "./encode";
 import { findPaint } from "./paint";
 import { encodePacked, packFile } from "./rest/converter";
-import { expectedDrawings } from "./rest/order";
 import { hasRoomForLoaded } from "./rest/room";
 
 declare module "../../core/records" {

@@ -1,18 +1,29 @@
-import { type Bitmap, penOf, safeBitmap } from "../../core/bitmap";
-import type { Layer } from "../../core/records";
+import { App } from "../../core/app";
+import { penOf, safeBitmap } from "../../core/bitmap";
+import type { Layer, LayerRuntime } from "../../core/records";
 import { pictureSize } from "../../engine/film";
 import { Media } from "../../engine/media/api";
 import { failedAt } from "../../engine/media/damage";
 import { redrawIfNeeded } from "../on-show";
 import { singlePicture } from "./single-pictures";
+import type { StoredPicture } from "./stored-picture";
 
 declare module "../../core/records" {
   interface LayerRuntime {
-    /** Picture of a freeze frame. */
-    freezeCanvas?: Bitmap;
-    /** Whether the picture of the freeze frame was captured. */
+    /** Picture of a freeze frame, as long as it is in memory. */
+    freezeCanvas?: ImageBitmap;
+    /** The same picture on the disk, from which it is read when it is needed again. */
+    freezeStored?: StoredPicture;
+    /** Whether the picture of the freeze frame is in memory. */
     freezeReady?(): boolean;
     freezeCapture?: FreezeCapture;
+  }
+}
+
+declare module "../../core/events" {
+  interface Events {
+    /** The picture of a freeze frame takes up memory now. */
+    "freeze:captured": undefined;
   }
 }
 
@@ -23,18 +34,20 @@ interface FreezeCapture {
   failures: number;
   /** The viewer doesn't try again before this time, which `performance.now()` tells. */
   retryAt: number;
+  /** When an export or a thumbnail has last asked for the picture, also as told by `performance.now()`. */
+  askedAt?: number;
 }
 
 /** Milliseconds before a failed capture is tried again. Each further failure doubles the time. */
 const RETRY_DELAY_MS = 2000;
 
 /** Copies a decoded picture and closes it. Returns null if there is no memory for the copy. */
-function copyOf(picture: Awaited<ReturnType<typeof singlePicture>> & {}): Bitmap | null {
+function copyOf(picture: Awaited<ReturnType<typeof singlePicture>> & {}): ImageBitmap | null {
   try {
     const [width, height] = pictureSize(picture);
     const canvas = safeBitmap(width, height);
     penOf(canvas).drawImage(picture, 0, 0, width, height);
-    return canvas;
+    return canvas.transferToImageBitmap();
   } catch {
     return null;
   } finally {
@@ -42,11 +55,20 @@ function copyOf(picture: Awaited<ReturnType<typeof singlePicture>> & {}): Bitmap
   }
 }
 
-async function capture({ rt, name, data }: Layer, state: FreezeCapture): Promise<void> {
-  const { freezeReady } = rt;
+async function fromDisk({ freezeStored }: LayerRuntime): Promise<ImageBitmap | null> {
+  return freezeStored ? createImageBitmap(freezeStored.file).catch(() => null) : null;
+}
+
+async function fromFilm({ rt, data }: Layer): Promise<ImageBitmap | null> {
   const picture = await singlePicture(rt, String(data.mediaId), Math.max(0, Number(data.freezeAt) || 0));
-  const canvas = picture && copyOf(picture);
-  if (!canvas) {
+  return picture && copyOf(picture);
+}
+
+async function capture(layer: Layer, state: FreezeCapture): Promise<void> {
+  const { rt, name, data } = layer;
+  const { freezeReady } = rt;
+  const picture = (await fromDisk(rt)) ?? (await fromFilm(layer));
+  if (!picture) {
     console.warn("Không lấy được khung hình dừng của", name);
     const delay = RETRY_DELAY_MS * 2 ** state.failures++;
     state.retryAt = performance.now() + delay;
@@ -56,8 +78,9 @@ async function capture({ rt, name, data }: Layer, state: FreezeCapture): Promise
     return;
   }
   // The layer may have got another file while the picture was being decoded.
-  if (rt.freezeReady === freezeReady) rt.freezeCanvas = canvas;
+  if (rt.freezeReady === freezeReady) rt.freezeCanvas = picture;
   redrawIfNeeded(rt);
+  App.emit("freeze:captured");
 }
 
 async function startCapture(layer: Layer): Promise<void> {
@@ -76,14 +99,19 @@ export function initFreeze(layer: Layer): void {
   void startCapture(layer);
 }
 
-/** Call this when the viewer lacks the picture of a freeze frame. After a failure, the picture is captured again. */
+/**
+ * Reads the missing picture of a freeze frame again, from the disk or from the film. After a failure, this waits for a
+ * while.
+ */
 export function captureAgain(layer: Layer): void {
   const { freezeReady, freezeCapture } = layer.rt;
   if (freezeReady && !freezeCapture?.running && performance.now() >= (freezeCapture?.retryAt ?? 0))
     void startCapture(layer);
 }
 
-/** Resolves when the picture of a freeze frame was captured, or when that has failed once more. */
+/** Resolves when the picture of a freeze frame is in memory, or when reading it has failed once more. */
 export async function whenFrozen(layer: Layer): Promise<void> {
-  if (!layer.rt.freezeReady?.()) await startCapture(layer);
+  const { rt } = layer;
+  if (!rt.freezeReady?.()) await startCapture(layer);
+  if (rt.freezeCapture) rt.freezeCapture.askedAt = performance.now();
 }

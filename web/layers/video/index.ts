@@ -17,6 +17,7 @@ import { noteNeeded } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
 import { captureAgain, initFreeze, whenFrozen } from "./freeze";
+import "./freeze-memory";
 import { initPlayer } from "./player";
 
 declare module "../../core/records" {
@@ -76,16 +77,25 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
   return rt.pictured ? video : (held?.picture ?? null);
 }
 
+/** Returns the picture of a freeze frame, or a small copy while the viewer waits for it. */
+function frozenPicture(layer: Layer): CanvasImageSource | null {
+  const { freezeCanvas, freezeStored } = layer.rt;
+  if (freezeCanvas) return freezeCanvas;
+  captureAgain(layer);
+  if (!freezeStored || !isForViewer()) return null;
+  Renderer.reportMissing("part");
+  return freezeStored.preview;
+}
+
 /** Returns the best picture of the clip that is available now. */
 function pictureAt(clip: Layer, t: number): CanvasImageSource | null {
   const layer = standInAt(clip, t);
   const { rt, data } = layer;
   noteNeeded(rt);
-  if (data.freeze && rt.freezeCanvas) return rt.freezeCanvas;
-  if (data.freeze) captureAgain(layer);
+  if (data.freeze) return frozenPicture(layer);
   const decoded = exportPicture(layer)?.whole;
   if (decoded && isOpenFrame(decoded)) return decoded;
-  const reversed = layer.reverse && !data.freeze ? reversedPicture(layer, t) : null;
+  const reversed = layer.reverse ? reversedPicture(layer, t) : null;
   return reversed ?? previewPicture(layer, t) ?? elementPicture(layer);
 }
 
@@ -127,6 +137,7 @@ layerTypes.add({
 
   mediaEl: ({ data, rt }) => (data.freeze ? null : (rt.video ?? null)),
   whenReady: (layer) => (layer.data.freeze && layer.rt.freezeReady ? whenFrozen(layer) : null),
+  isStored: ({ rt }) => Boolean(rt.freezeStored && !rt.freezeCanvas),
   mediaDuration: ({ data }) => (data.freeze ? 0 : Media.get(data.mediaId)?.duration || 0),
   getSize: (layer) => mediaSize(layer, { w: 1280, h: 720 }),
   decorateBar,

@@ -173,3 +173,7 @@ declare module "../../core/app" {
 /** Undo and redo. The files of `model/history/` add the functions. */
 export const History = {} as HistoryApi;
 App.History = History;
+
+/** Whether the user is in the middle of an edit, such as a drag or a brush stroke. */
+export const isEditing = (): boolean =>
+  History.open > 0 || Boolean(commitWorks.first((work) => work.isUnderWay?.()));

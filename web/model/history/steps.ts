@@ -3,7 +3,7 @@ import type { LayerRuntime } from "../../core/records";
 import { bitmapBytes, bitmapInMemory, bitmapSize, packedOf } from "../../core/resting";
 import { UI } from "../../ui/api";
 import { Project, type ProjectSnapshot } from "../project/api";
-import { commitWorks, History, type HistoryApi, type HistoryEntry, type StepActions } from "./api";
+import { History, type HistoryApi, type HistoryEntry, isEditing, type StepActions } from "./api";
 
 /**
  * The original `undo` function of each undo step that restores the whole document. If a step has a different function
@@ -156,8 +156,7 @@ export const steps = {
 
   /** Does nothing during an edit: the edit is based on the current state, and will delete the redo steps. */
   redo(): void {
-    const isBusy = History.open || commitWorks.first((work) => work.isUnderWay?.());
-    if (!isBusy) runNewest("redo", "Làm lại: ");
+    if (!isEditing()) runNewest("redo", "Làm lại: ");
   },
 
   takeBack(since: HistoryEntry | undefined, redo = History.redoStack): boolean {

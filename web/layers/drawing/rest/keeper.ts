@@ -12,11 +12,11 @@ import {
 } from "../../../core/resting";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
-import { commitWorks, History } from "../../../model/history/api";
+import { isEditing } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import { type ExpectedLayer, expectedDrawings } from "../../expected";
 import { paintChanged } from "../paint";
 import { packCopy } from "./converter";
-import { type ExpectedDrawing, expectedDrawings } from "./order";
 import { forget, isInLastFrame, isThere, msSinceUse, picturesInMemory, type Wish } from "./pictures";
 import { bitmapLimit, bytesOf, hasRoomForAll, usedBytes } from "./room";
 import { expectPictures } from "./waking";
@@ -48,10 +48,6 @@ const RETRY_MS = 60_000;
 /** Bitmaps that can't be compressed, such as photos. They are tried again after they have changed. */
 const incompressible = new WeakSet<Bitmap>();
 
-/** Whether the user is painting or dragging. Converting drawings could make the stroke stutter. */
-const isHandBusy = (): boolean =>
-  History.open > 0 || Boolean(commitWorks.first((work) => work.isUnderWay?.()));
-
 /** Whether the drawing has a bitmap that can be compressed now. */
 function canRest(rt: LayerRuntime): boolean {
   const bitmap = packedOf(rt) ? undefined : bitmapInMemory(rt);
@@ -62,9 +58,9 @@ function canRest(rt: LayerRuntime): boolean {
 
 interface Plan {
   /** Drawings that are visible now or in the next scene. */
-  due: ExpectedDrawing[];
+  due: ExpectedLayer[];
   /** Drawings that are needed later, as many as there is room for. */
-  later: ExpectedDrawing[];
+  later: ExpectedLayer[];
   /** Drawings that aren't needed soon, beginning with the last. */
   dispensable: LayerRuntime[];
   /** Whether some drawings stay in memory only because they were used a moment ago. */
@@ -86,7 +82,7 @@ function isInUse(rt: LayerRuntime): boolean {
  * Returns how many seconds from now the last drawings of the next scene become visible. `painted` begins with the
  * drawings that are visible first.
  */
-function secondsOfScene(painted: readonly ExpectedDrawing[], limit: number): number {
+function secondsOfScene(painted: readonly ExpectedLayer[], limit: number): number {
   const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
   if (!limit || !Number.isFinite(nextCut)) return 0;
   let last = nextCut + TOGETHER_SECONDS;
@@ -101,9 +97,9 @@ function secondsOfScene(painted: readonly ExpectedDrawing[], limit: number): num
 }
 
 /** Chooses the drawings that should be in memory: those that are needed next, as many as fit into `limit` bytes. */
-function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
+function planFor(drawings: readonly ExpectedLayer[], limit: number): Plan {
   // An empty drawing is drawn without a bitmap.
-  const isEmpty = ({ rt }: ExpectedDrawing) => packedOf(rt)?.box === null;
+  const isEmpty = ({ rt }: ExpectedLayer) => packedOf(rt)?.box === null;
   const painted = drawings.filter((drawing) => !isEmpty(drawing));
   const dueSeconds = secondsOfScene(painted, limit);
   const due = painted.filter(({ rt, seconds }) => seconds <= dueSeconds || isInUse(rt));
@@ -128,7 +124,7 @@ function planFor(drawings: readonly ExpectedDrawing[], limit: number): Plan {
  * Frees the pictures of drawings that no longer exist, or that were painted on since. Returns whether some of them stay
  * for now, because they were used a moment ago.
  */
-function forgetOutdated(drawings: readonly ExpectedDrawing[]): boolean {
+function forgetOutdated(drawings: readonly ExpectedLayer[]): boolean {
   const resting = new Set(drawings.map(({ rt }) => packedOf(rt)));
   const outdated = picturesInMemory().filter((packed) => !resting.has(packed));
   const unused = outdated.filter((packed) => msSinceUse(packed) > IN_USE_MS);
@@ -140,7 +136,7 @@ function forgetOutdated(drawings: readonly ExpectedDrawing[]): boolean {
  * Frees dispensable drawings until all of them together need at most `limit` bytes. Returns whether they still need
  * more.
  */
-function makeRoom(drawings: readonly ExpectedDrawing[], plan: Plan, limit: number): boolean {
+function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number): boolean {
   // Copies of a drawing share its picture.
   const needed = new Set([...plan.due, ...plan.later].map(({ rt }) => packedOf(rt)));
   let bytes = drawings.reduce((sum, { rt }) => sum + usedBytes(rt), 0);
@@ -158,7 +154,7 @@ function makeRoom(drawings: readonly ExpectedDrawing[], plan: Plan, limit: numbe
   return bytes > limit;
 }
 
-function wishFor({ rt, layer }: ExpectedDrawing): Wish | null {
+function wishFor({ rt, layer }: ExpectedLayer): Wish | null {
   const packed = bitmapInMemory(rt) ? null : packedOf(rt);
   const wish = packed && { packed, isWhole: Boolean(layer && Renderer.isHooked(layer)) };
   return wish && !isThere(wish) ? wish : null;
@@ -195,7 +191,8 @@ function tidy(limit = bitmapLimit()): void {
   const plan = planFor(drawings, limit);
   const isAnyOutdated = forgetOutdated(drawings);
   const isFull = makeRoom(drawings, plan, limit);
-  const isWaiting = isHandBusy() && !Engine.playing;
+  // Converting drawings could make a brush stroke stutter.
+  const isWaiting = isEditing() && !Engine.playing;
   // Some drawings can be freed a little later, when they are no longer in use.
   if (isAnyOutdated || (isFull && plan.isAnyInUse) || isWaiting) tidySoon();
   const wanted = isFull ? plan.due : [...plan.due, ...plan.later];

@@ -35,7 +35,7 @@ function packedName(item: MediaItem): string {
   return name + (EXT_OF_TYPE[item.file?.type ?? ""] ?? EXT_OF_KIND[item.kind] ?? ".png");
 }
 
-export async function pngOf(picture: Bitmap | HTMLCanvasElement): Promise<Blob> {
+export async function pngOf(picture: Bitmap | HTMLCanvasElement | ImageBitmap): Promise<Blob> {
   try {
     return await encodePicture(picture);
   } catch (error) {
@@ -102,7 +102,7 @@ export class Package {
   }
 
   /** Adds a picture that has no file of its own, such as a drawing. */
-  async addPicture(layer: Layer, picture: Bitmap): Promise<string> {
+  async addPicture(layer: Layer, picture: Bitmap | ImageBitmap): Promise<string> {
     const blob = await pngOf(picture);
     const id = `d:${layer.id}`;
     const path = this.paths.unique("media/drawings/", `${safeFile(layer.name)}_${layer.id}.png`);

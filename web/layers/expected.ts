@@ -1,21 +1,21 @@
-import { App } from "../../../core/app";
-import type { Layer, LayerRuntime } from "../../../core/records";
-import { Engine } from "../../../engine/playback/api";
-import { History } from "../../../model/history/api";
-import { Inplace } from "../../../model/inplace/api";
-import { Project } from "../../../model/project/api";
-import { type Place, walkWithin } from "../../../model/project/within";
-import { findShowable } from "../../../model/ref-users";
+import { App } from "../core/app";
+import type { Layer, LayerRuntime } from "../core/records";
+import { Engine } from "../engine/playback/api";
+import { History } from "../model/history/api";
+import { Inplace } from "../model/inplace/api";
+import { Project } from "../model/project/api";
+import { type Place, walkWithin } from "../model/project/within";
+import { findShowable } from "../model/ref-users";
 
-export interface ExpectedDrawing {
+export interface ExpectedLayer {
   rt: LayerRuntime;
-  /** Time in seconds until the drawing is visible; 0 if it is visible now. */
+  /** Time in seconds until the layer is visible; 0 if it is visible now. */
   seconds: number;
-  /** Missing for a deleted drawing, which undo or redo can bring back. */
+  /** Missing for a deleted layer, which undo or redo can bring back. */
   layer?: Layer;
 }
 
-/** Smallest time for a drawing that isn't visible now, in seconds. */
+/** Smallest time for a layer that isn't visible now, in seconds. */
 const SOON = 0.001;
 
 /**
@@ -48,21 +48,21 @@ function switchedPictures({ layer, t }: NonNullable<Place["above"]>): Map<Layer,
   return waits;
 }
 
-/** Yields the drawings of deleted layers, which undo or redo can bring back. */
-function* removedDrawings(): Generator<LayerRuntime> {
+/** Yields the runtime data of deleted layers, which undo or redo can bring back. */
+function* removedRuntimes(): Generator<LayerRuntime> {
   for (const { before, _bytes } of History.undoStack) if (before && _bytes) yield* before.runtimes();
   for (const { after } of History.redoStack) if (after) yield* after.runtimes();
 }
 
 /**
- * Returns all drawings, those first that are visible now or will be soon. Drawings outside the displayed composition
- * come last.
+ * Returns all layers whose pictures are `meant`, those first that are visible now or will be soon. Layers outside the
+ * displayed composition come last.
  */
-export function expectedDrawings(): ExpectedDrawing[] {
-  const found = new Map<LayerRuntime, ExpectedDrawing>();
+export function expectedLayers(meant: (rt: LayerRuntime, layer?: Layer) => boolean): ExpectedLayer[] {
+  const found = new Map<LayerRuntime, ExpectedLayer>();
   const add = (rt: LayerRuntime, seconds: number, layer?: Layer) => {
     const known = found.get(rt);
-    if (!known || seconds < known.seconds) found.set(rt, { rt, seconds, layer });
+    if (meant(rt, layer) && (!known || seconds < known.seconds)) found.set(rt, { rt, seconds, layer });
   };
   const { layers, comp } = Inplace.hostData();
   const switched = new Map<Place["above"], Map<Layer, number> | null>();
@@ -73,12 +73,13 @@ export function expectedDrawings(): ExpectedDrawing[] {
     const own = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
     if (!showable.has(beside)) showable.set(beside, findShowable(beside));
     const seconds = Math.max(outer, showable.get(beside)!(layer) ? own : comp.duration);
-    if (layer.type === "drawing") add(layer.rt, seconds, layer);
+    add(layer.rt, seconds, layer);
     return seconds;
   });
-  for (const layer of Project.allLayers())
-    if (layer.type === "drawing") add(layer.rt, Number.POSITIVE_INFINITY, layer);
-  if (!Engine.playing)
-    for (const rt of removedDrawings()) if ("canvas" in rt) add(rt, Number.POSITIVE_INFINITY);
+  for (const layer of Project.allLayers()) add(layer.rt, Number.POSITIVE_INFINITY, layer);
+  if (!Engine.playing) for (const rt of removedRuntimes()) add(rt, Number.POSITIVE_INFINITY);
   return [...found.values()].sort((a, b) => a.seconds - b.seconds);
 }
+
+export const expectedDrawings = (): ExpectedLayer[] =>
+  expectedLayers((rt, layer) => (layer ? layer.type === "drawing" : "canvas" in rt));

@@ -1,0 +1,161 @@
+import { App } from "../../core/app";
+import { canvasBytes, memoryHolders, shareOfMemory } from "../../core/memory";
+import type { LayerRuntime } from "../../core/records";
+import { Engine } from "../../engine/playback/api";
+import { Renderer } from "../../engine/renderer/api";
+import { isEditing } from "../../model/history/api";
+import { Project } from "../../model/project/api";
+import { type ExpectedLayer, expectedLayers } from "../expected";
+import { captureAgain } from "./freeze";
+import { stored } from "./stored-picture";
+
+/**
+ * Share of the device's memory for the pictures of all freeze frames. If they need more, those that aren't visible soon
+ * are moved to the disk.
+ */
+const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
+/** Freeze frames that become visible within this many seconds do so together. Their times may have rounding errors. */
+const TOGETHER_SECONDS = 0.001;
+/**
+ * Milliseconds for which a picture stays after an export or a thumbnail has asked for it. Until it is drawn, other layers
+ * of the same frame may have to load.
+ */
+const IN_USE_MS = 20_000;
+/** Milliseconds between an event and the check of the memory. */
+const DELAY_MS = { playing: 100, paused: 400 };
+/** Number of pictures that are read from the disk at the same time. More of them would delay the next one. */
+const MAX_DECODERS = 2;
+/** Milliseconds until a picture that couldn't be stored is tried again. */
+const RETRY_MS = 60_000;
+
+const isFrozen = (rt: LayerRuntime | undefined): boolean => Boolean(rt?.freezeReady);
+
+const usedBytes = ({ freezeCanvas }: LayerRuntime): number => (freezeCanvas ? canvasBytes(freezeCanvas) : 0);
+
+const bytesOf = (rt: LayerRuntime): number => usedBytes(rt) || (rt.freezeStored?.bytes ?? 0);
+
+const isInUse = ({ freezeCapture }: LayerRuntime): boolean =>
+  performance.now() - (freezeCapture?.askedAt ?? Number.NEGATIVE_INFINITY) < IN_USE_MS;
+
+/** Runtime data of deleted freeze frames, which undo can restore. */
+const deleted = new Set<LayerRuntime>();
+const asExpected = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
+/** Pictures that couldn't be stored a moment ago. */
+const failed = new WeakSet<ImageBitmap>();
+
+interface Plan {
+  /** Freeze frames that are visible now or soon and aren't in memory, the next one first. */
+  missing: ExpectedLayer[];
+  /** Freeze frames in memory that aren't needed soon, beginning with the last. */
+  dispensable: ExpectedLayer[];
+  /** Whether some pictures stay in memory only because they are in use. */
+  isAnyInUse: boolean;
+}
+
+/** Chooses which pictures should be in memory: those at the playhead, the next one, and as many more as there is room for. */
+function planFor(frames: readonly ExpectedLayer[], limit: number): Plan {
+  const nextCut = frames.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
+  const dueSeconds = Number.isFinite(nextCut) ? nextCut + TOGETHER_SECONDS : 0;
+  const plan: Plan = { missing: [], dispensable: [], isAnyInUse: false };
+  let bytes = 0;
+  for (const frame of frames) {
+    const { rt, seconds } = frame;
+    bytes += bytesOf(rt);
+    if (bytes <= limit || seconds <= dueSeconds) {
+      if (!rt.freezeCanvas && rt.freezeStored) plan.missing.push(frame);
+    } else if (rt.freezeCanvas && isInUse(rt)) plan.isAnyInUse = true;
+    else if (rt.freezeCanvas) plan.dispensable.unshift(frame);
+  }
+  return plan;
+}
+
+function release({ rt, layer }: ExpectedLayer): void {
+  const { freezeCanvas } = rt;
+  delete rt.freezeCanvas;
+  deleted.delete(rt);
+  // Effects may use the picture for a while. It is left to the garbage collection.
+  if (!layer || !Renderer.isHooked(layer)) freezeCanvas?.close();
+}
+
+let isStoring = false;
+
+/** Moves a picture to the disk, and then the next one. */
+async function store(rt: LayerRuntime, limit: number): Promise<void> {
+  const picture = rt.freezeCanvas!;
+  isStoring = true;
+  try {
+    const copy = await stored(picture);
+    if (rt.freezeCanvas === picture) rt.freezeStored = copy;
+  } catch (error) {
+    console.warn("Không lưu tạm được khung hình dừng", error);
+    failed.add(picture);
+    setTimeout(() => failed.delete(picture), RETRY_MS);
+  }
+  isStoring = false;
+  tidy(limit);
+}
+
+/** Whether all pictures are in memory, and need at most `limit` bytes. */
+function hasRoomForAll(limit: number): boolean {
+  const frames = Project.allLayers().filter(({ rt }) => isFrozen(rt));
+  const bytes = frames.reduce((sum, { rt }) => sum + bytesOf(rt), 0);
+  return bytes <= limit && frames.every(({ rt }) => rt.freezeCanvas);
+}
+
+/** Whether the project has had freeze frames. Most projects have none, and needn't be searched. */
+let isAnyCaptured = false;
+
+/** Frees memory, and reads the pictures that will be visible soon. */
+function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
+  if (!isAnyCaptured || (Engine.playing && hasRoomForAll(limit))) return;
+  const frames = expectedLayers(isFrozen);
+  for (const { rt, layer } of frames) if (layer) deleted.delete(rt);
+  const { missing, dispensable, isAnyInUse } = planFor(frames, limit);
+  if (isAnyInUse) tidySoon();
+  const unwanted = [...[...deleted].map(asExpected), ...dispensable];
+  for (const frame of unwanted) if (frame.rt.freezeStored) release(frame);
+  for (const { layer } of missing.slice(0, MAX_DECODERS)) if (layer) captureAgain(layer);
+  const next = unwanted.find(({ rt: { freezeCanvas } }) => freezeCanvas && !failed.has(freezeCanvas));
+  if (!next || isStoring || Engine.playing) return;
+  // Copying a large picture could make a brush stroke stutter.
+  if (isEditing()) tidySoon();
+  else void store(next.rt, limit);
+}
+
+let isPlanned = false;
+
+function tidySoon(): void {
+  if (isPlanned) return;
+  isPlanned = true;
+  const work = () => {
+    isPlanned = false;
+    tidy();
+  };
+  setTimeout(work, Engine.playing ? DELAY_MS.playing : DELAY_MS.paused);
+}
+
+App.on("freeze:captured", () => {
+  isAnyCaptured = true;
+  // Read the next picture at once, if playback is waiting for more.
+  if (Engine.playing) tidy();
+  else tidySoon();
+});
+
+for (const event of ["project:changed", "time:changed"] as const) App.on(event, tidySoon);
+
+// The next cut may follow at once.
+App.on("play:state", ({ playing }) => playing && tidy());
+
+App.on("layer:left", (rt) => void (rt.freezeCanvas && deleted.add(rt)));
+
+// Undo can't restore the layers of a closed project.
+App.on("project:changed", ({ reset }) => {
+  if (reset) for (const rt of [...deleted]) release(asExpected(rt));
+});
+
+memoryHolders.add({
+  id: "freeze-frames",
+  kind: "media",
+  bytes: () => Project.allLayers().reduce((sum, { rt }) => sum + usedBytes(rt), 0),
+  free: () => tidy(0),
+});
