@@ -35,6 +35,8 @@ beforeEach(async () => {
     return layer;
   });
   App.Project.reinitMedia("m1");
+  const isRead = ({ rt }: Layer) => Boolean(rt.freezeCanvas || rt.freezeStored);
+  await expect.poll(() => stills.every(isRead), { timeout: 10_000 }).toBe(true);
   await inMemoryAre([0, 1]);
 });
 afterEach(() => {

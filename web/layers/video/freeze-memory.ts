@@ -16,11 +16,6 @@ import { stored } from "./stored-picture";
 const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
 /** Freeze frames that become visible within this many seconds do so together. Their times may have rounding errors. */
 const TOGETHER_SECONDS = 0.001;
-/**
- * Milliseconds for which a picture stays after an export or a thumbnail has asked for it. Until it is drawn, other layers
- * of the same frame may have to load.
- */
-const IN_USE_MS = 20_000;
 /** Milliseconds between an event and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 /** Number of pictures that are read from the disk at the same time. More of them would delay the next one. */
@@ -35,7 +30,7 @@ const usedBytes = ({ freezeCanvas }: LayerRuntime): number => (freezeCanvas ? ca
 const bytesOf = (rt: LayerRuntime): number => usedBytes(rt) || (rt.freezeStored?.bytes ?? 0);
 
 const isInUse = ({ freezeCapture }: LayerRuntime): boolean =>
-  performance.now() - (freezeCapture?.askedAt ?? Number.NEGATIVE_INFINITY) < IN_USE_MS;
+  performance.now() < (freezeCapture?.neededUntil ?? 0);
 
 /** Runtime data of deleted freeze frames, which undo can restore. */
 const deleted = new Set<LayerRuntime>();

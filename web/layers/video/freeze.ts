@@ -34,12 +34,20 @@ interface FreezeCapture {
   failures: number;
   /** The viewer doesn't try again before this time, which `performance.now()` tells. */
   retryAt: number;
-  /** When an export or a thumbnail has last asked for the picture, also as told by `performance.now()`. */
-  askedAt?: number;
+  /** Until then, the picture stays in memory for an export or a thumbnail. Also a time of `performance.now()`. */
+  neededUntil?: number;
 }
 
 /** Milliseconds before a failed capture is tried again. Each further failure doubles the time. */
 const RETRY_DELAY_MS = 2000;
+
+/**
+ * Milliseconds for which a picture stays in memory after an export or a thumbnail has asked for it. Other layers of the
+ * same frame may have to load before it is drawn.
+ */
+const MAX_WAIT_MS = 20_000;
+/** Milliseconds for which the picture stays after it was drawn, because the next frame probably shows it too. */
+const AFTER_USE_MS = 1000;
 
 /** Copies a decoded picture and closes it. Returns null if there is no memory for the copy. */
 function copyOf(picture: Awaited<ReturnType<typeof singlePicture>> & {}): ImageBitmap | null {
@@ -113,5 +121,12 @@ export function captureAgain(layer: Layer): void {
 export async function whenFrozen(layer: Layer): Promise<void> {
   const { rt } = layer;
   if (!rt.freezeReady?.()) await startCapture(layer);
-  if (rt.freezeCapture) rt.freezeCapture.askedAt = performance.now();
+  needFor(rt, MAX_WAIT_MS);
 }
+
+function needFor({ freezeCapture }: LayerRuntime, ms: number): void {
+  if (freezeCapture) freezeCapture.neededUntil = performance.now() + ms;
+}
+
+/** Call this when the picture of a freeze frame is drawn for an export or a thumbnail. */
+export const noteUse = (rt: LayerRuntime): void => needFor(rt, AFTER_USE_MS);

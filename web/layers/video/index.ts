@@ -16,7 +16,7 @@ import { shownLength } from "../../model/media-item";
 import { noteNeeded } from "../on-show";
 import { fillPicture, importedItem, mediaSize } from "../source";
 import { decorateBar } from "./bar";
-import { captureAgain, initFreeze, whenFrozen } from "./freeze";
+import { captureAgain, initFreeze, noteUse, whenFrozen } from "./freeze";
 import "./freeze-memory";
 import { initPlayer } from "./player";
 
@@ -80,6 +80,7 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
 /** Returns the picture of a freeze frame, or a small copy while the viewer waits for it. */
 function frozenPicture(layer: Layer): CanvasImageSource | null {
   const { freezeCanvas, freezeStored } = layer.rt;
+  if (freezeCanvas && !isForViewer()) noteUse(layer.rt);
   if (freezeCanvas) return freezeCanvas;
   captureAgain(layer);
   if (!freezeStored || !isForViewer()) return null;
