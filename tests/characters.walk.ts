@@ -116,7 +116,7 @@ test("names are found without accents, and a star brings a card to the front", a
   await card("picture").waitFor();
   expect(await cards()).toEqual(["picture", "Đầu tròn"]);
   await d.page.getByPlaceholder("Tìm theo tên...").fill("dau");
-  expect(await cards()).toEqual(["Đầu tròn"]);
+  await expect.poll(cards).toEqual(["Đầu tròn"]);
   await d.page.getByPlaceholder("Tìm theo tên...").fill("");
   await card("Đầu tròn").hover();
   await card("Đầu tròn").getByTitle("Yêu thích (ghim lên đầu)").click();

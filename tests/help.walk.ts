@@ -54,9 +54,9 @@ test("the installation guide scrolls in its frame and sends its support links th
     };
   });
   await frame.locator("a[data-support]").last().click();
-  expect(await app.page.title()).toBe("Hỗ trợ");
+  await expect.poll(() => app.page.title()).toBe("Hỗ trợ");
   await app.page.locator(".dlg-foot").getByText("Đóng").click();
-  expect(await app.page.locator(".dlg").count()).toBe(0);
+  await app.page.locator(".dlg").waitFor({ state: "detached" });
 });
 
 test("the guide and all messages name menus and entries as the program does", async () => {

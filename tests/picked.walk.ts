@@ -120,6 +120,7 @@ type Change = Partial<Awaited<ReturnType<typeof count>>>;
 async function changeBy(act: () => Promise<unknown>): Promise<Change> {
   const before = await count();
   await act();
+  await app.check();
   const after = await count();
   const changed = Object.entries(after).map(([key, n]) => [key, n - before[key as keyof Change]!] as const);
   return Object.fromEntries(changed.filter(([, by]) => by));

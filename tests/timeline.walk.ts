@@ -160,6 +160,6 @@ test("the timeline of a nested composition: its time follows, a press opens it, 
 
   // Pressing a button of another timeline opens that timeline's composition. The button must still work.
   await app.page.locator(".timeline").first().locator("[data-tlcmd='timeline.snap']").click();
-  expect((await state()).comp).toBe("Bố cục 1");
+  await expect.poll(async () => (await state()).comp).toBe("Bố cục 1");
   expect(await app.eval(() => window.App.Snap.state())).toBe(2);
 });
