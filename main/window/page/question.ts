@@ -41,6 +41,8 @@ function build(question: Question) {
   dialog.append(element("h1", question.title), element("p", question.message));
   dialog.append(element("p", question.detail), form);
   root.append(element("style", STYLE), dialog);
+  // A click beside the buttons would take the focus from them, and Enter would do nothing.
+  dialog.addEventListener("mousedown", (event) => event.preventDefault());
   return { host, dialog, other: () => (root.activeElement === no ? yes : no).focus() };
 }
 
