@@ -4,6 +4,7 @@ import { Media } from "../../engine/media/api";
 import { Renderer } from "../../engine/renderer/api";
 import { newLayer } from "../../model/layer";
 import { Project } from "../../model/project/api";
+import { isFigurePart } from "../../model/project/figure-parts";
 import { neededBy } from "../../model/refs";
 import { Draw, frameFollowers } from "./api";
 import { multiplyKeys, times } from "./frame";
@@ -12,7 +13,7 @@ import { multiplyKeys, times } from "./frame";
 const KNOWN_FIELDS = [
   ...Object.keys(newLayer("", "", "", [0, 0])),
   ...["row", "parent", "matte", "flipH", "flipV", "shy", "labelColor", "alphaLock"],
-  ...["pieceOf", "origin", "uncut", "hasOwnName", "figurePart", "libId"],
+  ...["pieceOf", "origin", "uncut", "hasOwnName", "figurePart", "libId", "expr"],
 ];
 
 interface Sides {
@@ -24,15 +25,19 @@ const isVector = ({ data }: Layer): boolean =>
   Boolean(Media.get(data.mediaId)?.file?.type.toLowerCase().includes("svg"));
 
 const KEY_FIELDS = new Set(["id", "t", "v", "smooth", "interp", "mo"]);
+/** Names that expressions use for sizes and places in the layer's picture. */
+const MEASURES = /anchor|scale|width|height|transform|sourceRect|(to|from)(Comp|World)/;
 
 /**
- * Whether the layer has only these fields, and nobody remembers the values of its keyframes, as quick effects and
- * motions do. `props`: the properties whose keyframes will change.
+ * Whether the values of some properties can change without anyone noticing: the layer has only known fields, no expression
+ * calculates or measures these values, and nobody remembers their keyframes, as quick effects and motions do.
  */
-function isPlain(layer: Layer, fields: ReadonlySet<string>, props: readonly string[]): boolean {
-  const keys = props.flatMap((prop) => layer.keys[prop] ?? []);
+function isPlain(layer: Layer, fields: ReadonlySet<string>, changes: (prop: string) => boolean): boolean {
+  const keys = Object.keys(layer.keys).flatMap((prop) => (changes(prop) ? layer.keys[prop]! : []));
+  const expressions = Object.entries(layer.expr ?? {});
   return (
     Object.entries(layer).every(([field, value]) => value === undefined || fields.has(field)) &&
+    expressions.every(([prop, { text = "" }]) => !changes(prop) && !MEASURES.test(text)) &&
     keys.every((key) => Object.keys(key).every((field) => KEY_FIELDS.has(field)))
   );
 }
@@ -40,6 +45,7 @@ function isPlain(layer: Layer, fields: ReadonlySet<string>, props: readonly stri
 /** Properties that don't depend on the size of the layer's own picture. */
 const INDEPENDENT = ["pos", "rotation", "opacity"];
 const PLACE = ["pos", "scale"] as const;
+const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
 
 /**
  * Returns the layers that hang on this one, if their places can be adapted to a larger picture of it. Returns null if
@@ -48,17 +54,17 @@ const PLACE = ["pos", "scale"] as const;
 function adaptableChildren(layer: Layer): Layer[] | null {
   const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
   const fields = new Set([...KNOWN_FIELDS, ...adapted]);
-  const sizes = Object.keys(layer.keys).filter((prop) => !INDEPENDENT.includes(prop));
-  if (!isPlain(layer, fields, sizes)) return null;
+  if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
   const needsAny = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
-  // What hangs on a cut clip hangs on all its pieces, and only this one changes.
-  if (children.length && pieces.length > 1) return null;
+  // What hangs on a cut clip hangs on all its pieces, and only this one changes. Saved motions of characters contain
+  // places relative to the parent.
+  if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
   // A matte may have any number of pixels.
   const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
-  return all.every(isFree) && children.every((child) => isPlain(child, fields, PLACE)) ? children : null;
+  return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
 }
 
 function multiplyPlace(child: Layer, factor: number): void {
