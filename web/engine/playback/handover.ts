@@ -1,6 +1,5 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
-import { Engine } from "./api";
 import { heardGain } from "./layer-gain";
 import { type ClipOccurrence, untilEnd, untilStart } from "./walk";
 
@@ -38,9 +37,8 @@ function playsBeyondEnd([layer, occurrence]: Clip): boolean {
   const { element, context } = occurrence;
   if (context.active || element.paused || layer.reverse || !layer.rt.gain) return false;
   return (
-    Engine.rate * App.clipSpeed(layer) === 1 &&
     untilEnd(layer, occurrence) > -MAX_SECONDS &&
-    Math.abs(element.currentTime - placeOf([layer, occurrence])) < MAX_ERROR_SECONDS
+    Math.abs(element.currentTime - placeOf([layer, occurrence])) < MAX_ERROR_SECONDS * App.clipSpeed(layer)
   );
 }
 
@@ -50,13 +48,16 @@ const goesOnIn =
     next[1].context.active &&
     next[0].data.mediaId === ended[0].data.mediaId &&
     !next[0].reverse &&
-    App.clipSpeed(next[0]) === 1 &&
+    App.clipSpeed(next[0]) === App.clipSpeed(ended[0]) &&
     Math.abs(placeOf(next) - placeOf(ended)) < SAME_PLACE_SECONDS &&
     Math.abs(heardGain(next[0], next[1].context) - heardGain(ended[0], ended[1].context)) < SAME_GAIN;
 
 function isHeardNow([layer, occurrence]: Clip): boolean {
   const start = App.mediaTimeAt(layer, occurrence.context.t + untilStart(layer, occurrence));
-  return !occurrence.element.paused && occurrence.element.currentTime > start + MOVED_SECONDS;
+  return (
+    !occurrence.element.paused &&
+    occurrence.element.currentTime > start + MOVED_SECONDS * App.clipSpeed(layer)
+  );
 }
 
 /**

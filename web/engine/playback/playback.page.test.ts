@@ -357,23 +357,28 @@ describe("an element that plays goes to its place at once", () => {
 
 test.each([
   ["plays on until the next piece is heard", {}, [true, true, false]],
+  ["plays on at twice the speed, too", { speed: 2, srcOffset: 10 }, [true, true, false]],
+  ["ends at once if the next piece has another speed", { speed: 2 }, [true, false, false], 1],
   ["ends at once if the next piece goes on elsewhere", { srcOffset: 6 }, [true, false, false]],
   ["ends at once if the next piece is quieter", { volume: 50 }, [true, false, false]],
-])("at a cut, the first piece of a recording %s", (_, fields, plays) => {
-  const one = clip("a", { dur: 5 });
-  const two = clip("b", { start: 5, srcOffset: 5, ...fields });
-  const context = new OfflineAudioContext(1, 1, 48_000);
-  for (const { rt } of [one, two]) rt.gain = new GainNode(context);
-  open([one, two]);
-  App.state.time = 4.9;
-  Engine.play();
-  const seen = [0.05, 0.06, 0.2].map((seconds) => {
-    one.player.currentTime = App.state.time + seconds;
-    pass(seconds);
-    return !one.player.paused;
-  });
-  expect(seen).toEqual(plays);
-});
+])(
+  "at a cut, the first piece of a recording %s",
+  (_, fields: Partial<Layer>, plays, speed = fields.speed ?? 1) => {
+    const one = clip("a", { dur: 5, speed });
+    const two = clip("b", { start: 5, srcOffset: 5, ...fields });
+    const context = new OfflineAudioContext(1, 1, 48_000);
+    for (const { rt } of [one, two]) rt.gain = new GainNode(context);
+    open([one, two]);
+    App.state.time = 4.9;
+    Engine.play();
+    const seen = [0.05, 0.06, 0.2].map((seconds) => {
+      one.player.currentTime = (App.state.time + seconds) * speed;
+      pass(seconds);
+      return !one.player.paused;
+    });
+    expect(seen).toEqual(plays);
+  },
+);
 
 test("at a cut through a recording that plays twice at once, each player hands over to another one", () => {
   const context = new OfflineAudioContext(1, 1, 48_000);
