@@ -1,7 +1,8 @@
 import type { CaptureRegion } from "../../../../main/bridge-types";
 import { type FrameSource, Recorder } from "../screen-api";
 import { drawInto } from "./crop";
-import { canFit, fittedFrame } from "./fitted-frame";
+import { canFit } from "./fitted-frame";
+import { FrameFitter } from "./frame-fitter";
 import { cropRect } from "./geometry";
 
 /** A video track that shows only the captured region. It receives its frames one by one. */
@@ -36,13 +37,18 @@ function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedT
     // Writing fails once the recording has ended.
     writer.write(frame).catch(() => frame.close());
   };
+  const fitter = new FrameFitter({ width, height }, write);
   let canvas: HTMLCanvasElement | undefined;
   /** Scales a frame to the track's size. Needed when the captured window has changed its size. */
-  const resized = async (frame: VideoFrame): Promise<VideoFrame> => {
-    if (canFit(frame)) return fittedFrame(frame, { width, height });
+  const resize = (frame: VideoFrame) => {
+    if (canFit(frame)) {
+      fitter.fit(frame);
+      return;
+    }
     canvas ??= Object.assign(document.createElement("canvas"), { width, height });
     drawInto(canvas, frame, null);
-    return new VideoFrame(canvas, { timestamp: frame.timestamp });
+    write(new VideoFrame(canvas, { timestamp: frame.timestamp }));
+    frame.close();
   };
   return {
     track,
@@ -50,14 +56,8 @@ function cropWithoutDrawing(first: FrameSource, region: CaptureRegion): CroppedT
     take(source) {
       const visibleRect = rectOf(source);
       const frame = new VideoFrame(source, { timestamp: Math.round(performance.now() * 1000), visibleRect });
-      if (visibleRect.width === width && visibleRect.height === height) {
-        write(frame);
-        return;
-      }
-      resized(frame)
-        .then(write)
-        .catch((error) => console.warn("[Quay màn hình] khung hình:", error))
-        .finally(() => frame.close());
+      if (visibleRect.width === width && visibleRect.height === height) write(frame);
+      else resize(frame);
     },
   };
 }

@@ -42,38 +42,49 @@ function partOf(plane: Plane, { x, y, w, h }: Rect, frameWidth: number): Plane {
 /** Weights are whole numbers, because these are much faster to calculate with. */
 const ONE = 256;
 
-/** For each pixel of a scaled row: the original pixel that it shows, and the weight of the next one beside it. */
-function placesIn(original: number, length: number) {
-  const first = new Int32Array(length);
-  const weight = new Int32Array(length);
-  for (let i = 0; i < length; i++) {
-    const at = Math.min(Math.max(((i + 0.5) * original) / length - 0.5, 0), original - 1);
-    first[i] = Math.floor(at);
-    weight[i] = Math.round((at - first[i]) * ONE);
+/** For each value of a scaled row: the two original values beside it, and the weight of the second one. */
+function placesIn(original: number, length: number, values = 1) {
+  const first = new Int32Array(length * values);
+  const second = new Int32Array(length * values);
+  const weight = new Int32Array(length * values);
+  for (let i = 0; i < first.length; i++) {
+    const value = i % values;
+    const pixel = (i - value) / values;
+    const at = Math.min(Math.max(((pixel + 0.5) * original) / length - 0.5, 0), original - 1);
+    const before = Math.floor(at);
+    first[i] = before * values + value;
+    second[i] = Math.min(before + 1, original - 1) * values + value;
+    weight[i] = Math.round((at - before) * ONE);
   }
-  return { first, weight };
+  return { first, second, weight };
+}
+
+type Places = ReturnType<typeof placesIn>;
+
+/** Scales one row to another width. The results are multiplied by `ONE`. */
+function scaleRow({ data }: Plane, start: number, { first, second, weight }: Places, to: Int32Array): void {
+  for (let i = 0; i < to.length; i++)
+    to[i] = data[start + first[i]] * (ONE - weight[i]) + data[start + second[i]] * weight[i];
 }
 
 function scale(from: Plane, to: Plane): void {
-  const { data, values } = from;
-  const across = placesIn(from.width, to.width);
+  const across = placesIn(from.width, to.width, from.values);
   const down = placesIn(from.height, to.height);
+  // Rows with the new width. Enlarged pictures need each of them several times.
+  const rows = [0, 1].map(() => ({ y: -1, values: new Int32Array(across.first.length) }));
+  const rowAt = (y: number) => {
+    const row = rows[y % 2];
+    if (row.y !== y) scaleRow(from, from.start + y * from.stride, across, row.values);
+    row.y = y;
+    return row.values;
+  };
   for (let y = 0; y < to.height; y++) {
+    const upper = rowAt(down.first[y]);
+    const lower = rowAt(down.second[y]);
     const low = down.weight[y];
-    const row = from.start + down.first[y] * from.stride;
-    // The last row and the last pixel have no next one, and need none: its weight is 0.
-    const below = low ? from.stride : 0;
-    let out = to.start + y * to.stride;
-    for (let x = 0; x < to.width; x++) {
-      const right = across.weight[x];
-      const beside = right ? values : 0;
-      const end = row + (across.first[x] + 1) * values;
-      for (let i = end - values; i < end; i++) {
-        const upper = data[i] * (ONE - right) + data[i + beside] * right;
-        const lower = data[i + below] * (ONE - right) + data[i + below + beside] * right;
-        to.data[out++] = (upper * (ONE - low) + lower * low + (ONE * ONE) / 2) >> 16;
-      }
-    }
+    const start = to.start + y * to.stride;
+    for (let i = 0; i < upper.length; i++)
+      to.data[start + i] = (upper[i] * (ONE - low) + lower[i] * low + (ONE * ONE) / 2) >> 16;
   }
 }
 
