@@ -19,7 +19,7 @@ function setRoom(pictures: number): void {
 let stills: Layer[];
 
 const inMemory = (): number[] => stills.flatMap(({ rt }, i) => (rt.freezeCanvas ? i : []));
-const inMemoryAre = (expected: number[]) => expect.poll(inMemory, { timeout: 10_000 }).toEqual(expected);
+const inMemoryAre = (expected: number[]) => expect.poll(inMemory).toEqual(expected);
 
 beforeEach(async () => {
   App.UI.toast = () => {};
@@ -36,7 +36,7 @@ beforeEach(async () => {
   });
   App.Project.reinitMedia("m1");
   const isRead = ({ rt }: Layer) => Boolean(rt.freezeCanvas || rt.freezeStored);
-  await expect.poll(() => stills.every(isRead), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => stills.every(isRead)).toBe(true);
   await inMemoryAre([0, 1]);
 });
 afterEach(() => {
@@ -80,7 +80,7 @@ test("a deleted freeze frame leaves the memory, and undo brings it back", async 
   const { id, rt } = stills[1]!;
   App.edit("Xóa", () => App.Project.removeLayers([id]));
   App.emit("layer:left", rt);
-  await expect.poll(inMemory, { timeout: 10_000 }).not.toContain(1);
+  await expect.poll(inMemory).not.toContain(1);
   App.History.undo();
   await App.FrameStep.settle(null, { layers: App.project.layers, t: 1.5 });
   expect(numberIn(frame(1.5))).toBe(10);
