@@ -100,7 +100,7 @@ async function prepare({ onProgress, signal }: ExportContext): Promise<boolean> 
   const tell = (done: number, total: number) => onProgress(0, `${waitingFor} ${done}/${total}`);
   const ready = FrameStep.prepareAll(signal, tell)
     .then(soundsReady)
-    .then(() => FrameStep.prepareFrame({ signal }));
+    .then(() => FrameStep.settle(signal));
   await FrameStep.guard(ready, 0, "", signal).catch((error) => {
     if (!signal?.aborted) throw error;
   });

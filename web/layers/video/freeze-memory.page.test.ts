@@ -40,6 +40,7 @@ beforeEach(async () => {
   await inMemoryAre([0, 1]);
 });
 afterEach(() => {
+  Object.assign(App.Engine, { playing: false, exporting: false });
   Reflect.deleteProperty(navigator, "deviceMemory");
 });
 
@@ -74,6 +75,13 @@ test("until a freeze frame is back, the viewer shows a small copy of it, and an 
   expect(shown).toBe(50);
   expect(last.rt.freezeCanvas).toBeUndefined();
   expect(App.Renderer.missingAfter(() => frame(5.5))).toBe("part");
+});
+
+test("a film that is recorded while it plays reads freeze frames early, and shows a small copy of a late one", async () => {
+  Object.assign(App.Engine, { playing: true, exporting: true });
+  expect(numberIn(frame(5.5))).toBe(50);
+  App.emit("time:changed", { t: 0, playing: true });
+  await inMemoryAre([0, 1, 2]);
 });
 
 test("a deleted freeze frame leaves the memory, and undo brings it back", async () => {

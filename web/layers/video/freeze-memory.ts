@@ -16,6 +16,11 @@ import { stored } from "./stored-picture";
 const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
 /** Freeze frames that become visible within this many seconds do so together. Their times may have rounding errors. */
 const TOGETHER_SECONDS = 0.001;
+/**
+ * During playback, pictures that become visible within this many seconds may exceed the memory limit `excess` times. On a
+ * busy computer, reading them only at the cut before could take too long.
+ */
+const AHEAD = { seconds: 2, excess: 2 };
 /** Milliseconds between an event and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 /** Number of pictures that are read from the disk at the same time. More of them would delay the next one. */
@@ -51,12 +56,14 @@ interface Plan {
 function planFor(frames: readonly ExpectedLayer[], limit: number): Plan {
   const nextCut = frames.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
   const dueSeconds = Number.isFinite(nextCut) ? nextCut + TOGETHER_SECONDS : 0;
+  const roomFor = (seconds: number) =>
+    Engine.playing && seconds <= AHEAD.seconds ? AHEAD.excess * limit : limit;
   const plan: Plan = { missing: [], dispensable: [], isAnyInUse: false };
   let bytes = 0;
   for (const frame of frames) {
     const { rt, seconds } = frame;
     bytes += bytesOf(rt);
-    if (bytes <= limit || seconds <= dueSeconds) {
+    if (bytes <= roomFor(seconds) || seconds <= dueSeconds) {
       if (!rt.freezeCanvas && rt.freezeStored) plan.missing.push(frame);
     } else if (rt.freezeCanvas && isInUse(rt)) plan.isAnyInUse = true;
     else if (rt.freezeCanvas) plan.dispensable.unshift(frame);

@@ -77,13 +77,16 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
   return rt.pictured ? video : (held?.picture ?? null);
 }
 
-/** Returns the picture of a freeze frame, or a small copy while the viewer waits for it. */
+/** Whether a frame is drawn even if pictures are late: in the viewer, and in a film that is recorded while it plays. */
+const canNotWait = (): boolean => isForViewer() || (Engine.exporting && Engine.playing);
+
+/** Returns the picture of a freeze frame, or a small copy of it for a frame that can't wait. */
 function frozenPicture(layer: Layer): CanvasImageSource | null {
   const { freezeCanvas, freezeStored } = layer.rt;
   if (freezeCanvas && !isForViewer()) noteUse(layer.rt);
   if (freezeCanvas) return freezeCanvas;
   captureAgain(layer);
-  if (!freezeStored || !isForViewer()) return null;
+  if (!freezeStored || !canNotWait()) return null;
   Renderer.reportMissing("part");
   return freezeStored.preview;
 }

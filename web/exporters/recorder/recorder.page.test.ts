@@ -1,0 +1,44 @@
+import { UI } from "../../ui/api";
+import "../../model";
+import "../../engine";
+import "../../layers";
+import "..";
+import { afterEach, expect, test, vi } from "vitest";
+import { numberIn } from "../../../tests/counter";
+import { App } from "../../core/app";
+import { openFilm } from "../../engine/film";
+import { clip, importCounter, open } from "../video/test-kit";
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  Reflect.deleteProperty(navigator, "deviceMemory");
+});
+
+test("a recorded film begins with its freeze frame, even if that comes slowly from the disk", async () => {
+  UI.toast = () => {};
+  await importCounter();
+  open(18);
+  const stills = [0, 1, 2].map((i) => clip({ start: i / 5, dur: 0.2 }));
+  for (const [i, { data }] of stills.entries()) Object.assign(data, { freeze: true, freezeAt: i + 1 });
+  App.Project.reinitAllMedia();
+  const [first] = stills;
+  await vi.waitFor(() => expect(stills.every(({ rt }) => rt.freezeCanvas)).toBe(true), 10_000);
+  Object.defineProperty(navigator, "deviceMemory", { value: 1e-9, configurable: true });
+  App.Engine.seek(0.35);
+  await vi.waitFor(
+    () => expect([first!.rt.freezeCanvas, !first!.rt.freezeStored]).toEqual([undefined, false]),
+    10_000,
+  );
+
+  const { createImageBitmap: read } = window;
+  vi.spyOn(window, "createImageBitmap").mockImplementation(async (...given: unknown[]) => {
+    if (given[0] === first!.rt.freezeStored!.file) await new Promise((done) => setTimeout(done, 500));
+    return Reflect.apply(read, window, given);
+  });
+  const options = { noAudio: true, format: "webm" };
+  const context = { comp: App.project.comp, options, onProgress: () => {}, signal: null };
+  const { blob } = await App.reg.exporters.get("video")!.run(context);
+  const film = await openFilm(URL.createObjectURL(blob!));
+  expect(numberIn((await film.at(0))!)).toBe(30);
+  film.close();
+});
