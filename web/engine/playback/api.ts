@@ -34,6 +34,11 @@ export interface EngineApi {
   exporting: boolean;
   /** Whether the screen is recorded with the sound of the program. */
   isRecorded?: () => boolean;
+  /**
+   * Whether the playhead moves as soon as playback starts, and doesn't wait until wireless headphones are heard. The first
+   * moment is silent then.
+   */
+  startsAtOnce?: boolean;
   /** Playback speed; 1 is real time. */
   rate: number;
   /** Returns the render scale of the preview. Full scale is used if this hook is missing or returns 0. */

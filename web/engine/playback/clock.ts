@@ -35,7 +35,8 @@ export const clockSeconds = (): number =>
  */
 export function restartClock(t: number, goesOn = false): void {
   readAt = performance.now();
-  const wait = goesOn ? secondsToWait() : runsAhead() ? lead : 0;
+  const secondsUntilHeard = runsAhead() && !Engine.startsAtOnce ? lead : 0;
+  const wait = goesOn ? secondsToWait() : secondsUntilHeard;
   App.state.time = t;
   Engine._wall0 = readAt + wait * 1000;
   Engine._t0 = t;

@@ -99,6 +99,19 @@ test("sound that reaches the ear late is played early, and the playhead waits fo
   expect(App.state.time).toBeCloseTo(time + 0.5);
 });
 
+test("a movement that is recorded begins at once, and the sound joins in at its right place", () => {
+  listenThrough(0.4);
+  const song = clip("audio");
+  open(song);
+  Engine.startsAtOnce = true;
+  Engine.play();
+  expect(song.player.currentTime).toBeCloseTo(0.4);
+  pass(0.2);
+  expect(App.state.time).toBeCloseTo(0.2);
+  Engine.pause();
+  Engine.startsAtOnce = false;
+});
+
 test("recordings get each sound together with its picture", () => {
   listenThrough(0.4);
   for (const isRecorded of [true, false]) {

@@ -63,6 +63,8 @@ export class MotionRecording {
     );
     Engine.rate = speed();
     Engine.loop = false;
+    // The hand already moves. What it does until the playhead follows would be missing in the movement.
+    Engine.startsAtOnce = true;
     Engine.play();
     const { master } = Engine;
     this.#gain = master && !MotionRec.options.audio ? master.gain.value : null;
@@ -99,6 +101,7 @@ export class MotionRecording {
     if (Engine.playing) Engine.pause();
     Engine.rate = 1;
     Engine.loop = this.#loop;
+    Engine.startsAtOnce = false;
     if (Engine.master && this.#gain !== null) Engine.master.gain.value = this.#gain;
     Engine.syncMedia(false);
     Renderer.request();
