@@ -109,7 +109,8 @@ let isAnyCaptured = false;
 
 /** Frees memory, and reads the pictures that will be visible soon. */
 function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
-  if (!isAnyCaptured || (Engine.playing && hasRoomForAll(limit))) return;
+  // While paused, also store deleted freeze frames, which undo can restore.
+  if (!isAnyCaptured || ((Engine.playing || !deleted.size) && hasRoomForAll(limit))) return;
   const frames = expectedLayers(isFrozen);
   for (const { rt, layer } of frames) if (layer) deleted.delete(rt);
   const { missing, dispensable, isAnyInUse } = planFor(frames, limit);
