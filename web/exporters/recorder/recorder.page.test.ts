@@ -22,12 +22,11 @@ test("a recorded film begins with its freeze frame, even if that comes slowly fr
   for (const [i, { data }] of stills.entries()) Object.assign(data, { freeze: true, freezeAt: i + 1 });
   App.Project.reinitAllMedia();
   const [first] = stills;
-  await vi.waitFor(() => expect(stills.every(({ rt }) => rt.freezeCanvas)).toBe(true), 10_000);
+  await vi.waitFor(() => expect(stills.every(({ rt }) => rt.freezeCanvas)).toBe(true));
   Object.defineProperty(navigator, "deviceMemory", { value: 1e-9, configurable: true });
   App.Engine.seek(0.35);
-  await vi.waitFor(
-    () => expect([first!.rt.freezeCanvas, !first!.rt.freezeStored]).toEqual([undefined, false]),
-    10_000,
+  await vi.waitFor(() =>
+    expect([first!.rt.freezeCanvas, !first!.rt.freezeStored]).toEqual([undefined, false]),
   );
 
   const { createImageBitmap: read } = window;
