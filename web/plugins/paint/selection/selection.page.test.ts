@@ -325,6 +325,19 @@ test("a soft edge doesn't fade along the edges of the picture", () => {
   ]);
 });
 
+test("a soft edge doesn't fade along the edges of a picture with transparent pixels around it", () => {
+  const layer = drawing();
+  const pen = penOf(layer.rt.canvas!);
+  pen.clearRect(0, 0, 40, 8);
+  pen.clearRect(0, 0, 8, 30);
+  frame(layer, 8, 8, 22, 30);
+  App.state.toolOpts.selFeather = 6;
+  PixelSel.clearPixels();
+  const alpha = (x: number, y: number) => pen.getImageData(x, y, 1, 1).data[3];
+  expect([alpha(8, 8), alpha(8, 20), alpha(12, 8), alpha(39, 8)]).toEqual([0, 0, 0, 255]);
+  expect([alpha(22, 8), alpha(22, 20)].every((edge) => edge! > 90 && edge! < 165)).toBe(true);
+});
+
 test("after a step to the row's next drawing, selected pixels are removed from what is seen there", () => {
   const first = drawing({ dur: 1, row: "R9" });
   const second = drawing({ start: 1, dur: 1, row: "R9" });

@@ -15,31 +15,32 @@ import { followPlayhead } from "./follow";
 const reachOf = (feather: number): number => (feather ? Math.ceil(feather * 1.5) + 1 : 0);
 
 /**
- * Returns a copy of the selection mask's part inside a box. Where the box extends beyond the picture, the mask continues
- * as it is at the picture's edge.
+ * Returns the part of the picture inside a box, with its own alpha. Its red tells how much each pixel is selected. Beyond
+ * the picture, everything is transparent.
  */
-function maskPart({ mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): Uint8Array {
-  const width = x1 - x0;
-  const [from, to] = [Math.max(0, x0), Math.min(w, x1)];
-  const cover = new Uint8Array(width * (y1 - y0));
-  for (let y = y0, at = 0; y < y1; y++, at += width) {
-    const row = util.clamp(y, 0, h - 1) * w;
-    cover.fill(mask[row]!, at, at + from - x0);
-    cover.set(mask.subarray(row + from, row + to), at + from - x0);
-    cover.fill(mask[row + w - 1]!, at + to - x0, at + width);
+function selectedness(picture: Bitmap, { mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): ImageData {
+  const image = penOf(picture).getImageData(x0, y0, x1 - x0, y1 - y0);
+  const pixels = new Uint32Array(image.data.buffer);
+  for (let y = Math.max(0, y0); y < Math.min(h, y1); y++) {
+    let at = (y - y0) * image.width + Math.max(0, -x0);
+    for (let x = Math.max(0, x0); x < Math.min(w, x1); x++, at++) {
+      pixels[at] = (pixels[at]! & 0xff000000) | mask[y * w + x]!;
+    }
   }
-  return cover;
+  return image;
 }
 
-/** Returns the selection mask's part inside a box, with a soft edge. */
-function softened(selection: PixelSelection, { x0, y0, x1, y1 }: Box, feather: number): Uint8Array {
+/**
+ * Returns the selection mask's part inside a box, with a soft edge. Blurring mixes each pixel with those around it.
+ * Canvases mix colours in proportion to their alpha, so that transparent pixels don't count. Otherwise the selection
+ * would fade along the picture's edges, where nothing is left to be unselected.
+ */
+function softened(selection: PixelSelection, picture: Bitmap, box: Box, feather: number): Uint8Array {
+  const { x0, y0, x1, y1 } = box;
   const sigma = feather / 2;
   const reach = reachOf(feather);
-  // Blurring mixes each pixel with those around it. At the picture's edge, these must not count as unselected.
-  const cover = maskPart(selection, { x0: x0 - reach, y0: y0 - reach, x1: x1 + reach, y1: y1 + reach });
-  const image = new ImageData(x1 - x0 + 2 * reach, y1 - y0 + 2 * reach);
-  const pixels = new Uint32Array(image.data.buffer);
-  for (let i = 0; i < cover.length; i++) pixels[i] = cover[i]! << 24;
+  const around = { x0: x0 - reach, y0: y0 - reach, x1: x1 + reach, y1: y1 + reach };
+  const image = selectedness(picture, selection, around);
   const hard = safeBitmap(image.width, image.height);
   penOf(hard).putImageData(image, 0, 0);
   let soft = safeBitmap(image.width, image.height);
@@ -48,8 +49,16 @@ function softened(selection: PixelSelection, { x0, y0, x1, y1 }: Box, feather: n
     pen.filter = `blur(${sigma}px)`;
     pen.drawImage(hard, 0, 0);
   } else soft = cropOf(util.blurCanvas(hard, sigma));
-  const { data } = penOf(soft).getImageData(reach, reach, x1 - x0, y1 - y0);
-  return new Uint8Array(data.length / 4).map((_, i) => data[4 * i + 3]!);
+  const [width, height] = [x1 - x0, y1 - y0];
+  const { data } = penOf(soft).getImageData(reach, reach, width, height);
+  const mask = new Uint8Array(width * height);
+  for (let y = 0, at = 0; y < height; y++) {
+    const from = (y0 + y) * selection.w + x0;
+    // Blurring leaves nothing of single dots. They stay selected as they were.
+    for (let x = 0; x < width; x++, at++)
+      mask[at] = data[4 * at + 3] ? data[4 * at]! : selection.mask[from + x]!;
+  }
+  return mask;
 }
 
 /**
@@ -123,7 +132,11 @@ export function selectedPart(): SelectedPart | null {
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
   const part = { layer, bx, by, bw, bh };
   if (!feather) return { ...part, mask: selection.mask, frame: { x: 0, y: 0, w } };
-  return { ...part, mask: softened(selection, box, feather), frame: { x: bx, y: by, w: bw } };
+  return {
+    ...part,
+    mask: softened(selection, pixelsOf(layer, selection)!, box, feather),
+    frame: { x: bx, y: by, w: bw },
+  };
 }
 
 /** Copies the selected pixels into a new bitmap. Returns null if no pixels can be copied. */
