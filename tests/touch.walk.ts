@@ -127,6 +127,17 @@ test("a machine with a mouse is left as it is, and so is everything after the mo
   expect(await traces()).toEqual(before);
 });
 
+test("a pinch that began with the slow magic wand leaves nothing, and what was undone can be redone", async () => {
+  const at = await app.at(960, 540);
+  await fingers([at], [movedBy(at, 80)]);
+  await app.keys("Control+Z");
+  await app.eval(() => window.App.setTool("selwand"));
+  await fingers([at, movedBy(at, 100)], [movedBy(at, -50), movedBy(at, 150, 6)], 130);
+  // Keys wait until the wand has finished.
+  await app.keys("Control+Y");
+  await expect.poll(() => app.steps()).toEqual(["Thêm", "Nét cọ"]);
+});
+
 test("fingers draw until a pen comes, pinch without leaving a mark, and undo by tapping", async () => {
   const at = await app.at(960, 540);
   await fingers([at], [movedBy(at, 80)]);

@@ -27,17 +27,17 @@ function presetsIn(list: readonly unknown[]): Given[] {
 
 /**
  * Returns the preset of the library that equals the given one, also if it was added earlier under another id, with a
- * number after its name.
+ * number after its name. With `anyName`, the user may have renamed it since.
  */
-function presetLike({ id, name, params }: Given): PresetEntry | undefined {
+function presetLike({ id, name, params }: Given, anyName: boolean): PresetEntry | undefined {
   const isNumbered = (full: string) =>
     full.startsWith(`${name} `) && /^\d+$/.test(full.slice(name.length + 1));
   // `norm` returns the parameters in a fixed order, so equal parameters give equal JSON.
   const text = JSON.stringify(params);
   const alike = BrushLib.all()
-    .filter((one) => one.id === id || one.name === name || isNumbered(one.name))
+    .filter((one) => (anyName && !one.builtin) || one.id === id || one.name === name || isNumbered(one.name))
     .filter((one) => JSON.stringify(Brush.norm(one.params)) === text);
-  return alike.find((one) => one.id === id) ?? alike[0];
+  return alike.find((one) => one.id === id) ?? alike.find((one) => one.name === name) ?? alike[0];
 }
 
 /**
@@ -50,7 +50,7 @@ function addAll(list: readonly Given[], source: UserPreset["source"]) {
   for (const given of list) {
     const params = Brush.norm(given.params);
     const name = given.name || "Preset nhập";
-    const known = presetLike({ ...given, name, params });
+    const known = presetLike({ ...given, name, params }, source === "project");
     const kind = given.kind === "brush" || given.kind === "eraser" ? given.kind : kindOf(params);
     const id = known?.id ?? addPreset({ id: given.id, name, kind, params, source });
     if (given.id) ids.set(given.id, id);

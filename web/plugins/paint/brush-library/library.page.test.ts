@@ -119,6 +119,8 @@ test("a preset that was changed after a project had used it comes with the proje
   BrushLib.updateFromCurrent(id);
   expect([1, 2, 3].map(() => BrushLib.projectImport(saved))).toEqual([1, 0, 0]);
   expect(names().slice(BUILTIN_COUNT)).toEqual(["Riêng", "Riêng 2"]);
+  BrushLib.rename(BrushLib.user.at(-1)!.id, "Cũ");
+  expect(BrushLib.projectImport(saved)).toBe(0);
 });
 
 test("a project carries the presets that its strokes used to other machines", () => {

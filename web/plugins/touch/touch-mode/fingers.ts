@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { type InputKind, Viewer } from "../../../panels/viewer/api";
 import { firstInput } from "../../../ui/first-input";
+import { inOrder } from "../../../ui/input-order";
 import { Touch } from "../touch-mode-api";
 import { isPenHand, undoPalmTouches } from "./palm";
 import { grabPicture, MAX_UPRIGHT_DEGREES } from "./pinch";
@@ -92,8 +93,11 @@ function startTool(press: PointerEvent): void {
  */
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
-/** Undoes what the finger has done. What could be redone before can be redone again. */
-const undoTouch = ({ since, redo }: ToolFinger) => History.takeBack(since, redo);
+/**
+ * Undoes what the finger has done. What could be redone before can be redone again. Some tools, such as the magic wand,
+ * need a while until they have done something.
+ */
+const undoTouch = ({ since, redo }: ToolFinger) => inOrder(() => History.takeBack(since, redo));
 
 /**
  * Ends the stroke or drag of the first finger because a second finger or the pen was pressed. Undoes the stroke or
