@@ -99,6 +99,8 @@ beforeEach(async () => {
     App.edit("Thêm", () => App.Project.addLayer("drawing", { name: "Vẽ" }));
     App.setTool("brush");
   });
+  // The timeline adapts its zoom to the new layer with the next frame.
+  await settled();
 });
 
 test("a machine with a mouse is left as it is, and so is everything after the mode", async () => {

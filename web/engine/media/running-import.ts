@@ -17,9 +17,12 @@ interface Refusal {
 let refusals: Refusal[] = [];
 let runningImports = 0;
 
+const { compare } = new Intl.Collator(undefined, { numeric: true });
+
 function tellAll(): void {
   const alike = new Map<string, Refusal[]>();
-  for (const refusal of refusals) {
+  // Files are read side by side, so they were refused in any order.
+  for (const refusal of refusals.sort((a, b) => compare(a.name, b.name))) {
     const key = refusal.kind + refusal.why;
     alike.set(key, [...(alike.get(key) ?? []), refusal]);
   }
