@@ -340,3 +340,20 @@ test("after a step to the row's next drawing, tools change what is seen there, n
   ]);
   expect(painted()).toEqual([255, 0]);
 });
+
+test("a vector graphic that grows during the film becomes a drawing in its largest size", async () => {
+  const { Anim, Draw, Media, Project } = App;
+  const square =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"><path d="M0 0h9v9H0z"/></svg>';
+  const [item] = await Media.importFiles([new File([square], "a.svg", { type: "image/svg+xml" })]);
+  const layer = Project.addMedia(item!, 0)!;
+  await App.layerType(layer)!.whenReady!(layer);
+  Anim.setKey(layer, "scale", 0, [200, 200]);
+  Anim.setKey(layer, "scale", 2, [400, 400]);
+  expect(Draw.convertImage(layer)).toBe(true);
+  expect(layer.data).toMatchObject({ imgRect: [expect.any(Number), expect.any(Number), 40, 40] });
+  expect(layer.keys["scale"]!.map(({ v }) => v)).toEqual([
+    [50, 50],
+    [100, 100],
+  ]);
+});

@@ -1,3 +1,4 @@
+import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
@@ -74,6 +75,23 @@ function multiplyPlace(child: Layer, factor: number): void {
   }
 }
 
+function shownScale(layer: Layer, t: number): number {
+  const [a, b, c, d] = Renderer.worldMatrix(layer, t);
+  return Math.max(Math.hypot(a, b), Math.hypot(c, d));
+}
+
+/**
+ * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. A drawing
+ * in this scale must still have room for the whole composition, also if the layer is rotated.
+ */
+function neededScale(layer: Layer, t: number): number {
+  const now = shownScale(layer, t);
+  const { width, height } = App.project.comp;
+  const limit = Math.max(1, Draw.MAX_SIDE / Math.hypot(width, height)) * now;
+  const later = (layer.keys["scale"] ?? []).map((key) => shownScale(layer, key.t));
+  return Math.min(limit, Math.max(now, ...later));
+}
+
 /**
  * Returns how many times larger the picture of a vector graphic must be to have the size at which it is shown, and the
  * layers that hang on it. Returns null if it needn't or can't be larger.
@@ -81,9 +99,7 @@ function multiplyPlace(child: Layer, factor: number): void {
 function enlargement(layer: Layer, { w, h }: Sides, t: number): { factor: number; children: Layer[] } | null {
   const children = isVector(layer) ? adaptableChildren(layer) : null;
   if (!children) return null;
-  const [a, b, c, d] = Renderer.worldMatrix(layer, t);
-  const shown = Math.max(Math.hypot(a, b), Math.hypot(c, d));
-  const factor = Math.min(shown, Draw.MAX_SIDE / Math.max(w, h));
+  const factor = Math.min(neededScale(layer, t), Draw.MAX_SIDE / Math.max(w, h));
   return factor > 1 ? { factor, children } : null;
 }
 
