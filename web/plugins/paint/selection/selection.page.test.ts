@@ -325,17 +325,21 @@ test("a soft edge doesn't fade along the edges of the picture", () => {
   ]);
 });
 
-test("a soft edge doesn't fade along the edges of a picture with transparent pixels around it", () => {
+test.each([
+  ["doesn't fade along the edges of a photo that has been painted on", { imgRect: [8, 8, 32, 22] }, 0],
+  ["fades where a drawing is painted, too", {}, 127],
+])("a soft edge %s", (_, data, atEdge) => {
   const layer = drawing();
+  Object.assign(layer.data, data);
   const pen = penOf(layer.rt.canvas!);
   pen.clearRect(0, 0, 40, 8);
   pen.clearRect(0, 0, 8, 30);
   frame(layer, 8, 8, 22, 30);
   App.state.toolOpts.selFeather = 6;
   PixelSel.clearPixels();
-  const alpha = (x: number, y: number) => pen.getImageData(x, y, 1, 1).data[3];
-  expect([alpha(8, 8), alpha(8, 20), alpha(12, 8), alpha(39, 8)]).toEqual([0, 0, 0, 255]);
-  expect([alpha(22, 8), alpha(22, 20)].every((edge) => edge! > 90 && edge! < 165)).toBe(true);
+  const isAbout = (x: number, y: number, alpha: number) =>
+    Math.abs(pen.getImageData(x, y, 1, 1).data[3]! - alpha) < 38;
+  expect([isAbout(8, 20, atEdge), isAbout(22, 20, 127), isAbout(39, 20, 255)]).toEqual([true, true, true]);
 });
 
 test("after a step to the row's next drawing, selected pixels are removed from what is seen there", () => {

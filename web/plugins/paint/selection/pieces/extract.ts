@@ -1,8 +1,9 @@
 import { App } from "../../../../core/app";
 import { type Bitmap, cropOf, penOf, safeBitmap } from "../../../../core/bitmap";
 import { type Box, wholePixels, wholeWithin } from "../../../../core/box";
+import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { Draw, type PaintPiece } from "../../../../layers/drawing/api";
+import { Draw, type DrawingData, type PaintPiece } from "../../../../layers/drawing/api";
 import { paintedOnlyIn, paintWithin } from "../../../../layers/drawing/paint";
 import { stripsOf } from "../../../../layers/drawing/strips";
 import { UI } from "../../../../ui/api";
@@ -15,16 +16,19 @@ import { followPlayhead } from "./follow";
 const reachOf = (feather: number): number => (feather ? Math.ceil(feather * 1.5) + 1 : 0);
 
 /**
- * Returns the part of the picture inside a box, with its own alpha. Its red tells how much each pixel is selected. Beyond
- * the picture, everything is transparent.
+ * Returns a picture of the selection inside a box, whose red tells how much each pixel is selected. It is transparent beyond
+ * the layer's picture, and in the empty space around a photo that has become a drawing.
  */
-function selectedness(picture: Bitmap, { mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): ImageData {
-  const image = penOf(picture).getImageData(x0, y0, x1 - x0, y1 - y0);
+function selectedness(layer: Layer, { mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): ImageData {
+  const [left, top, width, height] = (layer.data as Partial<DrawingData>).imgRect ?? [0, 0, w, h];
+  const isInPhoto = (x: number, y: number) => x >= left && y >= top && x < left + width && y < top + height;
+  const image = penOf(pixelsOf(layer, { w, h })!).getImageData(x0, y0, x1 - x0, y1 - y0);
   const pixels = new Uint32Array(image.data.buffer);
   for (let y = Math.max(0, y0); y < Math.min(h, y1); y++) {
     let at = (y - y0) * image.width + Math.max(0, -x0);
     for (let x = Math.max(0, x0); x < Math.min(w, x1); x++, at++) {
-      pixels[at] = (pixels[at]! & 0xff000000) | mask[y * w + x]!;
+      const isThere = isInPhoto(x, y) || pixels[at]! >>> 24;
+      pixels[at] = isThere ? 0xff000000 | mask[y * w + x]! : 0;
     }
   }
   return image;
@@ -33,14 +37,14 @@ function selectedness(picture: Bitmap, { mask, w, h }: PixelSelection, { x0, y0,
 /**
  * Returns the selection mask's part inside a box, with a soft edge. Blurring mixes each pixel with those around it.
  * Canvases mix colours in proportion to their alpha, so that transparent pixels don't count. Otherwise the selection
- * would fade along the picture's edges, where nothing is left to be unselected.
+ * would fade along the edges of a photo, where nothing is left to be unselected.
  */
-function softened(selection: PixelSelection, picture: Bitmap, box: Box, feather: number): Uint8Array {
+function softened(layer: Layer, selection: PixelSelection, box: Box, feather: number): Uint8Array {
   const { x0, y0, x1, y1 } = box;
   const sigma = feather / 2;
   const reach = reachOf(feather);
   const around = { x0: x0 - reach, y0: y0 - reach, x1: x1 + reach, y1: y1 + reach };
-  const image = selectedness(picture, selection, around);
+  const image = selectedness(layer, selection, around);
   const hard = safeBitmap(image.width, image.height);
   penOf(hard).putImageData(image, 0, 0);
   let soft = safeBitmap(image.width, image.height);
@@ -134,7 +138,7 @@ export function selectedPart(): SelectedPart | null {
   if (!feather) return { ...part, mask: selection.mask, frame: { x: 0, y: 0, w } };
   return {
     ...part,
-    mask: softened(selection, pixelsOf(layer, selection)!, box, feather),
+    mask: softened(layer, selection, box, feather),
     frame: { x: bx, y: by, w: bw },
   };
 }
