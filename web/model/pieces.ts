@@ -74,12 +74,14 @@ export function writeAlong<T>(
   return (shown.length ? shown : [pieceAt(clip, from, layers)]).map((piece) => write(piece));
 }
 
+/** Returns the id of the layer from which this one was copied when a clip was cut; its own id if there is none. */
+export const originOf = ({ origin, id }: Layer): string => origin ?? id;
+
 /**
  * Whether two layers are copies of the same original layer. When a clip is cut, each part gets its own copy of the
  * clip's nested composition, so every layer inside exists once in each copy.
  */
-export const isCounterpart = (one: Layer, other: Layer): boolean =>
-  (one.origin ?? one.id) === (other.origin ?? other.id);
+export const isCounterpart = (one: Layer, other: Layer): boolean => originOf(one) === originOf(other);
 
 /** Marks two clips as parts of the same cut clip. References to the clip then lead to whichever part is active. */
 export function markPieces(clip: Layer, piece: Layer): void {

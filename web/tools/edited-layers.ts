@@ -38,10 +38,17 @@ function reasonNotToEdit(layer: Layer | null): string {
   return `Không dùng được công cụ này cho lớp "${clip.name}"`;
 }
 
-/** Returns the clips that the user sees at the playhead in place of the selected layers. */
-const shownSelection = (): Layer[] => [
-  ...new Set(App.getSelectedLayers().flatMap((layer) => shownClip(layer) ?? [])),
-];
+/**
+ * Returns the clips that the user sees at the playhead in place of the selected layers. If such a clip is selected
+ * itself, the other selected layers for which it stands follow: the user means all of them, such as all pieces of a
+ * cut clip. With `single`, they are left out.
+ */
+function shownSelection(single: boolean): Layer[] {
+  const selected = App.getSelectedLayers();
+  const shown = selected.map((layer) => shownClip(layer));
+  const others = single ? [] : selected.filter((_, i) => selected.includes(shown[i]!));
+  return [...new Set([...shown.filter((clip) => clip !== null), ...others])];
+}
 
 interface TargetOptions {
   /** Whether the tool changes only one layer. If several are selected, the one under the pointer is meant. */
@@ -64,7 +71,7 @@ export function targetAt(
   { single = false, reason, through = false }: TargetOptions = {},
 ): Layer[] {
   const { selection } = App.state;
-  const chosen = shownSelection().filter(fits);
+  const chosen = shownSelection(single).filter(fits);
   const isClear = single ? chosen.length === 1 : chosen.length > 0;
   const hit = isClear ? null : Renderer.hitTest(x, y, now(), through ? fits : undefined);
   const targets = isClear ? chosen : [hit].filter((layer) => layer !== null).filter(fits);

@@ -213,3 +213,38 @@ test("what lay behind the cut comes back inside a nested scene too, also after t
   dragEdges(host, 0, 10);
   expect(inside()).toEqual(["mũ 5+2 from 0", "thân 0+10 from 0", "xa 8+1 from 0"]);
 });
+
+test("when a cut is moved, each part keeps what the user has deleted and added there", () => {
+  const host = nest("Cảnh", () => {
+    for (const name of ["nhà", "cây"]) clip({ name, dur: 10 });
+    clip({ name: "trời", start: 5, dur: 5 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  const inside = (layer: Layer, work: () => void) =>
+    App.edit("Sửa", () => Project.withComp(layer.data.compId!, work));
+  const remove = (name: string) =>
+    Project.removeLayers(App.project.layers.filter((one) => one.name === name).map(({ id }) => id));
+  inside(host, () => remove("cây"));
+  inside(second, () => clip({ name: "tên", start: 4, dur: 6 }));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual(["nhà 0+6 from 0", "trời 5+5 from 0"]);
+  inside(host, () => remove("trời"));
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 10);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
+});
+
+test("a scene with cut clips that was cut several times is whole again when its first part is made as long as before", () => {
+  const host = nest("Cảnh", () => {
+    Project.split(clip({ name: "nhà", dur: 10 }), 6);
+    clip({ name: "trời", start: 5, dur: 4 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  const third = App.edit("Chia", () => Project.split(second, 7))!;
+  App.edit("Xóa", () => Project.removeLayers([second.id, third.id]));
+  dragEdges(host, 0, 10);
+  expect(spans(host).sort()).toEqual(["nhà 0+6 from 0", "nhà 6+4 from 6", "trời 5+4 from 0"]);
+});

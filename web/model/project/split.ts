@@ -8,7 +8,7 @@ import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
-import { cutEnd, cutStart } from "./regrow";
+import { cutEnd, cutStart, rememberCut } from "./regrow";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
@@ -99,15 +99,20 @@ function ownCompWithReferences(layer: Layer): CompData | null {
   return own;
 }
 
-/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
-function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
+/**
+ * Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. Returns the
+ * deleted ones.
+ */
+function deleteUnneeded(data: CompData, kept: readonly Layer[]): Layer[] {
   const needed = new Set(kept);
   for (const layer of needed) {
     const ids = namedBy(layer, "layer");
     for (const other of data.layers) if (ids.has(other.id)) needed.add(other);
   }
-  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
+  const deleted = data.layers.filter((layer) => !needed.has(layer));
+  for (const layer of deleted) Project._pauseLayer(layer);
   data.layers = data.layers.filter((layer) => needed.has(layer));
+  return deleted;
 }
 
 /**
@@ -118,13 +123,13 @@ function keepBeforeCut(data: CompData | null, cut: number): void {
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
   const kept = data.layers.filter(({ start }) => start < cut - EPS);
-  deleteUnneeded(data, kept);
+  const deleted = deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], cut));
     cutEnd(layer, data.comp, end);
   }
-  data.comp.cut = { duration: data.comp.duration, ...data.comp.cut, to: end };
+  rememberCut(data.comp, { to: end }, deleted);
 }
 
 /**
@@ -135,13 +140,13 @@ function keepAfterCut(data: CompData | null, cut: number): void {
   const { fps } = data.comp;
   const start = floorToFrame(cut, fps);
   const kept = data.layers.filter((layer) => Project.layerEnd(layer) > cut + EPS);
-  deleteUnneeded(data, kept);
+  const deleted = deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (layer.start >= start - EPS) continue;
     keepAfterCut(ownComp(layer), timeInside([layer], cut));
     cutStart(layer, data.comp, start);
   }
-  data.comp.cut = { duration: data.comp.duration, ...data.comp.cut, from: start };
+  rememberCut(data.comp, { from: start }, deleted);
 }
 
 export const splitting = {

@@ -7,6 +7,7 @@ import { FrameStep } from "../../../engine/frame-step/api";
 import { Media } from "../../../engine/media/api";
 import { Engine } from "../../../engine/playback/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { pieceAt } from "../../../model/pieces";
 import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, switchData } from "../switch-layer-api";
 import { drawKid } from "./layer-type";
@@ -98,7 +99,8 @@ function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: S
   );
   const refresh = () => {
     const now = getLayer();
-    const shown = now ? Switch.indexAt(now, App.state.time) : -1;
+    const { time } = App.state;
+    const shown = now ? Switch.indexAt(pieceAt(now, time), time) : -1;
     for (const [index, cell] of cells.entries()) cell.classList.toggle("on", index === shown);
   };
   const box = field.checkbox({ get: () => keyed, set: (on: boolean) => void (keyed = on) });

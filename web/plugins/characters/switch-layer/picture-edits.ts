@@ -4,6 +4,7 @@ import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
+import { pieceAt, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { timeInside } from "../../../model/project/within";
 import { UI } from "../../../ui/api";
@@ -69,7 +70,7 @@ export async function addPictures({ id }: Layer): Promise<void> {
   const add = () => {
     const layer = App.getLayer(id)!;
     if (Switch.inner(layer)) addKids(layer, media);
-    else addItems(layer, media);
+    else for (const piece of piecesOf(layer)) addItems(piece, media);
   };
   App.edit(ADD, () => Project.withComp(compId, add), { change: { structure: true } });
 }
@@ -83,18 +84,26 @@ function removeItem(layer: Layer, deletedIndex: number): void {
   data.index = renumbered(data.index || 0);
 }
 
+/** Returns the layer with this id. If it was cut, returns the piece that is shown at the playhead. */
+function pieceOnShow(id: string): Layer | null {
+  const layer = App.getLayer(id);
+  return layer && pieceAt(layer, App.state.time);
+}
+
 /**
  * Deletes the picture that the layer shows at the playhead. The layer can no longer switch to it. Other layers with
  * the same pictures continue to show what they showed before.
  */
 export function removeShown(id: string): void {
-  const layer = App.getLayer(id);
+  const layer = pieceOnShow(id);
   if (!layer || !Switch.count(layer)) return;
   const index = Switch.indexAt(layer, App.state.time);
   const kid = Switch.kids(layer)[index];
+  const mediaAt = (piece: Layer) => switchData(piece).items[index]?.mediaId;
+  const sharing = piecesOf(layer).filter((piece) => mediaAt(piece) === mediaAt(layer));
   const remove = () => {
     if (kid) withInnerComp(layer, () => Project.removeLayers([kid.id]));
-    else removeItem(layer, index);
+    else for (const piece of sharing) removeItem(piece, index);
   };
   App.edit("Xóa hình", remove, { change: { structure: true } });
 }
@@ -104,7 +113,7 @@ export function removeShown(id: string): void {
  * is animated or `keyed` is true, the picture is shown from the playhead on, else for the whole duration.
  */
 export function choosePicture(id: string, index: number, keyed: boolean): void {
-  const layer = App.getLayer(id);
+  const layer = pieceOnShow(id);
   if (!layer) return;
   const choose = () => {
     if (keyed || Anim.hasKeys(layer, Switch.PROP)) Switch.setKeyAt(layer, App.state.time, index);

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { App } from "../../../../core/app";
 import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
+import { util } from "../../../../core/util";
 import { Skeleton } from "../../skeleton-api";
 import { figure, groupWorld, jointAt, picture, round, shapes, turn, worldOf } from "../test-kit";
 
@@ -171,6 +172,23 @@ describe("an animated figure", () => {
     App.state.time = 0.3;
     Skeleton.autoAttachByName();
     expect(seen()).toEqual(before);
+  });
+
+  test.each([
+    [1, 3],
+    [9, 7.5],
+  ])("takes a clip at %s s that isn't shown then, and leaves it in place at %s s", (time, t) => {
+    const skeleton = figure();
+    for (const [at, angle] of [
+      [0, 0],
+      [10, 90],
+    ] as const)
+      Anim.setInterp(Anim.setKey(skeleton, "bone:upperArmL", at, angle), "linear");
+    const arm = picture({ name: "tay trái", start: 3, dur: 4.5 + util.timeOfFrame(1) });
+    const before = worldOf(arm, t);
+    App.state.time = time;
+    expect(Skeleton.autoAttachByName()).toBe(1);
+    for (const [i, value] of worldOf(arm, t).entries()) expect(value).toBeCloseTo(before[i]!, 3);
   });
 
   test("keeps the movements of a limb that reached for a target", () => {

@@ -3,7 +3,7 @@ import { mulMat } from "../../../../core/geometry";
 import type { Layer, Matrix } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../../model/anim/auto-key";
-import { momentOf } from "../../../../model/moment";
+import { momentOf, placeMoment } from "../../../../model/moment";
 import { placeAt } from "../../../../model/project/hanging";
 import { UI } from "../../../../ui/api";
 import { Skeleton } from "../../skeleton-api";
@@ -18,11 +18,12 @@ const MATRIX_TOLERANCE = 1e-6;
 
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
-  const { time } = App.state;
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
+  // Layers are attached to bones as these stand at this time.
+  const carriedAt = new Map(movableLayers.map((layer) => [layer, placeMoment(layer)]));
   const placeOf = (layer: Layer) => {
     const t = momentOf(layer);
-    return mulMat(Renderer.parentMatrix(layer, t, time), Renderer.localMatrix(layer, t));
+    return mulMat(Renderer.parentMatrix(layer, t, carriedAt.get(layer)), Renderer.localMatrix(layer, t));
   };
   const places = movableLayers.map(placeOf);
   const isAway = (layer: Layer, place: Matrix) =>
@@ -33,7 +34,7 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
-      withoutAutoKey(() => placeAt(layer, place, momentOf(layer), time));
+      withoutAutoKey(() => placeAt(layer, place, momentOf(layer), carriedAt.get(layer)));
   }
   return result;
 }
