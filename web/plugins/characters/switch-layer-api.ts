@@ -39,6 +39,13 @@ export interface SwitchData {
    * layer can switch.
    */
   compId?: string;
+  /**
+   * Ids of the pictures that keyframes may mean, from bottom to top. Contains deleted ones, which new pictures in their
+   * places may replace, and lacks new ones that were never selected. Missing if these are just the present pictures.
+   */
+  places?: string[];
+  /** Id of the deleted picture that `index` selected. See the field of the same name in `Keyframe`. */
+  deletedPicture?: string;
 }
 
 /**
@@ -106,8 +113,8 @@ export interface SwitchApi {
    */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
   /**
-   * Call this after an edit has added or removed pictures, if these are layers of a hidden composition. Updates the list
-   * of pictures in `data.items`, and the keyframes, so that the layer goes on showing the same pictures. Returns true if
+   * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates the list of
+   * pictures in `data.items`, and the keyframes, so that the layer goes on showing the same pictures. Returns true if
    * the list has changed.
    */
   syncItems(layer: Layer): boolean;
@@ -129,6 +136,13 @@ export interface SwitchApi {
 }
 
 declare module "../../core/records" {
+  interface Keyframe {
+    /**
+     * Id of the deleted picture that a keyframe of a switch layer selected. The value of the keyframe selects another
+     * one instead.
+     */
+    deletedPicture?: string;
+  }
   interface Layer {
     /**
      * Set if the layer lies among the pictures of a switch layer, but is none of them. It only helps them, such as a

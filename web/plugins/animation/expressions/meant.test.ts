@@ -105,17 +105,23 @@ test("a layer keeps its meaning when one or both go into another composition", (
   expect([again(follower, one), again(one), again(follower)]).toEqual([1, 1, 1]);
 });
 
-test("a deleted layer isn't replaced by the next one, but by what is entered or pasted", () => {
+test("a deleted layer is replaced by a namesake, and follows its new name, until it is pasted again", () => {
   enter("thisComp.layer('A').rotation");
-  addOnTop({ name: "A", rotation: 7 });
+  const copy = addOnTop({ name: "A", rotation: 7 });
   App.LayerClip.cut([one]);
-  expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
-  edit(() => App.LayerClip.paste());
-  expect(rotationOf(follower)).toBe(1);
-  const second = App.project.layers.find(({ rotation }) => rotation === 1)!;
-  edit(() => Project.removeLayers([second.id]));
-  enter("thisComp.layer('A').rotation + 0");
   expect(rotationOf(follower)).toBe(7);
+  edit(() => void (App.getLayer(copy.id)!.name = "A mới"));
+  expect([rotationOf(follower), textOf(follower)]).toEqual([7, "thisComp.layer('A mới').rotation"]);
+  edit(() => App.LayerClip.paste());
+  expect([rotationOf(follower), textOf(follower)]).toEqual([1, "thisComp.layer('A').rotation"]);
+});
+
+test("a deleted layer isn't replaced by the one that gets its number", () => {
+  enter("thisComp.layer(2).rotation");
+  edit(() => Project.removeLayers([one.id]));
+  expect(rotationOf(follower)).toBe("Error: Không có lớp số 2");
+  enter("thisComp.layer(2).rotation + 0");
+  expect(rotationOf(follower)).toBe(2);
 });
 
 test("a layer that is cut out is followed into the composition where it is pasted", () => {
@@ -151,6 +157,7 @@ test("amplitude() goes on meaning the sound of its own character", () => {
   sound(0);
   expect(rotationOf(follower)).toBe(100);
   const [copy, copiedVoice] = edit(() => Project.duplicateAll([follower, voice])) as [Layer, Layer];
+  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 100]);
   edit(() => Project.removeLayers([copiedVoice.id]));
-  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, "Error: Không có lớp biên độ trong bố cục"]);
+  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 0]);
 });

@@ -11,6 +11,7 @@ import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
 import { callText, type NamingCall, namingCalls, type Said } from "./naming-calls";
+import { partsOfId, replacedId } from "./stored-ids";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -31,11 +32,6 @@ function written(said: Said, before: string): string {
   if (before.startsWith('"')) return text;
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
-
-/** Ends the stored id of a deleted layer that any layer with the same name or number may replace. */
-const REPLACEABLE = "?";
-
-export const withoutMark = (id: string): string => (id.endsWith(REPLACEABLE) ? id.slice(0, -1) : id);
 
 /** What the names and numbers in one expression mean. */
 class Meaning {
@@ -65,25 +61,28 @@ class Meaning {
   }
 
   /**
-   * Returns the id of the layer that the call means. The id of a deleted layer stays, because the layer may be pasted
-   * again. If another layer had the same name or number, the expression fails instead of following it. Otherwise the id
-   * is marked, and the next layer that gets the name or number takes its place.
+   * Returns the id to store for the layer that the call means. The id of a deleted layer stays, because the layer may be
+   * pasted again. Until then, another layer with this name replaces it. Another layer with this number only does so if
+   * it got the number later: the layers below a deleted one move up, but the user hasn't meant them.
    */
   #layerId(call: NamingCall): string | undefined {
-    const id = this.expression.layers?.[callText(call.what, call.said, call.inComp)];
+    const stored = this.expression.layers?.[callText(call.what, call.said, call.inComp)];
     const home = this.#homeOf(call);
-    if (id && homeOfLayer(id, home)) return id;
+    const { deleted, present } = partsOfId(stored ?? "");
+    if (present && homeOfLayer(present, home)) return stored;
     const layers = home?.layers ?? [];
     const byText =
       call.what === "amplitude" ? amplitudeCalled(layers, call.said) : layerCalled(layers, call.said!);
-    if (byText) return id === undefined || id.endsWith(REPLACEABLE) ? byText.id : id;
-    return id && withoutMark(id) + REPLACEABLE;
+    if (!stored) return stored ?? byText?.id;
+    if (byText && !deleted && typeof call.said === "number") return stored;
+    return replacedId(deleted || present, byText?.id);
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */
-  #presentName(call: NamingCall, id: string | undefined): Said {
+  #presentName(call: NamingCall, stored: string | undefined): Said {
     const { what, said } = call;
-    if (id === undefined || said === undefined) return said;
+    if (stored === undefined || said === undefined) return said;
+    const id = partsOfId(stored).present;
     if (typeof said === "number") {
       const layers = this.#homeOf(call)?.layers ?? [];
       return layers[said - 1]?.id === id ? said : layers.findIndex((layer) => layer.id === id) + 1 || said;
@@ -139,7 +138,8 @@ class Meaning {
   isClear(): boolean {
     return this.#calls.every((call, i) => {
       const { what, said } = call;
-      const id = this.#ids[i];
+      const stored = this.#ids[i];
+      const id = stored && partsOfId(stored).present;
       const layers = this.#homeOf(call)?.layers ?? [];
       if (what === "comp") return id === compCalled(String(said))?.comp.id;
       const byText = what === "amplitude" ? amplitudeCalled(layers, said) : layerCalled(layers, said!);

@@ -2,7 +2,8 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { commitWorks } from "../../../model/history/api";
 import { type RefVisitor, refs } from "../../../model/refs";
-import { storeMeanings, withoutMark } from "./meant";
+import { storeMeanings } from "./meant";
+import { partsOfId, replacedId } from "./stored-ids";
 
 /** Replaces the ids in `ids`. Returns undefined if none remains. */
 function replaced(ids: unknown, ref: (id: string, call: string) => string | null) {
@@ -13,6 +14,15 @@ function replaced(ids: unknown, ref: (id: string, call: string) => string | null
   return kept.length ? Object.fromEntries(kept) : undefined;
 }
 
+/** Returns the new id for a layer, or for a deleted layer and the one that replaces it. */
+function passedOn(stored: string, ref: (id: string) => string | null): string | null {
+  const { deleted, present } = partsOfId(stored);
+  const again = deleted ? ref(deleted) : null;
+  if (again !== null && again !== deleted) return again;
+  const next = present ? ref(present) : null;
+  return again === null ? next : replacedId(again, next ?? "");
+}
+
 /** Whether the call contains the number of a layer. */
 const hasNumber = (call: string): boolean => /\(\d[^"()]*\)$/.test(call);
 
@@ -21,11 +31,11 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
     if (!util.isRecord(expression)) continue;
     // If the layer isn't available any more, a name may lead to another one, for example in another project. A number
     // must not, so its id is replaced by an empty one.
-    const layers = replaced(expression.layers, (id, call) => {
-      const old = withoutMark(id);
-      const next = old && ref("layer", old, "namesake");
-      return next === old ? id : (next ?? (hasNumber(call) ? "" : null));
-    });
+    const layers = replaced(
+      expression.layers,
+      (stored, call) =>
+        passedOn(stored, (id) => ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
+    );
     const comps = replaced(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, comps })) {
       if (ids) Object.assign(expression, { [field]: ids });

@@ -60,13 +60,16 @@ function sheet([name, x, y]: Painted): Layer {
   return layer;
 }
 
-/** Creates a rigged character that walks for four seconds and waves from the second one on. */
-function walker(more: readonly Painted[] = []): Layer[] {
-  const parts = PARTS.filter(([name]) => !more.some(([own]) => own === name)).map(([name, x, y, w, h]) => {
+const solids = (places: readonly Place[]): Layer[] =>
+  places.map(([name, x, y, w, h]) => {
     const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10 });
     Object.assign(layer.data, { w, h });
     return Object.assign(layer, { name, pos: [x, y] });
   });
+
+/** Creates a rigged character that walks for four seconds and waves from the second one on. */
+function walker(more: readonly Painted[] = []): Layer[] {
+  const parts = solids(PARTS.filter(([name]) => !more.some(([own]) => own === name)));
   parts.push(...more.map(sheet));
   CharRig.rig({ skeleton: "real" });
   App.setSelection([]);
@@ -281,4 +284,19 @@ describe("a motion that lasts longer than the pictures takes along all that was 
     App.Inplace.exit();
     expect(Project.layerEnd(App.getLayer(id)!)).toBe(13);
   });
+});
+
+test("a skeleton takes the parts of a character that moves without one only if there is no other figure", () => {
+  const onBones = (parts: readonly Layer[]) => parts.filter(({ id }) => App.getLayer(id)!.bone).length;
+  const [first, second] = [walker(), solids(PARTS)];
+  Skeleton.create("front");
+  Skeleton.autoAttachByName();
+  expect([onBones(first), onBones(second)]).toEqual([0, PARTS.length]);
+  Project.newProject();
+  const only = walker();
+  const skeleton = Skeleton.create("front");
+  for (const [i, bone] of ["head", "upperArmL", "thighL"].entries())
+    Skeleton.attachRigid(only[[2, 3, 8][i]!]!, skeleton, bone);
+  Skeleton.autoAttachByName();
+  expect(onBones(only)).toBe(PARTS.length);
 });

@@ -77,7 +77,9 @@ test("the sound is measured where it is heard, at any speed and place in the fil
   Object.assign(voice, { speed: 0.5, srcOffset: 0.3, dur: 4, start: 1 });
   await LipSync.run(voice, mouth);
   // Sound at 0.6 s of the file is heard at 1 + (0.6 − 0.3) / 0.5 = 1.6 s, which is frame 16.
+  // The recording begins in the middle of a word. Before it, the mouth is closed.
   expect(keys()).toEqual([
+    [0, 0],
     [10, 2],
     [16, 0],
     [28, 1],
@@ -98,6 +100,20 @@ test("cut recordings and mouths are followed as a whole; a removed pause is sile
   expect(keys().at(-1)).toEqual([14, 0]);
   expect(keys()).toEqual(keys(mouthLater));
   expect(keys().map(([, v]) => v)).toEqual([0, 2, 0, 1, 2, 0]);
+});
+
+test("the mouth closes between two recordings, whichever was matched first", async () => {
+  const early = Project.addLayer("audio", { mediaId: voice.data.mediaId, start: 0, dur: 0.4 });
+  Object.assign(voice, { start: 2, srcOffset: 0.3, dur: 0.3 });
+  await LipSync.run(voice, mouth);
+  await LipSync.run(early, mouth);
+  expect(keys()).toEqual([
+    [0, 0],
+    [3, 2],
+    [4, 0],
+    [20, 2],
+    [23, 0],
+  ]);
 });
 
 test("old keyframes go only where new ones come", async () => {

@@ -26,6 +26,8 @@ const TIME_TOLERANCE_S = 1e-6;
 interface SpokenFrames {
   from: number;
   to: number;
+  /** Whether the recording ends at `to`. False if it can be heard for longer. */
+  isEnd: boolean;
   fps: number;
   /** Numbers of the composition's frames in which the speech can be heard and the mouth can be seen. */
   frames: number[];
@@ -57,7 +59,8 @@ function spokenFramesOf(source: Layer, target: Layer, { comp, layers }: CompData
     const piece = pieces.find(({ start, dur }) => start <= t && t < start + dur);
     return piece ? App.mediaTimeAt(piece, t) : Number.NEGATIVE_INFINITY;
   });
-  return { from, to, fps, frames, heard } satisfies SpokenFrames;
+  const isEnd = heardSpan[1] < to + 0.5 / fps;
+  return { from, to, isEnd, fps, frames, heard } satisfies SpokenFrames;
 }
 
 /** Returns the current objects of both layers. Undo may have replaced the objects while the sound was measured. */
@@ -119,25 +122,32 @@ function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
  */
 function writeKeys(
   target: Layer,
-  { frames, fps, to }: SpokenFrames,
+  { frames, fps, from, to, isEnd }: SpokenFrames,
   segments: readonly MouthSegment[],
   pictureOfShape: Record<string, number>,
 ): number {
+  const rest = pictureOfShape["rest"]!;
+  const pictureOf = ({ v }: MouthSegment) => pictureOfShape[v] ?? rest;
+  const { PROP, setKeyAt } = App.Switch!;
+  const hasKey = (start: number, end: number) =>
+    (target.keys[PROP] ?? []).some(({ t }) => t >= start && t < end);
   let shown: number | undefined;
   let count = 0;
-  for (const { v, f } of segments) {
-    const picture = pictureOfShape[v] ?? pictureOfShape["rest"]!;
-    if (picture === shown) continue;
-    App.Switch!.setKeyAt(target, frames[f]! / fps, picture);
+  const show = (t: number, picture: number) => {
+    if (picture === shown) return;
+    setKeyAt(target, t, picture);
     shown = picture;
     count++;
-  }
-  // If the recording was cut off in the middle of a word, the mouth would stay open.
-  const rest = pictureOfShape["rest"]!;
-  const { PROP, setKeyAt } = App.Switch!;
-  if (shown === rest || (target.keys[PROP] ?? []).some(({ t }) => t >= to - TIME_TOLERANCE_S)) return count;
-  setKeyAt(target, to, rest);
-  return count + 1;
+  };
+  // The first keyframe also counts for the time before it. If the recording begins in the middle of a word, the mouth
+  // would be open from the start.
+  const isFirst = target.start < from - TIME_TOLERANCE_S && !hasKey(Number.NEGATIVE_INFINITY, from);
+  if (isFirst && segments[0] && pictureOf(segments[0]) !== rest) show(target.start, rest);
+  for (const segment of segments) show(frames[segment.f]! / fps, pictureOf(segment));
+  // If the recording was cut off in the middle of a word, the mouth would stay open until the next keyframe.
+  const end = isEnd ? to + 0.5 / fps : Number.POSITIVE_INFINITY;
+  if (!hasKey(to - TIME_TOLERANCE_S, end)) show(to, rest);
+  return count;
 }
 
 async function sync(

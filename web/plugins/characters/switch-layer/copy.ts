@@ -1,12 +1,12 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
-import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { commitWorks } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, type SwitchApi, type SwitchCompatItem, switchData } from "../switch-layer-api";
+import { type Choice, followPictures } from "./places";
 
 const round = (value: number) => Math.round(value * 1000) / 1000 || 0;
 
@@ -33,37 +33,26 @@ function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
   };
 }
 
-/**
- * Returns the new position of each picture after pictures were added or removed; null if there were none of this.
- * `before` contains the ids of the old pictures. The place of a removed one is taken by a new one in the same place, for
- * example a merged drawing, else by the picture before it.
- */
-function newPositions(before: readonly (string | undefined)[], kids: readonly Layer[]): number[] | null {
-  const places = before.map((id) => kids.findIndex((kid) => kid.id === id));
-  // If the user has only changed the order, the positions choose other pictures from now on. If no picture is known, the
-  // list comes from elsewhere and tells nothing.
-  const isSameSet = kids.length === before.length && !places.includes(-1);
-  if (isSameSet || !before.every(Boolean) || places.every((place) => place < 0)) return null;
-  let last = -1;
-  return places.map((place) => {
-    if (place >= 0) last = place;
-    const isReplaced = place < 0 && kids[last + 1] && !before.includes(kids[last + 1]!.id);
-    return isReplaced ? last + 1 : Math.max(0, last);
-  });
-}
-
-/** Makes the layer show the same pictures as before, after pictures were added or removed. */
+/** Makes the layer show the same pictures as before, after pictures were added, deleted or moved. */
 function keepPictures(layer: Layer, kids: readonly Layer[]): void {
   const data = switchData(layer);
-  const places = newPositions(
-    data.items.map((item) => ("layerId" in item ? item.layerId : undefined)),
-    kids,
+  const before = data.items.flatMap((item) => ("layerId" in item ? item.layerId : []));
+  const now = kids.map(({ id }) => id);
+  const isSame = before.length === now.length && before.every((id, i) => id === now[i]);
+  // If no picture is known, the list comes from elsewhere and tells nothing.
+  const isKnownList = before.length === data.items.length && (data.places ?? before).length > 0;
+  const isOther = before.length > 0 && now.length > 0 && !before.some((id) => now.includes(id));
+  if (isSame || !isKnownList || isOther) return;
+  const still: Choice = { v: data.index, deletedPicture: data.deletedPicture };
+  const places = followPictures(
+    [...(layer.keys[Switch.PROP] ?? []), still],
+    before,
+    now,
+    data.places ?? before,
   );
-  if (!places) return;
-  const renumbered = (value: unknown) =>
-    places[util.clamp(Math.round(Number(value) || 0), 0, places.length - 1)]!;
-  for (const key of layer.keys[Switch.PROP] ?? []) key.v = renumbered(key.v);
-  data.index = renumbered(data.index);
+  Object.assign(data, { index: still.v, deletedPicture: still.deletedPicture, places });
+  if (!still.deletedPicture) delete data.deletedPicture;
+  if (places.join() === now.join()) delete data.places;
 }
 
 /** Updates the list of the layer's pictures. Returns whether it was outdated. */

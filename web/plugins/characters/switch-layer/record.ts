@@ -8,7 +8,8 @@ refs.add({
   id: "switch",
   visit(layer, ref) {
     if (!isSwitch(layer)) return;
-    const { items } = switchData(layer);
+    const data = switchData(layer);
+    const { items } = data;
     for (const item of (Array.isArray(items) ? items : []) as (Partial<SwitchCompatItem> | null)[]) {
       // This code also runs on damaged files that haven't been repaired yet, so an entry may be of any type.
       if (!util.isRecord(item)) continue;
@@ -16,6 +17,10 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
+    const passOn = (id: string) => ref("layer", id, "anywhere") ?? undefined;
+    for (const choice of [data, ...Object.values(layer.keys ?? {}).flat()])
+      if (choice?.deletedPicture) choice.deletedPicture = passOn(choice.deletedPicture);
+    if (Array.isArray(data.places)) data.places = data.places.flatMap((id) => passOn(id) ?? []);
   },
 });
 
@@ -27,6 +32,7 @@ documentUpgrades.add({
       mend(data, { w: 200, h: 200, index: 0 });
       data.items = Array.isArray(data.items) ? data.items.filter(util.isRecord) : [];
       for (const item of data.items) mend(item, { name: "" });
+      if (!Array.isArray(data.places)) delete data.places;
     }
   },
 });

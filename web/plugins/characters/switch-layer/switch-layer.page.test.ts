@@ -220,11 +220,13 @@ describe("made of selected layers", () => {
       if (i) Project.setParent(part, limb[i - 1]!);
     }
     const { target } = App.IK!.create({ layers: [limb[2]!] })!;
+    const forearm = () => Renderer.worldMatrix(App.getLayer(limb[1]!.id)!, 0).map(Math.round);
+    App.getLayer(target.id)!.pos = [110, 80];
+    const bent = forearm();
     const layer = await gathered(limb[2]!, lime());
     expect([layer.parent, App.getLayer(limb[1]!.id)!.ik!.end]).toEqual([limb[1]!.id, layer.id]);
-    App.getLayer(target.id)!.pos = [110, 80];
     const { x, y } = Renderer.anchorWorld(layer, 0);
-    expect([x, y]).toEqual([expect.closeTo(110, 1), expect.closeTo(80, 1)]);
+    expect([x, y, ...forearm()]).toEqual([expect.closeTo(110, 1), expect.closeTo(80, 1), ...bent]);
   });
 
   test("one picture is not enough", async () => {
@@ -345,7 +347,7 @@ describe("the pictures", () => {
     expect(values(layer)).toEqual([1, 0, 2]);
   });
 
-  test("keyframes keep their pictures when others are added or deleted in the timeline, but not when they change places", async () => {
+  test("keyframes keep their pictures when others are added, deleted or moved in the timeline", async () => {
     const layer = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
     const twin = App.edit("Nhân đôi", () => Project.duplicate(layer));
     App.edit("Khóa", () => [0, 1, 2].forEach((v) => void Switch.setKeyAt(twin, v, v)));
@@ -355,18 +357,15 @@ describe("the pictures", () => {
       const now = App.getLayer(twin.id)!;
       return now.keys[PROP]!.map(({ v }) => Switch.nameOf(now, Number(v))).join(" ");
     };
-    const [before, inOrder] = [names(), App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)];
     const kid = (i: number) => Switch.kids(layer)[i]!;
     edit(() => void Project.addLayer("drawing", { name: "Mới", index: App.project.layers.length }));
-    expect(names()).toBe(before);
+    expect(names()).toBe("M10 A B");
     edit(() => Project.removeLayers([kid(2).id]));
-    const [first, , last] = before.split(" ");
-    expect(names()).toBe([first, first, last].join(" "));
-    History.undo();
-    History.undo();
-    expect(names()).toBe(before);
+    expect(names()).toBe("M10 M10 B");
     edit(() => Project.moveLayer(kid(0).id, 0));
-    expect(App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)).toEqual(inOrder);
+    expect(names()).toBe("M10 M10 B");
+    for (let i = 0; i < 3; i++) History.undo();
+    expect(names()).toBe("M10 A B");
   });
 
   test("keyframes keep their pictures when the first edit corrects the outdated list of a file", async () => {

@@ -10,7 +10,7 @@ import { refs } from "../../../model/refs";
 import { leaders } from "../../../tools/edited-layers";
 import { IK } from "../ik-api";
 import { edits } from "./edits";
-import { segmentRole } from "./role";
+import { endRole, segmentRole } from "./role";
 import { buildSection } from "./section";
 import { bend, repairChains, solving, usesInverseKinematics, wristsNow } from "./solve";
 import { keepTargets } from "./target";
@@ -53,6 +53,7 @@ refs.add({
   nest: keepTargets,
   role: segmentRole,
 });
+refs.add({ id: "ik-end", visit() {}, role: endRole });
 
 commands.add({
   id: "ik.create",

@@ -42,3 +42,25 @@ export const segmentRole: LayerRole = {
     };
   },
 };
+
+/** Returns the lower segment of the limb that ends with the layer, such as the forearm of a hand. */
+const segmentAbove = ({ id, parent }: Layer): Layer | undefined =>
+  App.project.layers.find(({ ik, id: lower }) => ik?.end === id && lower === parent);
+
+/**
+ * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
+ * Until the new layer is there, the limb ends at the same point without it, so that it keeps its pose.
+ */
+export const endRole: LayerRole = {
+  has: (layer) => Boolean(segmentAbove(layer)),
+
+  release(layer, t) {
+    const lower = segmentAbove(layer)!;
+    const data = lower.ik!;
+    const tip = [...(Anim.value(layer, "pos", t) as Pair)] as Pair;
+    lower.ik = { ...data, end: null, tip };
+    return (to) => {
+      if (lower.ik) lower.ik = { ...lower.ik, end: to.id, tip: data.tip };
+    };
+  },
+};

@@ -54,8 +54,9 @@ export const byName = {
       return 0;
     }
     const done = App.edit("Gắn theo tên lớp vào bộ xương", () => {
+      const stays = staysElsewhere(skeleton);
       const notes = keepingPictures((movable) => {
-        const free = movable.filter((layer) => !staysElsewhere(layer, skeleton));
+        const free = movable.filter((layer) => !stays(layer));
         const isAttached = attachedTo(skeleton);
         const coming = free.filter(
           (layer) => !isAttached(layer) && boneOf(layer.name, skeleton) && canAttachLayer(layer, skeleton),
