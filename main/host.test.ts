@@ -3,13 +3,14 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  realpathSync,
   rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { KeptProjects } from "./kept-projects";
 import { KnownPaths } from "./paths";
 import { savePath } from "./save-dialog";
@@ -73,6 +74,16 @@ it("writes nothing of the user's into the data folder, whichever way leads there
   paths.add(join(data, "a.kivrel"));
   expect(paths.check(join(data, "a.kivrel"))).toBe(join(data, "a.kivrel"));
   expect(() => paths.checkWritable(join(data, "a.kivrel"))).toThrow("dữ liệu riêng");
+});
+
+it("knows its data folder also on drives whose paths the system can't resolve", () => {
+  const unresolved = vi.spyOn(realpathSync, "native").mockImplementation(() => {
+    throw new Error("EISDIR");
+  });
+  const paths = new KnownPaths(join(folder, "Kivrel"));
+  mkdirSync(join(folder, "Kivrel"));
+  expect(["Kivrel/a.mp4", "a.mp4"].map((path) => paths.isOwn(join(folder, path)))).toEqual([true, false]);
+  unresolved.mockRestore();
 });
 
 it("takes only the program's own files for backup copies of projects", () => {

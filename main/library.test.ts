@@ -207,7 +207,7 @@ it("leaves alone what the user has put into its folders", async () => {
   await write("p2", 2, { "media/a": "phim" });
   mkdirSync(inLibrary("phim"));
   const own = ["phim/Hè 2026.kivrel", "p1/Hè 2026.kivrel", "p2/Thumbs.db", "ghi"];
-  own.push("p1/20260701-sinh-nhat.mp4", "p2/550e8400-e29b-41d4-a716-446655440000.mp4");
+  own.push("p1/20260701-sinh-nhat.mp4", "p2/550e8400-e29b-41d4-a716-446655440000.mp4", "p2/20260701-L5.png");
   for (const name of own) writeFileSync(inLibrary(name), "của tôi");
   await library.sweep();
   await library.remove("p2");
@@ -227,6 +227,8 @@ it("clears files of a deleted project that an earlier version has named", async 
   const [film = ""] = readdirSync(inLibrary("p1")).filter((name) => name.endsWith(".mp4"));
   renameSync(inLibrary(`p1/${film}`), inLibrary(`p1/${film.replace("-kivrel-", "-")}`));
   expect(await texts("p1", "media/phim.mp4")).toEqual({ "media/phim.mp4": "phim" });
+  // A drawing that the user has changed since.
+  writeFileSync(inLibrary("p1/1a2b3c4d-L5.png"), "");
   await library.remove("p1");
   expect(readdirSync(inLibrary(""))).toEqual([]);
 });

@@ -26,7 +26,7 @@ export async function openDialog(
   const isForWriting = options.properties?.includes("openDirectory");
   if (isForWriting && filePaths.some((path) => parts.paths.isOwn(path)))
     return { canceled: true, filePaths: [], refused: OWN_FOLDER_REFUSED };
-  if (filePaths[0]) parts.settings.rememberFolder("import", filePaths[0]);
+  if (filePaths[0] && !isForWriting) parts.settings.rememberFolder("import", filePaths[0]);
   for (const path of filePaths) parts.paths.add(path);
   return { canceled: filePaths.length === 0, filePaths };
 }

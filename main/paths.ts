@@ -10,6 +10,18 @@ export const OWN_FOLDER_REFUSED =
   "Thư mục này chứa dữ liệu riêng của Kivrel, tệp lưu ở đây có thể bị mất. Hãy chọn thư mục khác.";
 
 /**
+ * Follows links and short names, so that two paths can be compared. Some drives of Windows can't do this, such as RAM
+ * disks and network drives; their paths stay as they are.
+ */
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path;
+  }
+}
+
+/**
  * The paths that the page may read and write: those that the user chose in a dialog or passed to the program. The
  * list is stored on disk, because the page remembers the paths of its projects and recordings between runs.
  */
@@ -45,7 +57,7 @@ export class KnownPaths {
    * folder, and whoever removes the program may delete it.
    */
   isOwn(path: string): boolean {
-    const fromData = relative(realpathSync.native(this.dataFolder), realpathSync.native(nearestFolder(path)));
+    const fromData = relative(realPath(this.dataFolder), realPath(nearestFolder(path)));
     return fromData.split(sep)[0] !== ".." && !isAbsolute(fromData);
   }
 

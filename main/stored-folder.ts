@@ -35,6 +35,12 @@ const OWN_FILE = new RegExp(
 );
 
 /**
+ * Drawings as earlier versions named them. If the random part has only digits, the file may belong to the user, like
+ * "20260701-L5.png".
+ */
+const OLD_DRAWING = /^(?!\d{8})[0-9a-f]{8}-L\d+\.png$/;
+
+/**
  * Returns a random, safe name for a file on the disk. The original name may come from somebody else's document, so it may
  * contain paths or special characters.
  */
@@ -199,7 +205,10 @@ export class StoredFolder {
     // The index of a deleted project has become its marker file.
     for (const name of [INDEX_FILE, SPARE_INDEX_FILE, DAMAGED_INDEX_FILE, INCOMPLETE_MARKER_FILE])
       for (const file of Object.values((await this.readIndex(name))?.index.files ?? {})) named.add(file);
-    return (await namesIn(this.path)).filter((name) => named.has(name) || OWN_FILE.test(name));
+    // Without any index, a backup that is being restored may have brought back only the drawings so far.
+    const isOwn = (name: string) =>
+      named.has(name) || OWN_FILE.test(name) || (named.size > 0 && OLD_DRAWING.test(name));
+    return (await namesIn(this.path)).filter(isOwn);
   }
 
   /**

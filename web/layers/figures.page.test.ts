@@ -304,6 +304,22 @@ test("while the camera moves into a composition, nothing shines through between 
   }
 });
 
+test("shapes are sharp however large their composition is shown", () => {
+  street((host, parts) => {
+    const bars = [0, 60].map((x) => {
+      const bar = newLayer(`bar${x}`, "solid", "Thanh", [WIDTH / 2 + x, HEIGHT / 2]);
+      bar.data = { color: "#ffffff", w: 6, h: HEIGHT };
+      return Object.assign(bar, { rotation: 20 });
+    });
+    App.project.comps.get("figure")!.layers.splice(0, Object.keys(parts).length, ...bars);
+    App.project.layers.pop();
+    host.scale = [1500, 1500];
+  });
+  const { data } = frame();
+  const row = Array.from({ length: WIDTH }, (_, x) => data[4 * (80 * WIDTH + x)]!);
+  expect(row.filter((grey) => grey > 30 && grey < 225).length).toBeLessThan(5);
+});
+
 test("a figure may reach beyond its open frame, whatever is done to it", () => {
   const remove = openFrames.add({ id: "test", isOpen: ({ comp }) => comp.id === "figure" });
   try {

@@ -75,31 +75,39 @@ const sizeOf = ({ x0, y0, x1, y1 }: Box): LayerSize => ({
 const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
-/** A picture of a nested composition begins and ends at multiples of this many pixels, so that caches stay valid. */
+/**
+ * A picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that caches
+ * stay valid. Where these would be more than `MAX_STEP_PX` pixels of the picture, at multiples of fewer ones.
+ */
 const GRID_PX = 64;
-/** A composition is drawn at most this many times as large as it is. */
-const MAX_ENLARGEMENT = 4;
+const MAX_STEP_PX = 256;
+/**
+ * Where a composition is shown more than `LARGE` times as large as it is, its picture gets sides of at most `MAX_SIDE_PX`
+ * pixels. It would need longer ones only if it were also rotated or squeezed.
+ */
+const LARGE = 4;
+const MAX_SIDE_PX = 8192;
 
 /**
  * Returns how many times as large as the composition its picture must be, so that the context never enlarges it.
  *
  * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
- * between two shapes that touch. With a whole number they always do. Without a graphics card, so large pictures take too
- * long; then at least the edges do that lie at multiples of four pixels, such as the middle of the frame.
+ * between two shapes that touch. With a whole number they always do. Without a graphics card, that often takes too long;
+ * then at least the edges do that lie at multiples of four pixels, such as the middle of the frame.
  */
 function enlargementIn(ctx: Ctx): number {
   const { a, b, c, d } = ctx.getTransform();
   const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
   if (scale <= 1) return 2 ** Math.ceil(Math.log2(scale));
-  const steps = hasCard() ? 1 : scale > 2 ? 2 : 4;
-  return Math.min(MAX_ENLARGEMENT, Math.ceil(scale * steps) / steps);
+  const steps = hasCard() || scale > LARGE ? 1 : scale > 2 ? 2 : 4;
+  return Math.ceil(scale * steps) / steps;
 }
 
 /**
  * Returns the part of the area that lies on the canvas, in coordinates of the composition and rounded outwards; null if
- * there is none.
+ * there is none. `enlargement`: how many times as large as the composition its picture will be.
  */
-function partOnCanvas(ctx: Ctx, area: Box): Box | null {
+function partOnCanvas(ctx: Ctx, area: Box, enlargement: number): Box | null {
   const { width, height } = ctx.canvas;
   const inverse = ctx.getTransform().inverse();
   const corners = [0, width].flatMap((x) => [0, height].map((y) => inverse.transformPoint({ x, y })));
@@ -107,19 +115,18 @@ function partOnCanvas(ctx: Ctx, area: Box): Box | null {
   const canvas = { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
   const part = overlap(area, canvas);
   if (!part) return null;
-  const [down, up] = [
-    (v: number) => Math.floor(v / GRID_PX) * GRID_PX,
-    (v: number) => Math.ceil(v / GRID_PX) * GRID_PX,
-  ];
+  const step = Math.min(GRID_PX, 2 ** Math.floor(Math.log2(MAX_STEP_PX / enlargement)));
+  const [down, up] = [(v: number) => Math.floor(v / step) * step, (v: number) => Math.ceil(v / step) * step];
   return { x0: down(part.x0), y0: down(part.y0), x1: up(part.x1), y1: up(part.y1) };
 }
 
 /** Draws the layers of a composition into one picture, which is then shifted, scaled or rotated as a whole. */
 function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
-  const part = partOnCanvas(ctx, area);
+  const wanted = enlargementIn(ctx);
+  const part = partOnCanvas(ctx, area, wanted);
   if (!part) return;
-  const k = enlargementIn(ctx);
   const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
+  const k = Math.min(wanted, Math.max(LARGE, Math.floor(MAX_SIDE_PX / Math.max(w, h))));
   const own = Renderer.canvas(Math.ceil(w * k), Math.ceil(h * k));
   own.setTransform(k, 0, 0, k, -part.x0 * k, -part.y0 * k);
   draw(own);

@@ -149,7 +149,11 @@ for (const event of ["project:changed", "time:changed"] as const) App.on(event, 
 // The next cut may follow at once.
 App.on("play:state", ({ playing }) => playing && tidy());
 
-App.on("layer:left", (rt) => void (rt.freezeCanvas && deleted.add(rt)));
+App.on("layer:left", (rt) => {
+  if (!rt.freezeCanvas) return;
+  deleted.add(rt);
+  tidySoon();
+});
 
 // Undo can't restore the layers of a closed project.
 App.on("project:changed", ({ reset }) => {

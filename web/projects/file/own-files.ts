@@ -54,7 +54,8 @@ async function isExpendable(target: ProjectTarget): Promise<boolean> {
  */
 export async function proposedName(last: ProjectTarget | null): Promise<string> {
   const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
-  const taken = new Set(ownFiles().sources);
+  const others = (await App.Projects?.filesOfOthers?.()) ?? [];
+  const taken = new Set([...ownFiles().sources, ...others]);
   if (last && (await isExpendable(last))) taken.delete(last.name);
   else if (last) taken.add(last.name);
   return freeName(`${name}.${App.Formats.projectExt}`, taken);

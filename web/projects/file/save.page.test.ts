@@ -376,7 +376,8 @@ test("an export takes lost media from elsewhere, and names those that are lost f
   expect([await readable("m1"), await readable("m2")]).toEqual(["không đọc được", "ftyp"]);
 });
 
-test("the desktop host writes to the path, and the media are then read from the new file", async () => {
+test("the desktop host writes to the path without waiting for the library, and the media are then read from the new file", async () => {
+  App.Projects = { untilAllCopied: () => new Promise(() => {}) } as never;
   await addMedium(await onDisk("clip.mp4", await clipFile()));
   const chunks: Blob[] = [];
   let lying: Promise<File>;
@@ -393,6 +394,7 @@ test("the desktop host writes to the path, and the media are then read from the 
     expect([await ProjectFile.save(), await readable("m1")]).toEqual([true, "ftyp"]);
   }
   expect(ProjectFile.handle).toMatchObject({ native: true, path: "/nhà/phim.kivrel" });
+  App.Projects = undefined as never;
   vi.unstubAllGlobals();
 });
 

@@ -4,6 +4,7 @@ import { reasonOf } from "../../core/reasons";
 import { util } from "../../core/util";
 import { Media } from "../../engine/media/api";
 import { Zip } from "../../engine/zip/api";
+import { SaveTarget } from "../../shell/files/api";
 import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
 import { finishPictureCheck } from "./damage";
@@ -57,14 +58,17 @@ async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
 const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
 
 /**
- * Lets the user choose a file. The browser empties this file at once. So the library first copies all media that may be
- * read from it, which takes minutes for films; the user can cancel meanwhile.
+ * Lets the user choose a file. Browsers empty this file at once. So the library first copies all media that may be read
+ * from it, which takes minutes for films; the user can cancel meanwhile. The desktop window replaces the file only at
+ * the end of the save, and needn't wait.
  */
 async function chooseTarget(
   box: ProgressBox,
 ): Promise<{ target: ProjectTarget | null; name: string } | null> {
-  box.set(0, COPYING);
-  await App.Projects?.untilAllCopied?.(box.signal);
+  if (SaveTarget.enabled() && !SaveTarget.native()) {
+    box.set(0, COPYING);
+    await App.Projects?.untilAllCopied?.(box.signal);
+  }
   if (box.signal.aborted) return null;
   box.goOn();
   const last = (await App.Projects?.lastFile?.()) ?? ProjectFile.handle;

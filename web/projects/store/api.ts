@@ -107,6 +107,8 @@ declare module "../../core/ports" {
      * Null if there is none.
      */
     lastFile(): Promise<ProjectTarget | null>;
+    /** Returns the names of the files that belong to the other projects in the same way. */
+    filesOfOthers(): Promise<string[]>;
     /**
      * Whether the library contains all of the open project: every change and every medium. Otherwise its project file may
      * be the only copy of a part.

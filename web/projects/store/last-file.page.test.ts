@@ -46,6 +46,10 @@ test("a project opened from the library proposes its own file; a copy of it and 
   await Projects.create();
   App.edit("Chữ", () => Project.addLayer("text"));
   expect(await proposal()).toEqual(["Bố cục 1.kivrel", "khác.kivrel"]);
+  await savedProject("Bố cục 1.kivrel");
+  await Projects.create();
+  App.edit("Chữ", () => Project.addLayer("text"));
+  expect(await proposal()).toEqual(["Bố cục 1 (bản sao).kivrel", "Bố cục 1.kivrel"]);
   await Projects.open(id);
   await Projects.remove(id);
   Projects.current = id;

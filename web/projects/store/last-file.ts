@@ -78,6 +78,12 @@ export const lastFiles = {
     return open ?? ((current && (await read(current))?.target) || null);
   },
 
+  async filesOfOthers() {
+    const keys = await database.run(STORE, "readonly", (store) => store.getAllKeys()).catch(() => []);
+    const others = (keys as string[]).filter((project) => project !== Projects.current);
+    return (await Promise.all(others.map(read))).flatMap((one) => one?.target.name ?? []);
+  },
+
   // `known` is missing until the project was stored for the first time, for example right after its file was opened.
   isComplete: () => session.known !== undefined && isStored() && !Media.list().some(({ missing }) => missing),
 

@@ -30,7 +30,8 @@ const LABELS: Record<CaptureMode, Partial<Record<keyof RecordOptions, string>>> 
   shot: { region: REGION_BOX, timeline: " Thêm ảnh vào timeline tại đầu phát" },
 };
 
-function folderLine(): HTMLElement {
+/** The line that tells and changes the folder for recordings. Call `show` after the folder was chosen elsewhere. */
+function folderLine(): { el: HTMLElement; show: () => void } {
   const text = h("span", { class: "record-folder-path" });
   const show = () => {
     text.textContent = `Thư mục lưu: ${Recorder.folderLabel()}`;
@@ -38,12 +39,8 @@ function folderLine(): HTMLElement {
   };
   const change = () => Recorder.pickFolder().then(show);
   show();
-  return h(
-    "div",
-    { class: "record-folder" },
-    text,
-    h("button", { class: "btn", type: "button", onclick: change }, "Đổi thư mục…"),
-  );
+  const button = h("button", { class: "btn", type: "button", onclick: change }, "Đổi thư mục…");
+  return { el: h("div", { class: "record-folder" }, text, button), show };
 }
 
 export const dialogs = {
@@ -79,6 +76,7 @@ export const dialogs = {
       return h("label", { class: "record-choice" }, box, label);
     });
     const ticked = (key: keyof RecordOptions) => boxes.get(key)?.checked ?? false;
+    const folder = folderLine();
     const hint = h("p", { class: "hint" }, recording ? RECORD_HINT : SHOT_HINT);
     let started = false;
     let askedForFolder = false;
@@ -93,6 +91,7 @@ export const dialogs = {
       // because the user may not want a folder.
       if (recording && !askedForFolder) await Recorder.ensureFolder().catch(() => null);
       askedForFolder = true;
+      folder.show();
       if (!dialog.el.isConnected) return;
       // Browsers allow screen capture only shortly after a click. Choosing a folder may have taken too long.
       if (navigator.userActivation?.isActive === false) {
@@ -107,7 +106,7 @@ export const dialogs = {
     const dialog = UI.dialog({
       title: titleOf(mode),
       width: WIDTH,
-      content: [rows, recording && folderLine(), hint, recording && h("p", { class: "hint" }, NOTICE_HINT)],
+      content: [rows, recording && folder.el, hint, recording && h("p", { class: "hint" }, NOTICE_HINT)],
       buttons: [
         { label: "Hủy" },
         {
