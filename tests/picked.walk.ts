@@ -115,6 +115,12 @@ const count = () =>
     };
   });
 
+/** Presses a key. The program asks before it deletes what Undo can't bring back; then confirms. */
+async function press(key: string): Promise<void> {
+  await app.keys(key);
+  if (await app.page.locator(".dlg").count()) await app.keys("Enter");
+}
+
 type Change = Partial<Awaited<ReturnType<typeof count>>>;
 
 async function changeBy(act: () => Promise<unknown>): Promise<Change> {
@@ -151,7 +157,7 @@ test.each(KINDS)(
     for (const other of KINDS) if (other !== kind) await PICKS[other]();
     for (const [key, effect] of Object.entries(EFFECTS[kind])) {
       await PICKS[kind]();
-      const changed = await changeBy(() => app.keys(key));
+      const changed = await changeBy(() => press(key));
       expect([key, changed]).toEqual([key, effect]);
       // The deletion of a medium can't be undone, so Delete comes last.
       if (key !== "Delete" && Object.keys(changed).length) await app.keys("Control+z");
@@ -185,6 +191,26 @@ test("whoever changes the selected layer after a click in a list means the layer
   const field = (await app.page.locator(".prop-row .scrub").first().boundingBox())!;
   await app.drag({ x: field.x + 5, y: field.y + 5 }, { dx: 30, dy: 0 });
   expect(await changeBy(() => app.keys("Delete"))).toEqual(BOX);
+});
+
+test("whoever presses a button after a click on a medium no longer means the medium", async () => {
+  await PICKS.clip();
+  await PICKS.medium();
+  await app.click('.tool-btn[data-tool="select"]');
+  expect(await changeBy(() => app.keys("Delete"))).toEqual(BOX);
+});
+
+test("keys act on keyframes that were just pasted, and on a drawing that was just made", async () => {
+  await PICKS.keyframe();
+  await app.keys("Control+c");
+  await PICKS.vertex();
+  expect(await changeBy(() => app.keys("Control+v"))).toEqual({ keys: 1 });
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({ keys: -1 });
+  await PICKS.bone();
+  await app.keys("b");
+  await app.drag(await app.at(1300, 800), { dx: 50, dy: 30 });
+  await app.keys("v");
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({ layers: -1 });
 });
 
 test("menus delete what they name", async () => {

@@ -224,9 +224,10 @@ export interface DrawApi {
    * painting isn't possible; the user is then told why.
    *
    * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint, such as the
-   * eraser, can't use a new drawing.
+   * eraser, can't use a new drawing. `at`: where such a tool was pressed, in the composition. If several drawings are
+   * selected, it applies to the one there, and only elsewhere to the one that was selected last.
    */
-  activeLayer(otherwise?: () => Layer | null): Layer | null;
+  activeLayer(otherwise?: () => Layer | null, at?: Point): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
@@ -234,7 +235,7 @@ export interface DrawApi {
    * Begins an edit of the layer that `activeLayer` returns, when the user presses a painting tool. Returns null if that
    * isn't possible, for example because there is too little memory; the user is then told why.
    */
-  beginPress(options: PaintOptions, otherwise?: () => Layer | null): PaintEdit | null;
+  beginPress(options: PaintOptions, otherwise?: () => Layer | null, at?: Point): PaintEdit | null;
   /** Ends the current paint edit as if its tool was interrupted. Call this before reading pixels for another edit. */
   finish(): void;
   /** Whether the layer is being painted on. Its pixels then change without events. */

@@ -313,6 +313,21 @@ test.each([
   expect(App.Draw.painted(layer)).toEqual(fields.length ? box : null);
 });
 
+test("of several selected drawings, a tool that changes paint gets the one where it was pressed, else the last one", () => {
+  const { Draw, Project } = App;
+  const [left, right] = [0, 5].map((x) => {
+    const layer = Project.addLayer("drawing", { start: 0, dur: 1, select: false });
+    for (const side of [x, x + 2]) pen(layer).fillRect(side, 0, 1, 4);
+    App.emit("layer:pixels", { id: layer.id });
+    return layer;
+  }) as [Layer, Layer];
+  App.state.time = 0;
+  App.setSelection([left.id, right.id]);
+  const at = (x: number) => Draw.activeLayer(() => null, { x, y: 2 });
+  expect([at(1.5), at(6.5), at(4)]).toEqual([left, right, right]);
+  expect(App.state.selection).toEqual([left.id, right.id]);
+});
+
 test("after a step to the row's next drawing, tools change what is seen there, never the drawing left behind", () => {
   const { Draw, Project } = App;
   const [first, second] = [0, 1].map((start) => {

@@ -130,9 +130,9 @@ export const edits = {
     return currentEdit;
   },
 
-  beginPress(options, otherwise) {
+  beginPress(options, otherwise, at) {
     return onlyIfWhole(() => {
-      const layer = Draw.activeLayer(otherwise);
+      const layer = Draw.activeLayer(otherwise, at);
       return layer && Draw.begin(layer, options);
     });
   },

@@ -1,4 +1,5 @@
 import { App } from "../../core/app";
+import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { shownClip } from "../../model/moment";
@@ -31,6 +32,18 @@ function nextInRow(layer: Layer): Layer | null {
   return next?.type === "drawing" ? next : null;
 }
 
+/** Whether the point of the composition lies on the layer, for drawings also between their painted lines. */
+function surrounds(layer: Layer, { x, y }: Point): boolean {
+  if (layer.type !== "drawing") return true;
+  const at = Draw.toLocal(layer, x, y);
+  const box = Draw.painted(layer);
+  return !!box && box.x0 <= at.x && at.x <= box.x1 && box.y0 <= at.y && at.y <= box.y1;
+}
+
+/** Returns the one of these layers that lies at the point of the composition; the topmost if there are several. */
+const layerAt = (layers: readonly Layer[], at: Point): Layer | null =>
+  Renderer.hitTest(at.x, at.y, App.state.time, (layer) => layers.includes(layer) && surrounds(layer, at));
+
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
 
 /** Creates a drawing at the playhead, because nobody can paint on the selected layer there. */
@@ -41,12 +54,13 @@ function createBeside(selected: Layer | undefined): Layer {
 }
 
 export const target = {
-  activeLayer(otherwise) {
+  activeLayer(otherwise, at) {
     const selected = App.getSelectedLayers().reverse();
     const latestFirst = selected.map((layer) => nextInRow(layer) ?? layer);
-    const usable = latestFirst.find(
+    const paintable = latestFirst.filter(
       (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
+    const usable = (at && paintable.length > 1 && layerAt(paintable, at)) || paintable[0];
     const reason = usable ? null : reasonNotToPaint(latestFirst);
     if (reason) {
       UI.toast(reason, "warn");

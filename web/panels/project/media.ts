@@ -88,6 +88,13 @@ const shownValues = (item: MediaItem): unknown[] => {
   return [item, name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai];
 };
 
+/** Removes the item for a press of the Delete key, which may have been meant for something else. */
+async function removeByKey({ id, name }: MediaItem): Promise<void> {
+  const isFree = Media.get(id) && !Media.inUse(id);
+  if (isFree && !(await UI.confirm(`Xóa "${name}" khỏi dự án?`, "Xóa"))) return;
+  Media.remove(id);
+}
+
 function mediaRow(item: MediaItem): HTMLElement {
   const { id, name, group, thumb, missing } = item;
   const short = shortName(item);
@@ -105,7 +112,7 @@ function mediaRow(item: MediaItem): HTMLElement {
       ? smallButton("Liên kết...", "Chọn tệp gốc để liên kết lại media này", () => void relink(id))
       : addByButton(item),
   );
-  row.addEventListener("pointerdown", () => pickEntry({ delete: () => Media.remove(id) }));
+  row.addEventListener("pointerdown", () => pickEntry({ delete: () => removeByKey(item) }));
   if (missing) return row;
   row.addEventListener("contextmenu", (event) => openMenu(event, item));
   dragAs(row, id, short);

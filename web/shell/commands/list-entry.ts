@@ -4,17 +4,22 @@ import { type Actions, selectedKinds } from "./targets";
 
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
-/** The panel in which the user has pressed last; null if it was elsewhere, for example in a menu. */
-let pressedPanel: Element | null = null;
+/** Selector of the elements that belong to the entry. The user can press there without leaving the entry. */
+let area: string | null = null;
 
 /**
  * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this entry, and not
  * on the selected layers. Everything else stays selected: the user may be choosing a brush for the selected layer.
  *
- * `delete` does the same as the entry's own delete button. The entry may be gone when it is called.
+ * `delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back. The entry
+ * may be gone when it is called.
+ *
+ * The next press elsewhere leaves the entry. `ownArea` is a selector of elements in which a press doesn't leave it.
+ * Entries that call this at each press on them don't need it.
  */
-export function pickEntry(actions: Actions): void {
+export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;
+  area = ownArea;
 }
 
 function leaveEntry(): void {
@@ -42,14 +47,14 @@ selectedKinds.add({
 });
 
 App.on("selection:changed", leaveEntry);
-// Whoever presses in another panel, for example to change the selected layer, no longer means the entry. Menus act on it.
+// Whoever presses elsewhere in the editor no longer means the entry. Menus, dialogs and the touch bar act on it; except
+// for the menubar, they are outside the editor's element.
 firstInput.add({
   id: "list-entry",
   order: 50,
   events: ["pointerdown"],
   see({ target }) {
-    const panel = target instanceof Element ? target.closest(".panel-body") : null;
-    if (panel && panel !== pressedPanel) leaveEntry();
-    pressedPanel = panel;
+    if (!(target instanceof Element) || !target.closest("#app") || target.closest(".mb-item")) return;
+    if (!area || !target.closest(area)) leaveEntry();
   },
 });

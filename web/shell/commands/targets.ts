@@ -42,8 +42,14 @@ interface PickOptions {
   adds?: boolean;
 }
 
-/** Whether the user has added layers last. Keys then act on the layers, and not on what has stayed selected with them. */
-let hasAdded = false;
+/**
+ * Whether layers were selected last, in whatever way. Keys then act on the layers, and not on what has stayed selected
+ * with them.
+ */
+let layersLast = false;
+App.on("selection:changed", () => {
+  layersLast = true;
+});
 
 /**
  * Call this when the user has pressed something and thereby selected it, even if it was selected before. Deselects the
@@ -55,7 +61,7 @@ export function pick(id: string, { adds = false }: PickOptions = {}): void {
     const stays = [id, partOf, "layers"].includes(kind.id) || (adds && kind.staysWhenAdding);
     if (!stays) kind.leave();
   });
-  hasAdded = adds;
+  layersLast = adds;
 }
 
 /** Selects layers for a press of the user on them. Nothing else remains selected. */
@@ -64,9 +70,15 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
   pick("layers", options);
 }
 
+/** Selects keyframes that the user has just made or searched for, so that the next key acts on them. */
+export function pickKeys(ids: readonly string[]): void {
+  if (ids.length) pick("keys");
+  App.state.selectedKeys = [...ids];
+}
+
 /** Returns the kind on which keys act now; undefined if nothing is selected. */
 export const pickedKind = (): SelectedKind | undefined =>
-  selectedKinds.first((kind) => (kind.has() && !(hasAdded && kind.staysWhenAdding) ? kind : undefined));
+  selectedKinds.first((kind) => (kind.has() && !(layersLast && kind.staysWhenAdding) ? kind : undefined));
 
 /** Whether keys act on one of these kinds now. */
 export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");

@@ -86,7 +86,10 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
       helper = brushAssistants.first((one) => one.press?.(event, kind));
       if (helper) return;
       const erases = kind === "eraser" || Brush.get(kind).blend === "erase";
-      const edit = Draw.beginPress({ grow: true, late: true }, erases ? () => drawingAt(event) : undefined);
+      const options = { grow: true, late: true };
+      const edit = erases
+        ? Draw.beginPress(options, () => drawingAt(event), event)
+        : Draw.beginPress(options);
       if (!edit) return;
       painter = new Painter(kind, edit, event);
       waitFor(event);

@@ -33,12 +33,14 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
   const dragged = shown.closest<HTMLElement>(".tl-head");
   if (dragged) dragged.draggable = false;
   let done = false;
-  const finish = (ok: boolean) => {
+  const apply = () => {
+    const text = box.value.trim();
+    if (text) commit(text);
+  };
+  const close = () => {
     if (done) return;
     done = true;
     if (dragged) dragged.draggable = true;
-    const text = box.value.trim();
-    if (ok && text) commit(text);
     if (box.isConnected) box.replaceWith(shown);
     tl.api.schedule();
   };
@@ -46,13 +48,18 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
     event.stopPropagation();
     // While a Vietnamese letter is being composed, Enter only completes that letter.
     if (event.isComposing) return;
-    if (event.key === "Enter") finish(true);
-    else if (event.key === "Escape") finish(false);
+    if (event.key === "Enter") apply();
+    if (["Enter", "Escape"].includes(event.key)) close();
   });
   for (const press of ["pointerdown", "mousedown", "dblclick"]) {
     box.addEventListener(press, (event) => event.stopPropagation());
   }
-  box.addEventListener("blur", () => finish(true));
+  box.addEventListener("blur", () => {
+    if (done) return;
+    apply();
+    // A shortcut that saves the project takes the focus away only for a moment.
+    queueMicrotask(() => document.activeElement !== box && close());
+  });
   shown.replaceWith(box);
   typeNow(box);
 }

@@ -7,6 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { writeAlong } from "../../../model/pieces";
 import { overlayPainters, Viewer } from "../../../panels/viewer/api";
+import { pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { MotionRec, type MotionRecApi } from "../motion-record-api";
 import { speed } from "./options";
@@ -130,7 +131,7 @@ export const recording = {
     }
     const samples = items.reduce((sum, { ts }) => sum + ts.length, 0);
     const keys = App.edit("Ghi chuyển động", () => found.flatMap(createKeysAlong));
-    App.state.selectedKeys = [...new Set(keys)];
+    pickKeys([...new Set(keys)]);
     lastTrail = { trail: ended.trail, time: performance.now() };
     setTimeout(() => Viewer.drawOverlay(), TRAIL_DURATION_MS);
     Renderer.request();

@@ -25,7 +25,8 @@ function compositionBoxOn(layer: Layer): Box | null {
 
 function fill(press: ToolEvent): void {
   const { button, x, y } = press;
-  const edit = button === 0 ? Draw.beginPress({ grow: true, late: true }, () => drawingAt(press)) : null;
+  const edit =
+    button === 0 ? Draw.beginPress({ grow: true, late: true }, () => drawingAt(press), press) : null;
   if (!edit) return;
   const { layer } = edit;
   const at = Draw.toLocal(layer, x, y);

@@ -80,7 +80,7 @@ tools.add({
 
   onPointerDown(press) {
     const options = { grow: true, late: true };
-    const edit = press.button === 0 ? Draw.beginPress(options, () => drawingAt(press)) : null;
+    const edit = press.button === 0 ? Draw.beginPress(options, () => drawingAt(press), press) : null;
     if (!edit) return;
     const { layer } = edit;
     const last = Draw.toLocal(layer, press.x, press.y);

@@ -125,7 +125,8 @@ selectedKinds.add({
   id: "pins",
   order: 40,
   name: "ghim",
-  has: () => selectedPin() !== null,
+  // Other tools don't show the pins.
+  has: () => App.state.tool === "puppet" && selectedPin() !== null,
   leave() {
     for (const layer of Project.allLayers()) delete layer.rt.pinSel;
   },

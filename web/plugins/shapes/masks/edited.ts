@@ -22,7 +22,8 @@ export const edited = {
   choose(layerId, maskId) {
     Masks.setActive(layerId, maskId);
     const run = (command: string) => () => App.runCommand(command);
-    pickEntry({ delete: run("mask.deleteActive"), copy: run("path.copy"), cut: run("path.cut") });
+    const actions = { delete: run("mask.deleteActive"), copy: run("path.copy"), cut: run("path.cut") };
+    pickEntry(actions, ".prop-card");
     History.announce({ structure: true });
   },
 

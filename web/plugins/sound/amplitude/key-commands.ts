@@ -4,6 +4,7 @@ import { commands, sections } from "../../../core/registry";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { scheduleTimelines } from "../../../panels/timeline/api";
+import { pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Amplitude, type LevelPoint } from "../amplitude-api";
 import { isAmplitude } from "./data";
@@ -62,7 +63,7 @@ function make(): void {
   const layer = selectedOne();
   if (!layer) return;
   const keys = App.edit("Biên độ thành keyframe Slider", () => Amplitude.makeKeys(layer));
-  App.state.selectedKeys = keys.map(({ id }) => id);
+  pickKeys(keys.map(({ id }) => id));
   App.state.selectedProp = { layerId: layer.id, prop: SLIDER };
   scheduleTimelines();
   UI.toast(`Đã tạo ${keys.length} keyframe Slider. Ctrl+C rồi chọn thuộc tính đích + Ctrl+V.`, "ok");

@@ -4,6 +4,7 @@ import { util } from "../../../core/util";
 import { Engine } from "../../../engine/playback/api";
 import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
+import { pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import type { KeyToolsApi } from "../key-tools-api";
 import { same } from "./edits";
@@ -31,7 +32,7 @@ const idsOf = (keys: readonly ShownKey[]) => keys.map(({ key }) => key.id);
 
 function select(ids: string[]): string[] {
   const wanted = new Set(ids);
-  App.state.selectedKeys = [...ids];
+  pickKeys(ids);
   for (const layer of App.project.layers) {
     if (Object.values(layer.keys).some((keys) => keys.some(({ id }) => wanted.has(id))))
       layer.expanded = true;

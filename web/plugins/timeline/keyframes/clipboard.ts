@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Anim } from "../../../model/anim/api";
 import { refresh, selectedKeys } from "../../../panels/timeline/keys/find";
-import { removeSelectedKeys } from "../../../shell/commands/targets";
+import { pickKeys, removeSelectedKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import type { KeyClipboard } from "../keyframes-api";
 
@@ -70,7 +70,7 @@ function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[
 /** Runs an edit that returns ids of keyframes, and selects these keyframes. */
 function editKeys(label: string, make: () => string[]): number {
   const ids = App.edit(label, () => [...new Set(make())]);
-  App.state.selectedKeys = ids;
+  pickKeys(ids);
   refresh();
   return ids.length;
 }

@@ -3,7 +3,7 @@ import type { PopupMenuItem } from "../../../core/defs";
 import { menuItems } from "../../../core/registry";
 import { rowMenus } from "../../../panels/timeline/api";
 import { findKey, refresh } from "../../../panels/timeline/keys/find";
-import { deleteOnly, pick } from "../../../shell/commands/targets";
+import { deleteOnly, pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { MODES } from "./modes";
 import { announce } from "./pick";
@@ -50,8 +50,7 @@ rowMenus.add({
     // is open.
     if (!id || !findKey(id)) return false;
     if (!App.state.selectedKeys.includes(id)) {
-      pick("keys");
-      App.state.selectedKeys = [id];
+      pickKeys([id]);
       refresh();
     }
     UI.popupMenu(keyMenu(), clientX, clientY);

@@ -2,6 +2,7 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Viewer } from "../../../../panels/viewer/api";
+import { isPicked, pick } from "../../../../shell/commands/targets";
 import { Skeleton, type SkeletonApi } from "../../skeleton-api";
 import { attachedTo } from "../figure/active";
 import { isBend } from "../figure/carry";
@@ -42,9 +43,11 @@ export function syncDrawTarget(): void {
   const skeleton = chosenSkel();
   if (!kind || !skeleton || !Skeleton.sel.bones.length) return;
   const target = App.project.layers.find((layer) => takesDrawing(layer, kind, skeleton));
+  const meansBones = isPicked("bones");
   syncing = true;
   try {
     App.setSelection(target ? [target.id] : []);
+    if (meansBones) pick("bones");
   } finally {
     syncing = false;
   }
