@@ -40,11 +40,12 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * Ids of the pictures that keyframes may mean, from bottom to top. Contains deleted ones, which new pictures in their
-   * places may replace, and lacks new ones that were never selected. Missing if these are just the present pictures.
+   * Ids of the pictures that were there when the keyframes were made, from bottom to top. Also contains those that were
+   * deleted since and that a keyframe still means, but no new ones that were never selected. Missing if these are just
+   * the present pictures.
    */
-  places?: string[];
-  /** Id of the deleted picture that `index` selected. See the field of the same name in `Keyframe`. */
+  knownPictures?: string[];
+  /** Id of the deleted picture that `index` meant. See the field of the same name in `Keyframe`. */
   deletedPicture?: string;
 }
 
@@ -138,8 +139,8 @@ export interface SwitchApi {
 declare module "../../core/records" {
   interface Keyframe {
     /**
-     * Id of the deleted picture that a keyframe of a switch layer selected. The value of the keyframe selects another
-     * one instead.
+     * Id of the deleted picture that a keyframe of a switch layer means. Its value selects the one that is shown instead.
+     * If the picture returns, or a new one replaces it, the value is adapted.
      */
     deletedPicture?: string;
   }

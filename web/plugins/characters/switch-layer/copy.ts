@@ -6,7 +6,7 @@ import { commitWorks } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, type SwitchApi, type SwitchCompatItem, switchData } from "../switch-layer-api";
-import { type Choice, followPictures } from "./places";
+import { type Choice, followPictures } from "./follow-pictures";
 
 const round = (value: number) => Math.round(value * 1000) / 1000 || 0;
 
@@ -33,26 +33,20 @@ function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
   };
 }
 
-/** Makes the layer show the same pictures as before, after pictures were added, deleted or moved. */
+/** Adapts the keyframes after pictures were added, deleted or moved. */
 function keepPictures(layer: Layer, kids: readonly Layer[]): void {
   const data = switchData(layer);
-  const before = data.items.flatMap((item) => ("layerId" in item ? item.layerId : []));
+  const before = data.items.map((item) => ("layerId" in item ? item.layerId : ""));
   const now = kids.map(({ id }) => id);
-  const isSame = before.length === now.length && before.every((id, i) => id === now[i]);
-  // If no picture is known, the list comes from elsewhere and tells nothing.
-  const isKnownList = before.length === data.items.length && (data.places ?? before).length > 0;
-  const isOther = before.length > 0 && now.length > 0 && !before.some((id) => now.includes(id));
-  if (isSame || !isKnownList || isOther) return;
+  const known = data.knownPictures ?? before;
+  // If there is no list, or one that names no layers, it doesn't tell what has changed.
+  if (before.join() === now.join() || !known.length || !before.every(Boolean)) return;
   const still: Choice = { v: data.index, deletedPicture: data.deletedPicture };
-  const places = followPictures(
-    [...(layer.keys[Switch.PROP] ?? []), still],
-    before,
-    now,
-    data.places ?? before,
-  );
-  Object.assign(data, { index: still.v, deletedPicture: still.deletedPicture, places });
+  data.knownPictures = followPictures([...(layer.keys[Switch.PROP] ?? []), still], before, now, known);
+  if (data.knownPictures.join() === now.join()) delete data.knownPictures;
+  data.index = Number(still.v);
+  data.deletedPicture = still.deletedPicture;
   if (!still.deletedPicture) delete data.deletedPicture;
-  if (places.join() === now.join()) delete data.places;
 }
 
 /** Updates the list of the layer's pictures. Returns whether it was outdated. */

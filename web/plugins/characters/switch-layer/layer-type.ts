@@ -118,7 +118,9 @@ accessors.add({
   match: (prop) => prop === Switch.PROP,
   get: (layer) => switchData(layer).index ?? 0,
   set(layer, _, value) {
-    switchData(layer).index = Math.round(Number(value) || 0);
+    const data = switchData(layer);
+    data.index = Math.round(Number(value) || 0);
+    delete data.deletedPicture;
   },
   label: () => "Hình đang hiện",
   dim: 1,

@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { pictureName } from "../../../core/formats";
-import type { Layer, MediaItem, PropValue } from "../../../core/records";
+import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
@@ -8,7 +8,7 @@ import { pieceAt, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { timeInside } from "../../../model/project/within";
 import { UI } from "../../../ui/api";
-import { isSwitch, Switch, switchData } from "../switch-layer-api";
+import { Switch, switchData } from "../switch-layer-api";
 import { natural } from "./names";
 
 const ADD = "Thêm hình";
@@ -90,15 +90,6 @@ function pieceOnShow(id: string): Layer | null {
   return layer && pieceAt(layer, App.state.time);
 }
 
-/** Whatever selects the picture with this index selects the one before it instead. */
-function selectPrevious(layer: Layer, index: number): void {
-  const data = switchData(layer);
-  const changed = (value: PropValue) =>
-    Math.round(Number(value)) === index ? Math.max(0, index - 1) : value;
-  for (const key of layer.keys[Switch.PROP] ?? []) key.v = changed(key.v);
-  data.index = Number(changed(data.index));
-}
-
 /**
  * Deletes the picture that the layer shows at the playhead. The layer can no longer switch to it. Other layers with
  * the same pictures continue to show what they showed before.
@@ -108,17 +99,11 @@ export function removeShown(id: string): void {
   if (!layer || !Switch.count(layer)) return;
   const index = Switch.indexAt(layer, App.state.time);
   const kid = Switch.kids(layer)[index];
-  const { compId } = switchData(layer);
   const mediaAt = (piece: Layer) => switchData(piece).items[index]?.mediaId;
-  const pieces = piecesOf(layer).filter((piece) => mediaAt(piece) === mediaAt(layer));
+  const sharing = piecesOf(layer).filter((piece) => mediaAt(piece) === mediaAt(layer));
   const remove = () => {
-    if (!kid) {
-      for (const piece of pieces) removeItem(piece, index);
-      return;
-    }
-    const sharing = Project.allLayers().filter((one) => isSwitch(one) && switchData(one).compId === compId);
-    for (const one of sharing) selectPrevious(one, index);
-    withInnerComp(layer, () => Project.removeLayers([kid.id]));
+    if (kid) withInnerComp(layer, () => Project.removeLayers([kid.id]));
+    else for (const piece of sharing) removeItem(piece, index);
   };
   App.edit("Xóa hình", remove, { change: { structure: true } });
 }
@@ -132,7 +117,7 @@ export function choosePicture(id: string, index: number, keyed: boolean): void {
   if (!layer) return;
   const choose = () => {
     if (keyed || Anim.hasKeys(layer, Switch.PROP)) Switch.setKeyAt(layer, App.state.time, index);
-    else switchData(layer).index = index;
+    else Anim.setStatic(layer, Switch.PROP, index);
   };
   const label = `Đổi hình → ${Switch.nameOf(layer, index) || index + 1}`;
   App.edit(label, choose, { change: { source: "prop" } });

@@ -69,7 +69,10 @@ export const pictures = {
   },
 
   setKeyAt(layer, t, index) {
+    // The first keyframe is made with the present pictures, so none of them counts as new.
+    if (!Anim.hasKeys(layer, Switch.PROP)) delete switchData(layer).knownPictures;
     const key = Anim.setKey(layer, Switch.PROP, t, index);
+    delete key.deletedPicture;
     Anim.setInterp(key, "hold");
     return key;
   },

@@ -2,7 +2,7 @@ import { util } from "../../../core/util";
 import { mend } from "../../../model/mend";
 import { documentUpgrades } from "../../../model/project/api";
 import { refs } from "../../../model/refs";
-import { isSwitch, type SwitchCompatItem, switchData } from "../switch-layer-api";
+import { isSwitch, Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
 
 refs.add({
   id: "switch",
@@ -17,10 +17,13 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    const passOn = (id: string) => ref("layer", id, "anywhere") ?? undefined;
-    for (const choice of [data, ...Object.values(layer.keys ?? {}).flat()])
-      if (choice?.deletedPicture) choice.deletedPicture = passOn(choice.deletedPicture);
-    if (Array.isArray(data.places)) data.places = data.places.flatMap((id) => passOn(id) ?? []);
+    // A deleted picture that is pasted gets a new id. The keyframes that meant it recognise it by this id.
+    const next = (id: string) => ref("layer", id, "anywhere") ?? undefined;
+    if (Array.isArray(data.knownPictures))
+      data.knownPictures = data.knownPictures.flatMap((id) => next(id) ?? []);
+    const keys = layer.keys?.[Switch.PROP];
+    for (const choice of [data, ...(Array.isArray(keys) ? keys : [])])
+      if (choice?.deletedPicture) choice.deletedPicture = next(choice.deletedPicture);
   },
 });
 
@@ -32,7 +35,7 @@ documentUpgrades.add({
       mend(data, { w: 200, h: 200, index: 0 });
       data.items = Array.isArray(data.items) ? data.items.filter(util.isRecord) : [];
       for (const item of data.items) mend(item, { name: "" });
-      if (!Array.isArray(data.places)) delete data.places;
+      if (!Array.isArray(data.knownPictures)) delete data.knownPictures;
     }
   },
 });

@@ -5,6 +5,7 @@ import "../../../layers";
 import "../../../panels/viewer";
 import "../../effects/grade";
 import "../../rig/ik";
+import "../../timeline/layer-clipboard";
 import ".";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
@@ -12,6 +13,7 @@ import { penOf } from "../../../core/bitmap";
 import type { Layer, MediaItem } from "../../../core/records";
 import { drawHooks } from "../../../core/registry";
 import { UI } from "../../../ui/api";
+import { LayerClip } from "../../timeline/layer-clipboard-api";
 import { Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
 import { addPictures, choosePicture, removeShown } from "./picture-edits";
 
@@ -347,7 +349,7 @@ describe("the pictures", () => {
     expect(values(layer)).toEqual([1, 0, 2]);
   });
 
-  test("keyframes keep their pictures when others are added, deleted or moved in the timeline", async () => {
+  test("keyframes keep their pictures when others are added or deleted in the timeline, but not when they change places", async () => {
     const layer = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
     const twin = App.edit("Nhân đôi", () => Project.duplicate(layer));
     App.edit("Khóa", () => [0, 1, 2].forEach((v) => void Switch.setKeyAt(twin, v, v)));
@@ -357,15 +359,54 @@ describe("the pictures", () => {
       const now = App.getLayer(twin.id)!;
       return now.keys[PROP]!.map(({ v }) => Switch.nameOf(now, Number(v))).join(" ");
     };
+    const [before, inOrder] = [names(), App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)];
     const kid = (i: number) => Switch.kids(layer)[i]!;
     edit(() => void Project.addLayer("drawing", { name: "Mới", index: App.project.layers.length }));
-    expect(names()).toBe("M10 A B");
+    expect(names()).toBe(before);
     edit(() => Project.removeLayers([kid(2).id]));
-    expect(names()).toBe("M10 M10 B");
+    const [first, , last] = before.split(" ");
+    expect(names()).toBe([first, first, last].join(" "));
+    History.undo();
+    History.undo();
+    expect(names()).toBe(before);
     edit(() => Project.moveLayer(kid(0).id, 0));
-    expect(names()).toBe("M10 M10 B");
-    for (let i = 0; i < 3; i++) History.undo();
+    expect(App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)).toEqual(inOrder);
+  });
+
+  test("keyframes select a picture that replaces theirs, or theirs when it is back", async () => {
+    const layer = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
+    const { compId } = switchData(layer);
+    const edit = (work: () => void) => App.edit("Sửa hình", () => Project.withComp(compId!, work));
+    const now = () => App.findLayer(layer.id)!;
+    const kid = (name: string) => Switch.kids(now()).find((one) => one.name === name)!;
+    const names = () =>
+      now()
+        .keys[PROP]!.map(({ v }) => Switch.nameOf(now(), Number(v)))
+        .join(" ");
+    const cut = (name: string) => {
+      edit(() => void LayerClip.copy([kid(name)]));
+      edit(() => Project.removeLayers([kid(name).id]));
+    };
+    App.edit("Khóa", () => [0, 1, 2].forEach((v) => void Switch.setKeyAt(layer, v, v)));
+    edit(() => void Object.assign(Project.duplicate(kid("A")), { name: "A2" }));
     expect(names()).toBe("M10 A B");
+    cut("A");
+    expect(names()).toBe("M10 A2 B");
+    Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+    cut("M10");
+    expect(names()).toBe("A2 A2 B");
+    edit(() => void LayerClip.paste());
+    expect([names(), Switch.kids(now()).map(({ name }) => name)]).toEqual(["M10 A2 B", ["A2", "B", "M10"]]);
+    App.state.time = 2;
+    removeShown(layer.id);
+    expect(names()).toBe("M10 A2 A2");
+    // The keyframe is now meant for the picture that it shows.
+    choosePicture(layer.id, 0, true);
+    edit(() => Project.moveLayer(Project.addLayer("drawing", { name: "B2" }).id, 1));
+    expect(names()).toBe("M10 A2 A2");
+    for (let i = 0; i < 2; i++) History.undo();
+    edit(() => Project.moveLayer(Project.addLayer("drawing", { name: "B2" }).id, 1));
+    expect(names()).toBe("M10 A2 B2");
   });
 
   test("keyframes keep their pictures when the first edit corrects the outdated list of a file", async () => {

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { type Choice, followPictures } from "./follow-pictures";
+
+/**
+ * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected then. A
+ * step "+A" selects the picture A once more.
+ */
+function selectedAfter(steps: string): string {
+  const choices: Choice[] = [0, 1, 2, 3].map((v) => ({ v }));
+  let [before, known] = [[..."raoe"], [..."raoe"]];
+  for (const step of steps.split(" ")) {
+    if (step.startsWith("+")) choices.push({ v: before.indexOf(step[1]!) });
+    else {
+      known = followPictures(choices, before, [...step], known);
+      before = [...step];
+    }
+  }
+  return choices.map(({ v }) => before[Number(v)]).join("");
+}
+
+test.each([
+  ["others when the pictures were put in another order", "eoar", "eoar"],
+  ["the same after they were put back, with a new one between them", "raoeA rAaoe aAroe rAaoe", "raoe"],
+  ["the same wherever a new one is put", "raoeA rAaoe Araoe", "raoe"],
+  ["a new one that was put above the old one, which was deleted then", "raoeA raAoe rAoe", "rAoe"],
+  ["a new one that was put below the old one", "raoeA rAaoe rAoe", "rAoe"],
+  ["a new one that came after the old one was deleted", "roe roeA rAoe", "rAoe"],
+  ["a new one that passed the places of other deleted ones", "roe ro roA rAo", "rAoo"],
+  ["new ones that replaced the old ones in turn", "rao raoE ra raE raEO raOE", "raOE"],
+  ["new ones for all of them", "r  R RA RAO RAOE", "RAOE"],
+  ["new ones for all of them, which came first", "raoeRAOE RAOE", "RAOE"],
+  ["the one before a deleted one that nothing replaces", "roe roie xroie", "rroe"],
+  ["the next one if the first was deleted", "aoe", "aaoe"],
+  ["the old one again, wherever it is pasted", "roe roea", "raoe"],
+  ["the old one again, although another has replaced it", "roe rAoe arAoe", "raoe"],
+  ["a new one still when another new one comes", "roe rAoe rAoeN rNAoe", "rAoe"],
+  ["a new one still when it was also selected itself", "roe rAoe +A rAoeN rNAoe", "rAoeA"],
+  ["others when a new one that was selected is moved", "raoeN +N Nraoe", "Nraoe"],
+])("keyframes select %s", (_, steps, selected) => {
+  expect(selectedAfter(steps)).toBe(selected);
+});
