@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
-import { commitWorks } from "../../../model/history/api";
+import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, type SwitchApi, type SwitchCompatItem, switchData } from "../switch-layer-api";
@@ -92,6 +92,8 @@ function syncAll(sync: (layer: Layer) => void): void {
 commitWorks.add({
   id: "switch",
   order: 97,
-  finish: () => syncAll(updateItems),
+  finish() {
+    if (!History.open) syncAll(updateItems);
+  },
   run: () => syncAll(Switch.syncItems),
 });

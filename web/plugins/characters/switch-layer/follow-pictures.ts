@@ -6,39 +6,9 @@ export type Choice = Pick<Keyframe, "v" | "deletedPicture">;
 
 type Ids = readonly string[];
 
-/** Keyframes select places, and each place belongs to a picture. Deleted pictures keep theirs. */
+/** Choices select places. Each place belongs to a picture, also after this was deleted. */
 interface Place {
   id: string;
-}
-
-/**
- * Returns the index of the picture that each place shows. Where a picture was deleted, this is a new one that has no
- * place of its own yet. Until there is one, it is the picture before it.
- */
-function shownAt(places: readonly Place[], ids: Ids): Map<Place, number> {
-  const shown = new Map<Place, number>();
-  const taken = new Set(places.map(({ id }) => id));
-  let last = -1;
-  for (const place of places) {
-    const next = ids[last + 1];
-    if (ids.includes(place.id)) last = ids.indexOf(place.id);
-    else if (next !== undefined && !taken.has(next)) last++;
-    shown.set(place, Math.max(0, last));
-  }
-  return shown;
-}
-
-/** Adds a place below that of the next higher picture. */
-function insert(places: Place[], place: Place, ids: Ids): void {
-  const above = places.findIndex(({ id }) => ids.indexOf(id) > ids.indexOf(place.id));
-  places.splice(above < 0 ? places.length : above, 0, place);
-}
-
-/** Gives the places of the present pictures to the same pictures in the order of `ids`. */
-function sort(places: readonly Place[], ids: Ids): void {
-  const present = places.filter(({ id }) => ids.includes(id));
-  const sorted = present.map(({ id }) => id).sort((a, b) => ids.indexOf(a) - ids.indexOf(b));
-  for (const [i, place] of present.entries()) place.id = sorted[i]!;
 }
 
 /** Whether those of the `pictures` that still exist lie in the same order as before. */
@@ -47,52 +17,105 @@ function keepOrder(pictures: Ids, before: Ids, now: Ids): boolean {
   return kept.join() === now.filter((id) => kept.includes(id)).join();
 }
 
-/** The places of a switch layer's pictures before these were changed. `ids` contains the pictures of that time. */
-class OldPlaces {
-  readonly places: Place[];
-  readonly #shown: Map<Place, number>;
+/** The places of a switch layer's pictures, from bottom to top. `ids` contains all present pictures. */
+class Places {
+  #list: Place[];
+  #ids: Ids;
+  /** Index of the picture that each place shows. */
+  #shown: ReadonlyMap<Place, number>;
 
-  constructor(
-    known: Ids,
-    readonly ids: Ids,
-  ) {
-    this.places = [...new Set(known)].map((id) => ({ id }));
-    sort(this.places, ids);
-    this.#shown = shownAt(this.places, ids);
+  constructor(known: Ids, ids: Ids) {
+    this.#list = [...new Set(known)].map((id) => ({ id }));
+    this.#ids = ids;
+    this.#sort(this.#list);
+    this.#shown = this.#findShown();
   }
 
-  /** Returns the place of the deleted picture that the new one `id` replaces. */
-  #replacedBy = (id: string) => this.places.find((place) => this.ids[this.#shown.get(place)!] === id);
-
-  #has = (id: string) => this.places.some((place) => place.id === id);
-
-  /** Returns the place that is selected. If it shows a new picture, this gets the place for good. */
-  selectedBy({ v, deletedPicture }: Choice): Place | undefined {
-    const deleted = this.places.find(({ id }) => id === deletedPicture);
-    // If the index is another one, something else was selected since.
-    if (deleted && this.#shown.get(deleted) === v) return deleted;
-    const id = this.ids[util.clamp(Math.round(Number(v) || 0), 0, Math.max(0, this.ids.length - 1))];
-    if (id === undefined) return undefined;
-    if (!this.#has(id)) {
-      const replaced = this.#replacedBy(id);
-      if (replaced) replaced.id = id;
-      else insert(this.places, { id }, this.ids);
-    }
-    return this.places.find((place) => place.id === id);
-  }
+  #of = (id: string) => this.#list.find((place) => place.id === id);
+  #isPresent = ({ id }: Place) => this.#ids.includes(id);
 
   /**
-   * New pictures that have replaced deleted ones get their places for good, so that others can't take these. This
-   * excludes pictures that were only moved through the place of a deleted one, and deleted ones that are back `now`.
+   * Where a picture was deleted, a new one is shown that has no place of its own yet. Until there is one, the picture
+   * before it is shown.
    */
-  settle(now: Ids): void {
-    const others = this.places.map(({ id }) => id);
-    const isPassing = (id: string) =>
-      keepOrder(others, this.ids, now) && !keepOrder([...others, id], this.ids, now);
-    for (const id of this.ids) {
-      const replaced = this.#has(id) ? undefined : this.#replacedBy(id);
-      if (replaced && !now.includes(replaced.id) && !isPassing(id)) replaced.id = id;
+  #findShown(): Map<Place, number> {
+    const shown = new Map<Place, number>();
+    let last = -1;
+    for (const place of this.#list) {
+      const next = this.#ids[last + 1];
+      if (this.#isPresent(place)) last = this.#ids.indexOf(place.id);
+      else if (next !== undefined && !this.#of(next)) last++;
+      shown.set(place, Math.max(0, last));
     }
+    return shown;
+  }
+
+  /** Returns the place of the deleted picture that the new one replaces. */
+  #replacedBy = (id: string) => this.#list.find((place) => this.#ids[this.#shown.get(place)!] === id);
+
+  /** Gives the places to the same pictures in their present order. */
+  #sort(places: readonly Place[]): void {
+    const present = places.filter(this.#isPresent);
+    const ids = present.map(({ id }) => id).sort((a, b) => this.#ids.indexOf(a) - this.#ids.indexOf(b));
+    for (const [i, place] of present.entries()) place.id = ids[i]!;
+  }
+
+  /** Puts the places in the order of their pictures. That of a deleted one stays right after the place before it. */
+  #arrange(): void {
+    const old = this.#list;
+    this.#list = old
+      .filter(this.#isPresent)
+      .sort((a, b) => this.#ids.indexOf(a.id) - this.#ids.indexOf(b.id));
+    for (const [i, place] of old.entries())
+      if (!this.#isPresent(place)) this.#list.splice(this.#list.indexOf(old[i - 1]!) + 1, 0, place);
+  }
+
+  /** Returns the selected place. A new picture gets one when it is selected. */
+  selectedBy({ v, deletedPicture }: Choice): Place | undefined {
+    const deleted = deletedPicture ? this.#of(deletedPicture) : undefined;
+    // If the index is another one, something else was selected since.
+    if (deleted && this.#shown.get(deleted) === v) return deleted;
+    const id = this.#ids[util.clamp(Math.round(Number(v) || 0), 0, Math.max(0, this.#ids.length - 1))];
+    if (id === undefined) return undefined;
+    if (!this.#of(id)) {
+      const replaced = this.#replacedBy(id);
+      if (replaced) replaced.id = id;
+      else this.#list.push({ id });
+      this.#arrange();
+    }
+    return this.#of(id);
+  }
+
+  /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
+  update(now: Ids): void {
+    const before = this.#ids;
+    const old = this.#list.map(({ id }) => id);
+    // New pictures that have replaced deleted ones keep these places from now on, so that no other new picture can take
+    // them. But if the user only moved one past the place of a deleted picture, and moves it on now, it leaves the place.
+    const isMovedOn = (id: string) => keepOrder(old, before, now) && !keepOrder([...old, id], before, now);
+    for (const id of before) {
+      const replaced = this.#of(id) ? undefined : this.#replacedBy(id);
+      if (replaced && !now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
+    }
+    this.#ids = now;
+    const back = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
+    this.#sort(this.#list.filter((place) => !back.includes(place)));
+    this.#arrange();
+    this.#shown = this.#findShown();
+  }
+
+  /** Makes the choice select the place. */
+  select(choice: Choice, place: Place): void {
+    choice.v = this.#shown.get(place)!;
+    if (this.#isPresent(place)) delete choice.deletedPicture;
+    else choice.deletedPicture = place.id;
+  }
+
+  /** Returns the pictures that have a place. Deleted ones are only included if they are still selected. */
+  known(selected: readonly (Place | undefined)[]): string[] {
+    return this.#list
+      .filter((place) => this.#isPresent(place) || selected.includes(place))
+      .map(({ id }) => id);
   }
 }
 
@@ -108,20 +131,9 @@ class OldPlaces {
  * - If a deleted picture returns, it is selected again.
  */
 export function followPictures(choices: readonly Choice[], before: Ids, now: Ids, known: Ids): string[] {
-  const old = new OldPlaces(known, before);
-  const selected = choices.map((choice) => old.selectedBy(choice));
-  old.settle(now);
-  const isBack = ({ id }: Place) => now.includes(id) && !before.includes(id);
-  const places = old.places.filter((place) => !isBack(place));
-  sort(places, now);
-  for (const place of old.places.filter(isBack)) insert(places, place, now);
-  const shown = shownAt(places, now);
-  for (const [i, choice] of choices.entries()) {
-    const place = selected[i];
-    if (!place) continue;
-    choice.v = shown.get(place)!;
-    if (now.includes(place.id)) delete choice.deletedPicture;
-    else choice.deletedPicture = place.id;
-  }
-  return places.filter((place) => now.includes(place.id) || selected.includes(place)).map(({ id }) => id);
+  const places = new Places(known, before);
+  const selected = choices.map((choice) => places.selectedBy(choice));
+  places.update(now);
+  for (const [i, choice] of choices.entries()) if (selected[i]) places.select(choice, selected[i]);
+  return places.known(selected);
 }

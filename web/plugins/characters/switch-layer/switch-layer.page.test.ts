@@ -373,40 +373,58 @@ describe("the pictures", () => {
     expect(App.getLayer(twin.id)!.keys[PROP]!.map(({ v }) => v)).toEqual(inOrder);
   });
 
-  test("keyframes select a picture that replaces theirs, or theirs when it is back", async () => {
-    const layer = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
-    const { compId } = switchData(layer);
-    const edit = (work: () => void) => App.edit("Sửa hình", () => Project.withComp(compId!, work));
-    const now = () => App.findLayer(layer.id)!;
+  describe("that are replaced", () => {
+    let mouth: Layer;
+    const now = () => App.findLayer(mouth.id)!;
     const kid = (name: string) => Switch.kids(now()).find((one) => one.name === name)!;
-    const names = () =>
-      now()
-        .keys[PROP]!.map(({ v }) => Switch.nameOf(now(), Number(v)))
-        .join(" ");
-    const cut = (name: string) => {
-      edit(() => void LayerClip.copy([kid(name)]));
-      edit(() => Project.removeLayers([kid(name).id]));
-    };
-    App.edit("Khóa", () => [0, 1, 2].forEach((v) => void Switch.setKeyAt(layer, v, v)));
-    edit(() => void Object.assign(Project.duplicate(kid("A")), { name: "A2" }));
-    expect(names()).toBe("M10 A B");
-    cut("A");
-    expect(names()).toBe("M10 A2 B");
-    Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
-    cut("M10");
-    expect(names()).toBe("A2 A2 B");
-    edit(() => void LayerClip.paste());
-    expect([names(), Switch.kids(now()).map(({ name }) => name)]).toEqual(["M10 A2 B", ["A2", "B", "M10"]]);
-    App.state.time = 2;
-    removeShown(layer.id);
-    expect(names()).toBe("M10 A2 A2");
-    // The keyframe is now meant for the picture that it shows.
-    choosePicture(layer.id, 0, true);
-    edit(() => Project.moveLayer(Project.addLayer("drawing", { name: "B2" }).id, 1));
-    expect(names()).toBe("M10 A2 A2");
-    for (let i = 0; i < 2; i++) History.undo();
-    edit(() => Project.moveLayer(Project.addLayer("drawing", { name: "B2" }).id, 1));
-    expect(names()).toBe("M10 A2 B2");
+    const edit = (work: () => void) =>
+      App.edit("Sửa hình", () => Project.withComp(switchData(now()).compId!, work));
+    const selected = () => now().keys[PROP]!.map(({ v }) => Switch.nameOf(now(), Number(v)));
+
+    beforeEach(async () => {
+      mouth = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
+      App.edit("Khóa", () => [0, 1, 2].forEach((v) => void Switch.setKeyAt(mouth, v, v)));
+    });
+
+    test("leave their keyframes to a copy, and get them back when they are pasted", () => {
+      const cut = (name: string) => {
+        edit(() => void LayerClip.copy([kid(name)]));
+        edit(() => Project.removeLayers([kid(name).id]));
+      };
+      edit(() => void Object.assign(Project.duplicate(kid("A")), { name: "A2" }));
+      cut("A");
+      expect(selected()).toEqual(["M10", "A2", "B"]);
+      cut("M10");
+      expect(selected()).toEqual(["A2", "A2", "B"]);
+      edit(() => void LayerClip.paste());
+      expect(selected()).toEqual(["M10", "A2", "B"]);
+      expect(Switch.kids(now()).map(({ name }) => name)).toEqual(["A2", "M10", "B"]);
+    });
+
+    test("leave their keyframes to a later one, but not those that were set anew since; also in a saved project", () => {
+      App.state.time = 1;
+      removeShown(mouth.id);
+      App.edit("Khóa", () => void Switch.setKeyAt(now(), 3, 0));
+      Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+      const replace = () => edit(() => Project.moveLayer(Project.addLayer("drawing", { name: "A2" }).id, 1));
+      replace();
+      expect(selected()).toEqual(["M10", "A2", "B", "M10"]);
+      History.undo();
+      App.state.time = 1;
+      choosePicture(mouth.id, 0, true);
+      replace();
+      expect(selected()).toEqual(["M10", "M10", "B", "M10"]);
+    });
+  });
+
+  test("keyframes keep their pictures when another edit begins before the one that deletes a picture ends", async () => {
+    const layer = await gathered(red(), lime());
+    App.edit("Khóa", () => [0, 1].forEach((v) => void Switch.setKeyAt(layer, v, v)));
+    App.edit("Xóa", () => {
+      Project.withComp(switchData(layer).compId!, () => Project.removeLayers([Switch.kids(layer)[0]!.id]));
+      App.edit("Mờ", () => void (layer.opacity = 50));
+    });
+    expect(App.getLayer(layer.id)!.keys[PROP]!.map(({ v }) => v)).toEqual([0, 0]);
   });
 
   test("keyframes keep their pictures when the first edit corrects the outdated list of a file", async () => {
