@@ -115,8 +115,8 @@ export interface SwitchApi {
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
   /**
    * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates the list of
-   * pictures in `data.items`, and the keyframes, so that the layer goes on showing the same pictures. Returns true if
-   * the list has changed.
+   * pictures in `data.items`, and the keyframes, so that these don't select other pictures because some were added or
+   * deleted. Returns true if the list has changed.
    */
   syncItems(layer: Layer): boolean;
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;

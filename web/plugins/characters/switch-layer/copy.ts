@@ -87,7 +87,7 @@ function syncAll(sync: (layer: Layer) => void): void {
  *
  * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so that
  * this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the user hasn't added
- * or removed pictures.
+ * or removed pictures. Inside another edit, however, the user may have done so, and `run` will adapt the keyframes.
  */
 commitWorks.add({
   id: "switch",

@@ -17,13 +17,13 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    // A deleted picture that is pasted gets a new id. The keyframes that meant it recognise it by this id.
-    const next = (id: string) => ref("layer", id, "anywhere") ?? undefined;
-    if (Array.isArray(data.knownPictures))
-      data.knownPictures = data.knownPictures.flatMap((id) => next(id) ?? []);
+    // If a deleted picture is pasted, it has a new id, by which the keyframes that meant it must recognise it.
+    const known = Array.isArray(data.knownPictures) ? data.knownPictures : [];
+    for (const [i, id] of known.entries()) known[i] = ref("layer", id, "anywhere") ?? "";
     const keys = layer.keys?.[Switch.PROP];
     for (const choice of [data, ...(Array.isArray(keys) ? keys : [])])
-      if (choice?.deletedPicture) choice.deletedPicture = next(choice.deletedPicture);
+      if (choice?.deletedPicture)
+        choice.deletedPicture = ref("layer", choice.deletedPicture, "anywhere") ?? undefined;
   },
 });
 
