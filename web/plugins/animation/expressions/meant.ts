@@ -95,10 +95,11 @@ class Meaning {
     // The layers below a deleted one get new numbers, but the user hasn't meant them.
     const said = typeof call.said === "number" ? this.names.get(id) : call.said;
     if (said === undefined && call.said !== undefined) return undefined;
-    const isOwn = ({ expr = {} }: Layer) => Object.values(expr).includes(this.expression);
-    const others = this.#homeOf(call)?.layers.filter((layer) => !isOwn(layer)) ?? [];
     const sought = { what: call.what, said };
-    return layerSaid(sought, others) && layerSaid(sought, newestFirst(others));
+    const layers = this.#homeOf(call)?.layers ?? [];
+    if (!layerSaid(sought, layers)) return undefined;
+    const isOwn = ({ expr = {} }: Layer) => Object.values(expr).includes(this.expression);
+    return layerSaid(sought, newestFirst(layers.filter((layer) => !isOwn(layer))));
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */
