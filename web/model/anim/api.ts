@@ -50,6 +50,11 @@ export interface LayerExpression {
    * `layer("Đầu")`. Missing if the text was written by a plugin or an older version, and not edited since.
    */
   layers?: Record<string, string>;
+  /**
+   * Ids of deleted layers that those in `layers` replace, with the same keys. If one is pasted again, the text means it
+   * again.
+   */
+  deleted?: Record<string, string>;
   /** Ids of the compositions that the text names, by calls such as `comp("Cảnh 2")`. */
   comps?: Record<string, string>;
 }

@@ -105,19 +105,32 @@ test("a layer keeps its meaning when one or both go into another composition", (
   expect([again(follower, one), again(one), again(follower)]).toEqual([1, 1, 1]);
 });
 
-test("a deleted layer is replaced by a namesake, and follows its new name, until it is pasted again", () => {
-  enter("thisComp.layer('A').rotation");
-  const copy = addOnTop({ name: "A", rotation: 7 });
-  App.LayerClip.cut([one]);
-  expect(rotationOf(follower)).toBe(7);
-  edit(() => void (App.getLayer(copy.id)!.name = "A mới"));
-  expect([rotationOf(follower), textOf(follower)]).toEqual([7, "thisComp.layer('A mới').rotation"]);
-  edit(() => App.LayerClip.paste());
-  expect([rotationOf(follower), textOf(follower)]).toEqual([1, "thisComp.layer('A').rotation"]);
-});
+test.each([
+  ["thisComp.layer('A').rotation", "thisComp.layer('A mới').rotation", "thisComp.layer('A').rotation"],
+  ["thisComp.layer(2).rotation", "thisComp.layer(3).rotation", "thisComp.layer(1).rotation"],
+])(
+  "%s follows the copy that replaces a deleted layer, until this is pasted again",
+  (text, renamed, pasted) => {
+    enter(text);
+    addOnTop({ name: "A", rotation: 8 });
+    const copy = edit(() => Project.duplicate(App.getLayer(one.id)!));
+    edit(() => void (App.getLayer(copy.id)!.rotation = 7));
+    App.LayerClip.cut([App.getLayer(one.id)!]);
+    expect(rotationOf(follower)).toBe(7);
+    History.undo();
+    expect(rotationOf(follower)).toBe(1);
+    History.redo();
+    edit(() => void (App.getLayer(copy.id)!.name = "A mới"));
+    expect([rotationOf(follower), textOf(follower)]).toEqual([7, renamed]);
+    App.setSelection([]);
+    edit(() => App.LayerClip.paste());
+    expect([rotationOf(follower), textOf(follower)]).toEqual([1, pasted]);
+  },
+);
 
-test("a deleted layer isn't replaced by the one that gets its number", () => {
+test("a deleted layer isn't replaced by the one that gets its number, nor by the one with the expression", () => {
   enter("thisComp.layer(2).rotation");
+  edit(() => void (App.getLayer(follower.id)!.name = one.name));
   edit(() => Project.removeLayers([one.id]));
   expect(rotationOf(follower)).toBe("Error: Không có lớp số 2");
   enter("thisComp.layer(2).rotation + 0");
@@ -145,19 +158,18 @@ test.each(["'A'", "'A' + ''"])("a clip that was cut is followed from part to par
   expect([rotationOf(follower, 1), rotationOf(follower, 3)]).toEqual([1, 6]);
 });
 
-test("amplitude() goes on meaning the sound of its own character", () => {
-  const sound = (level: number) =>
-    addOnTop({
-      type: "amplitude",
-      name: "Giọng",
-      data: { fps: 1, values: btoa(String.fromCharCode(level)) },
+test("amplitude() goes on meaning the sound of its own character, also after this was recorded again", () => {
+  const sound = (level: number, index = 0) =>
+    edit(() => {
+      const data = { fps: 1, values: btoa(String.fromCharCode(level)) };
+      return Object.assign(Project.addLayer("text", { index }), { type: "amplitude", name: "Giọng", data });
     });
   const voice = sound(255);
   enter("amplitude() * 100");
   sound(0);
   expect(rotationOf(follower)).toBe(100);
   const [copy, copiedVoice] = edit(() => Project.duplicateAll([follower, voice])) as [Layer, Layer];
-  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 100]);
+  sound(51, App.project.layers.length);
   edit(() => Project.removeLayers([copiedVoice.id]));
-  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 0]);
+  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 20]);
 });

@@ -5,13 +5,12 @@
  */
 
 import { App, layerIn } from "../../../core/app";
-import type { CompData } from "../../../core/records";
+import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
-import { callText, type NamingCall, namingCalls, type Said } from "./naming-calls";
-import { partsOfId, replacedId } from "./stored-ids";
+import { callText, hasNumber, type NamingCall, namingCalls, type Said } from "./naming-calls";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -33,20 +32,36 @@ function written(said: Said, before: string): string {
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
 
+/** Returns the layer to which the text of a call leads now. */
+const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: readonly Layer[]) =>
+  what === "amplitude" ? amplitudeCalled(layers, said) : layerCalled(layers, said!);
+
+const newestFirst = (layers: readonly Layer[]): Layer[] =>
+  layers.toSorted((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
+
+/** What a call in an expression means. */
+interface Meant {
+  /** Undefined if there is no such layer or composition. */
+  id?: string;
+  /** Id of the deleted layer that this one replaces. */
+  deleted?: string;
+}
+
 /** What the names and numbers in one expression mean. */
 class Meaning {
   readonly #calls: readonly NamingCall[];
-  /** Ids of what the calls mean. Undefined if there is no such layer or composition. */
-  readonly #ids: readonly (string | undefined)[];
+  readonly #meant: readonly Meant[];
 
   constructor(
     private readonly expression: LayerExpression,
     /** The composition that contains the layer with the expression. */
     private readonly own: CompData,
+    /** The result of `namesOfNumbered` before the edit. */
+    private readonly names: ReadonlyMap<string, string> = new Map(),
   ) {
     this.#calls = namingCalls(expression.text ?? "");
-    this.#ids = this.#calls.map((call) =>
-      call.what === "comp" ? this.#compNamed(String(call.said))?.comp.id : this.#layerId(call),
+    this.#meant = this.#calls.map((call) =>
+      call.what === "comp" ? { id: this.#compNamed(String(call.said))?.comp.id } : this.#layerMeant(call),
     );
   }
 
@@ -61,28 +76,36 @@ class Meaning {
   }
 
   /**
-   * Returns the id to store for the layer that the call means. The id of a deleted layer stays, because the layer may be
-   * pasted again. Until then, another layer with this name replaces it. Another layer with this number only does so if
-   * it got the number later: the layers below a deleted one move up, but the user hasn't meant them.
+   * Finds the layer that the call means. A deleted one is replaced by another layer with its name: users draw a better
+   * head, or record a voice again, and then delete the old one. The call means the deleted layer again if it is pasted.
    */
-  #layerId(call: NamingCall): string | undefined {
-    const stored = this.expression.layers?.[callText(call.what, call.said, call.inComp)];
+  #layerMeant(call: NamingCall): Meant {
+    const text = callText(call.what, call.said, call.inComp);
+    const id = this.expression.layers?.[text];
+    const deleted = this.expression.deleted?.[text];
     const home = this.#homeOf(call);
-    const { deleted, present } = partsOfId(stored ?? "");
-    if (present && homeOfLayer(present, home)) return stored;
-    const layers = home?.layers ?? [];
-    const byText =
-      call.what === "amplitude" ? amplitudeCalled(layers, call.said) : layerCalled(layers, call.said!);
-    if (!stored) return stored ?? byText?.id;
-    if (byText && !deleted && typeof call.said === "number") return stored;
-    return replacedId(deleted || present, byText?.id);
+    if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
+    if (id === undefined) return { id: layerSaid(call, home?.layers ?? [])?.id };
+    const next = homeOfLayer(id, home) ? undefined : this.#successorOf(id, call);
+    return next ? { id: next.id, deleted: id } : { id, deleted };
+  }
+
+  /** Returns the newest layer that can replace a deleted one. */
+  #successorOf(id: string, call: NamingCall): Layer | undefined {
+    // The layers below a deleted one get new numbers, but the user hasn't meant them.
+    const said = typeof call.said === "number" ? this.names.get(id) : call.said;
+    if (said === undefined && call.said !== undefined) return undefined;
+    const sought = { what: call.what, said };
+    const layers = this.#homeOf(call)?.layers ?? [];
+    if (!layerSaid(sought, layers)) return undefined;
+    const isOwn = ({ expr = {} }: Layer) => Object.values(expr).includes(this.expression);
+    return layerSaid(sought, newestFirst(layers.filter((layer) => !isOwn(layer))));
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */
-  #presentName(call: NamingCall, stored: string | undefined): Said {
+  #presentName(call: NamingCall, id: string | undefined): Said {
     const { what, said } = call;
-    if (stored === undefined || said === undefined) return said;
-    const id = partsOfId(stored).present;
+    if (id === undefined || said === undefined) return said;
     if (typeof said === "number") {
       const layers = this.#homeOf(call)?.layers ?? [];
       return layers[said - 1]?.id === id ? said : layers.findIndex((layer) => layer.id === id) + 1 || said;
@@ -93,17 +116,18 @@ class Meaning {
   }
 
   /** Collects the ids for a text with these names; null if the text would then have one name for two layers. */
-  #collect(names: readonly Said[]): { layers: Ids; comps: Ids } | null {
-    const found = { layers: {} as Ids, comps: {} as Ids };
+  #collect(names: readonly Said[]): { layers: Ids; comps: Ids; deleted: Ids } | null {
+    const found = { layers: {} as Ids, comps: {} as Ids, deleted: {} as Ids };
     const compNames = new Map(this.#calls.map(({ what, said }, i) => [what === "comp" && said, names[i]]));
     for (const [i, call] of this.#calls.entries()) {
-      const id = this.#ids[i];
+      const { id, deleted } = this.#meant[i]!;
       if (id === undefined) continue;
       const ids = call.what === "comp" ? found.comps : found.layers;
       const inComp = call.inComp === undefined ? undefined : String(compNames.get(call.inComp));
       const key = callText(call.what, names[i], inComp);
       if ((ids[key] ?? id) !== id) return null;
       ids[key] = id;
+      if (deleted) found.deleted[key] = deleted;
     }
     return found;
   }
@@ -121,11 +145,11 @@ class Meaning {
   store(): void {
     const { expression } = this;
     const said = this.#calls.map((call) => call.said);
-    const names = this.#calls.map((call, i) => this.#presentName(call, this.#ids[i]));
+    const names = this.#calls.map((call, i) => this.#presentName(call, this.#meant[i]!.id));
     const followed = this.#collect(names);
     const found = followed ?? this.#collect(said)!;
     if (followed && names.some((name, i) => name !== said[i])) expression.text = this.#textWith(names);
-    for (const field of ["layers", "comps"] as const) {
+    for (const field of ["layers", "comps", "deleted"] as const) {
       if (!Object.keys(found[field]).length) delete expression[field];
       else if (!isSame(expression[field], found[field])) expression[field] = found[field];
     }
@@ -138,11 +162,9 @@ class Meaning {
   isClear(): boolean {
     return this.#calls.every((call, i) => {
       const { what, said } = call;
-      const stored = this.#ids[i];
-      const id = stored && partsOfId(stored).present;
-      const layers = this.#homeOf(call)?.layers ?? [];
+      const { id } = this.#meant[i]!;
       if (what === "comp") return id === compCalled(String(said))?.comp.id;
-      const byText = what === "amplitude" ? amplitudeCalled(layers, said) : layerCalled(layers, said!);
+      const byText = layerSaid(call, this.#homeOf(call)?.layers ?? []);
       return id === byText?.id && !byText?.pieceOf;
     });
   }
@@ -151,16 +173,34 @@ class Meaning {
 const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
-/** Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers. */
-export function storeMeanings(): void {
+/** Calls `visit` with each expression of the project that names something, and the composition that contains it. */
+function eachMeaning(visit: (expression: LayerExpression, home: CompData) => void): void {
   for (const home of App.project.comps.values()) {
     for (const { expr } of home.layers) {
       if (!expr) continue;
-      for (const expression of Object.values(expr)) {
-        if (namesSomething(expression)) new Meaning(expression, home).store();
-      }
+      for (const expression of Object.values(expr)) if (namesSomething(expression)) visit(expression, home);
     }
   }
+}
+
+/** Returns the names of all layers that expressions mean by their numbers. The keys are the layers' ids. */
+export function namesOfNumbered(): Map<string, string> {
+  const names = new Map<string, string>();
+  eachMeaning(({ layers = {} }, home) => {
+    for (const [call, id] of Object.entries(layers)) {
+      const layer = hasNumber(call) && (layerIn(home.layers, id) ?? App.findLayer(id));
+      if (layer) names.set(id, layer.name);
+    }
+  });
+  return names;
+}
+
+/**
+ * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers. `names` is
+ * the result of `namesOfNumbered` before the edit.
+ */
+export function storeMeanings(names?: ReadonlyMap<string, string>): void {
+  eachMeaning((expression, home) => new Meaning(expression, home, names).store());
 }
 
 /** Whether the text of an expression leads to the right layers without the stored ids. */
@@ -170,6 +210,7 @@ export function isClear(expression: LayerExpression, home: CompData): boolean {
 
 /** Forgets deleted layers. Called when the user has entered a text: its names then mean the present layers. */
 export function forgetDeleted(expression: LayerExpression): void {
+  delete expression.deleted;
   const kept = Object.entries(expression.layers ?? {}).filter(([, id]) => App.findLayer(id));
   if (expression.layers) expression.layers = Object.fromEntries(kept);
 }

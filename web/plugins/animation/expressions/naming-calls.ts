@@ -23,6 +23,9 @@ export const callText = (what: NamingCall["what"], said: Said, inComp?: string):
   return inComp === undefined ? `${what}(${argument})` : `comp("${inComp}").${what}(${argument})`;
 };
 
+/** Whether a text that `callText` has returned contains the number of a layer. */
+export const hasNumber = (call: string): boolean => /\(\d[^"()]*\)$/.test(call);
+
 /** Longer expressions only come from damaged files. They aren't run either. */
 const MAX_CHARS = 100_000;
 

@@ -11,7 +11,8 @@ documentUpgrades.add({
       const own = Object.entries(util.isRecord(layer.expr) ? layer.expr : {}).filter(([, one]) =>
         util.isRecord(one),
       );
-      for (const [, one] of own) dropInvalid(mend(one, { on: false, text: "" }), { layers: {}, comps: {} });
+      for (const [, one] of own)
+        dropInvalid(mend(one, { on: false, text: "" }), { layers: {}, deleted: {}, comps: {} });
       layer.expr = Object.fromEntries(own);
     }
   },

@@ -286,17 +286,44 @@ describe("a motion that lasts longer than the pictures takes along all that was 
   });
 });
 
-test("a skeleton takes the parts of a character that moves without one only if there is no other figure", () => {
-  const onBones = (parts: readonly Layer[]) => parts.filter(({ id }) => App.getLayer(id)!.bone).length;
-  const [first, second] = [walker(), solids(PARTS)];
-  Skeleton.create("front");
-  Skeleton.autoAttachByName();
-  expect([onBones(first), onBones(second)]).toEqual([0, PARTS.length]);
-  Project.newProject();
-  const only = walker();
-  const skeleton = Skeleton.create("front");
-  for (const [i, bone] of ["head", "upperArmL", "thighL"].entries())
-    Skeleton.attachRigid(only[[2, 3, 8][i]!]!, skeleton, bone);
-  Skeleton.autoAttachByName();
-  expect(onBones(only)).toBe(PARTS.length);
+describe("a skeleton to which a character is attached that moved without one until now", () => {
+  const boneCount = (parts: readonly Layer[]) => parts.filter(({ id }) => App.getLayer(id)!.bone).length;
+  /** Duplicates the character, and hides the copies if `visible` is false. */
+  const copyOf = (parts: readonly Layer[], visible = true) =>
+    App.edit("Chép", () =>
+      Project.duplicateAll(parts.map(({ id }) => App.getLayer(id)!)).map((copy) =>
+        Object.assign(copy, { visible }),
+      ),
+    );
+  const attachSome = (parts: readonly Layer[], skeleton: Layer) => {
+    for (const [i, bone] of ["chest", "head", "upperArmL"].entries())
+      Skeleton.attachRigid(parts[i + 1]!, skeleton, bone);
+  };
+
+  test.each<[string, (parts: readonly Layer[], skeleton: Layer) => readonly Layer[] | void]>([
+    ["it is the only one", () => {}],
+    ["three of its parts hang there already", attachSome],
+    ["there are more pictures of its head and arms", () => void solids(PARTS.slice(2, 8))],
+    ["the other one is a hidden copy", (parts) => copyOf(parts, false)],
+  ])("takes it if %s", (_, prepare) => {
+    const parts = walker();
+    const others = prepare(parts, Skeleton.create("front")) ?? [];
+    App.setSelection([]);
+    Skeleton.autoAttachByName();
+    expect([boneCount(parts), boneCount(others)]).toEqual([PARTS.length, 0]);
+  });
+
+  test.each<[string, (parts: readonly Layer[]) => readonly Layer[], number]>([
+    ["there is one that doesn't move yet", () => solids(PARTS), PARTS.length],
+    ["there is another one like it", copyOf, 0],
+  ])("leaves it if %s, unless it is selected", (_, prepare, taken) => {
+    const parts = walker();
+    const others = prepare(parts);
+    Skeleton.create("front");
+    Skeleton.autoAttachByName();
+    expect([boneCount(parts), boneCount(others)]).toEqual([0, taken]);
+    App.setSelection(parts.map(({ id }) => id));
+    Skeleton.autoAttachByName();
+    expect(boneCount(parts)).toBe(PARTS.length);
+  });
 });

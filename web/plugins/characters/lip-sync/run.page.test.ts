@@ -102,18 +102,35 @@ test("cut recordings and mouths are followed as a whole; a removed pause is sile
   expect(keys().map(([, v]) => v)).toEqual([0, 2, 0, 1, 2, 0]);
 });
 
-test("the mouth closes between two recordings, whichever was matched first", async () => {
+test.each([
+  [
+    "closes between two recordings",
+    2,
+    [
+      [0, 0],
+      [3, 2],
+      [4, 0],
+      [20, 2],
+      [23, 0],
+    ],
+  ],
+  [
+    "stays open if one recording follows the other in the middle of a word",
+    0.4,
+    [
+      [0, 0],
+      [3, 2],
+      [4, 2],
+      [7, 0],
+    ],
+  ],
+])("the mouth %s, whichever was matched first", async (_, start, expected) => {
   const early = Project.addLayer("audio", { mediaId: voice.data.mediaId, start: 0, dur: 0.4 });
-  Object.assign(voice, { start: 2, srcOffset: 0.3, dur: 0.3 });
-  await LipSync.run(voice, mouth);
+  Object.assign(voice, { start, srcOffset: 0.3, dur: 0.3 });
+  for (const one of [voice, early, voice]) await LipSync.run(one, mouth);
+  expect(keys()).toEqual(expected);
   await LipSync.run(early, mouth);
-  expect(keys()).toEqual([
-    [0, 0],
-    [3, 2],
-    [4, 0],
-    [20, 2],
-    [23, 0],
-  ]);
+  expect(keys()).toEqual(expected);
 });
 
 test("old keyframes go only where new ones come", async () => {

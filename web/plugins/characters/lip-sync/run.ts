@@ -26,6 +26,8 @@ const TIME_TOLERANCE_S = 1e-6;
 interface SpokenFrames {
   from: number;
   to: number;
+  /** When the mouth begins to be seen, also if nothing is heard yet. */
+  seenFrom: number;
   /** Whether the recording ends at `to`. False if it can be heard for longer. */
   isEnd: boolean;
   fps: number;
@@ -60,7 +62,7 @@ function spokenFramesOf(source: Layer, target: Layer, { comp, layers }: CompData
     return piece ? App.mediaTimeAt(piece, t) : Number.NEGATIVE_INFINITY;
   });
   const isEnd = heardSpan[1] < to + 0.5 / fps;
-  return { from, to, isEnd, fps, frames, heard } satisfies SpokenFrames;
+  return { from, to, seenFrom: Math.max(0, seenSpan[0]), isEnd, fps, frames, heard } satisfies SpokenFrames;
 }
 
 /** Returns the current objects of both layers. Undo may have replaced the objects while the sound was measured. */
@@ -122,12 +124,12 @@ function removeOld(layer: Layer, { from, to, fps }: SpokenFrames): void {
  */
 function writeKeys(
   target: Layer,
-  { frames, fps, from, to, isEnd }: SpokenFrames,
+  { frames, fps, from, to, seenFrom, isEnd }: SpokenFrames,
   segments: readonly MouthSegment[],
   pictureOfShape: Record<string, number>,
 ): number {
   const rest = pictureOfShape["rest"]!;
-  const pictureOf = ({ v }: MouthSegment) => pictureOfShape[v] ?? rest;
+  const pictures = segments.map(({ v }) => pictureOfShape[v] ?? rest);
   const { PROP, setKeyAt } = App.Switch!;
   const hasKey = (start: number, end: number) =>
     (target.keys[PROP] ?? []).some(({ t }) => t >= start && t < end);
@@ -139,14 +141,17 @@ function writeKeys(
     shown = picture;
     count++;
   };
-  // The first keyframe also counts for the time before it. If the recording begins in the middle of a word, the mouth
-  // would be open from the start.
-  const isFirst = target.start < from - TIME_TOLERANCE_S && !hasKey(Number.NEGATIVE_INFINITY, from);
-  if (isFirst && segments[0] && pictureOf(segments[0]) !== rest) show(target.start, rest);
-  for (const segment of segments) show(frames[segment.f]! / fps, pictureOf(segment));
-  // If the recording was cut off in the middle of a word, the mouth would stay open until the next keyframe.
-  const end = isEnd ? to + 0.5 / fps : Number.POSITIVE_INFINITY;
-  if (!hasKey(to - TIME_TOLERANCE_S, end)) show(to, rest);
+  const halfFrame = 0.5 / fps;
+  // The first keyframe also counts for the time before it. If the recording begins with a sound, the mouth would be open
+  // until then.
+  const isWaiting = seenFrom < from - halfFrame && !hasKey(Number.NEGATIVE_INFINITY, from - TIME_TOLERANCE_S);
+  if (isWaiting && pictures[0] !== rest) show(seenFrom, rest);
+  for (const [i, { f }] of segments.entries()) show(frames[f]! / fps, pictures[i]!);
+  // If the recording ends with a sound, the mouth would stay open until the next keyframe. This may be far away, unless
+  // it belongs to the same recording, or to one that begins right here.
+  const end = isEnd ? to + halfFrame : Number.POSITIVE_INFINITY;
+  const isFollowed = hasKey(to - halfFrame + TIME_TOLERANCE_S, end);
+  if (!isFollowed) show(to, rest);
   return count;
 }
 

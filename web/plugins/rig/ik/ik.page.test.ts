@@ -4,7 +4,9 @@ import "../../../layers";
 import ".";
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
+import { pointAt } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
+import { replaceLayers } from "../../../model/project/carriers";
 import { UI } from "../../../ui/api";
 import { IK } from "../ik-api";
 
@@ -136,3 +138,24 @@ test.each<[string, (arm: { a: Layer; b: Layer; c: Layer; target: Layer }) => Lay
   History.undo();
   expect(pose(a.id, b.id)).toEqual(before);
 });
+
+test.each([0, 3])(
+  "an arm with a cut forearm keeps its pose when its hand is replaced and deleted at %s s",
+  (t) => {
+    const { a, b, c } = arm();
+    IK.create({ layers: [c] })!.target.pos = [130, 140];
+    const later = App.edit("Cắt", () => Project.split(b, 2)!);
+    App.state.time = t;
+    const tips = () => [1, 3].map((time) => pointAt(Renderer.worldMatrix(time < 2 ? b : later, time), 40, 0));
+    const make = () => {
+      Project.removeLayers([c.id]);
+      return Project.addLayer("null", { start: 0, dur: 10 });
+    };
+    const fist = App.edit("Thay", () => replaceLayers([c], make, t));
+    for (const tip of tips()) near(tip, 130, 140);
+    near(hand(fist, 1), 130, 140);
+    expect(IK.chainOf(b, 1)).toMatchObject({ a, c: fist });
+    App.edit("Xóa", () => Project.removeLayers([fist.id]));
+    for (const tip of tips()) near(tip, 130, 140);
+  },
+);

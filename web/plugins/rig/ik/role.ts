@@ -4,6 +4,7 @@ import { pairOf } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { isPiece } from "../../../model/pieces";
 import { changeAll } from "../../../model/project/standing";
 import type { LayerRole } from "../../../model/refs";
 import { IK } from "../ik-api";
@@ -43,24 +44,24 @@ export const segmentRole: LayerRole = {
   },
 };
 
-/** Returns the lower segment of the limb that ends with the layer, such as the forearm of a hand. */
-const segmentAbove = ({ id, parent }: Layer): Layer | undefined =>
-  App.project.layers.find(({ ik, id: lower }) => ik?.end === id && lower === parent);
+/** Returns the lower segments of the limb that ends with the layer: the forearm of a hand, or the pieces of one that was cut. */
+const segmentsAbove = (end: Layer): Layer[] =>
+  App.project.layers.filter((lower) => {
+    const [named, parent] = [App.getLayer(lower.ik?.end), App.getLayer(end.parent)];
+    return named && parent && isPiece(named, end) && isPiece(parent, lower);
+  });
 
 /**
  * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
- * Until the new layer is there, the limb ends at the same point without it, so that it keeps its pose.
+ * Until the new layer hangs on the limb, this ends at the same point without it. Otherwise the limb would move, and the
+ * new layer would be attached to it in the wrong pose.
  */
 export const endRole: LayerRole = {
-  has: (layer) => Boolean(segmentAbove(layer)),
+  has: (layer) => segmentsAbove(layer).length > 0,
 
   release(layer, t) {
-    const lower = segmentAbove(layer)!;
-    const data = lower.ik!;
-    const tip = [...(Anim.value(layer, "pos", t) as Pair)] as Pair;
-    lower.ik = { ...data, end: null, tip };
-    return (to) => {
-      if (lower.ik) lower.ik = { ...lower.ik, end: to.id, tip: data.tip };
-    };
+    const [x, y] = Anim.value(layer, "pos", t) as Pair;
+    for (const lower of segmentsAbove(layer)) lower.ik = { ...lower.ik!, tip: [x, y] };
+    return () => {};
   },
 };

@@ -3,6 +3,7 @@ import { invMat, mulMat, type Pair, pointAt } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { momentOf } from "../../../model/moment";
 import { pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
@@ -88,7 +89,9 @@ export const solving = {
   },
 } satisfies Partial<IKApi>;
 
-/** Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at the time `t`. */
+/**
+ * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at the time `t`, when this is shown.
+ */
 interface Wrist {
   lowerId: string;
   tip: Pair;
@@ -99,9 +102,11 @@ interface Wrist {
  * Called before each edit. Returns the wrists of all limbs that end with a layer of their own, such as a hand. The edit
  * may delete this layer or replace it.
  */
-export const wristsNow = (t = App.state.time): Wrist[] =>
+export const wristsNow = (): Wrist[] =>
   App.project.layers.flatMap((lower) => {
-    const end = lower.ik && IK.chainOf(lower, t)?.c;
+    if (!lower.ik) return [];
+    const t = momentOf(lower);
+    const end = IK.chainOf(lower, t)?.c;
     return end ? [{ lowerId: lower.id, tip: Anim.value(end, "pos", t) as Pair, t }] : [];
   });
 

@@ -12,7 +12,7 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
     const to = job.renamed(prop) ?? (pasted.some((group) => group.drives?.(prop)) && prop);
     if (!to) continue;
     layer.expr ??= {};
-    const { layers: _, comps: __, ...plain } = expression;
+    const { layers: _, deleted: __, comps: ___, ...plain } = expression;
     // In another project, the names in the text lead to the layers there.
     layer.expr[to] = util.clone(clip.mark === App.project.mark ? expression : plain);
     anyPasted = true;

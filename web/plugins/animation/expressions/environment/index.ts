@@ -7,7 +7,6 @@ import { numberOf, textOf, wholeOf } from "../script/convert";
 import { fail } from "../script/failure";
 import type { World } from "../script/scope";
 import { type Run, ScriptFunction, type Value } from "../script/things";
-import { layerIdFor } from "../stored-ids";
 import { key, keysOf, loop, nearestKey } from "./keys";
 import { compObject, findLayer, layerObject, readOnlyObject } from "./layers";
 import { amplitudeCalled, compCalled } from "./names";
@@ -53,7 +52,7 @@ function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
   countSteps(20);
   const { home, expression, time, layer } = property;
   const isSaid = sought === undefined || typeof sought === "string" || typeof sought === "number";
-  const id = isSaid ? layerIdFor(expression, "amplitude", sought) : undefined;
+  const id = isSaid ? expression?.layers?.[callText("amplitude", sought)] : undefined;
   const found =
     id === undefined ? amplitudeLayer(property, sought) : (layerIn(home.layers, id) ?? App.findLayer(id));
   if (!found) return fail("Không có lớp biên độ trong bố cục");

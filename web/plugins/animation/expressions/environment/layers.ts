@@ -4,13 +4,13 @@ import { Renderer } from "../../../../engine/renderer/api";
 import { Anim, type LayerExpression } from "../../../../model/anim/api";
 import { pieceAt } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
+import { callText } from "../naming-calls";
 import { isRunning } from "../running";
 import { countSteps } from "../script/budget";
 import { numberOf, textOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { get } from "../script/members";
 import { isObject, ReadOnlyObject, ScriptFunction, type Value, withMembers } from "../script/things";
-import { layerIdFor } from "../stored-ids";
 import { layerCalled } from "./names";
 import { type CompositionScope, inside } from "./place";
 
@@ -192,7 +192,7 @@ function layerById(id: string, { home, t }: CompAt): LayerAt | null {
 /** Returns the layer that the user meant when entering the text, or else the one that has this name or number now. */
 function soughtLayer(at: CompAt, sought: Value): LayerAt {
   const isSaid = typeof sought === "string" || typeof sought === "number";
-  const id = isSaid ? layerIdFor(at.expression, "layer", sought, at.inComp) : undefined;
+  const id = isSaid ? at.expression?.layers?.[callText("layer", sought, at.inComp)] : undefined;
   if (id !== undefined) return layerById(id, at) ?? noLayer(sought);
   const { home, t } = at;
   const found = findLayer(home.layers, sought);

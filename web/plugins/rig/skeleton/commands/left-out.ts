@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { listOfLayers } from "../../../../core/text";
-import { eachClipOnce } from "../../../../model/pieces";
+import { eachClipOnce, isPiece } from "../../../../model/pieces";
 import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { attachedTo, skeletonsOf } from "../figure/active";
@@ -11,38 +11,56 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Layers that name at least this many bones are a figure, and not only single parts. */
+/** Layers that name a trunk and at least this many bones in all are a figure, and not only single parts. */
 const MIN_BONES_OF_FIGURE = 3;
 
 const bonesNamedBy = (layer: Layer): string[] =>
   [layer, ...groupsOf(layer)].flatMap(({ name }) => Skeleton.nameToBone(name) ?? []);
 
+function nameFigure(layers: readonly Layer[]): boolean {
+  const bones = new Set(layers.flatMap(bonesNamedBy));
+  return bones.size >= MIN_BONES_OF_FIGURE && (bones.has("chest") || bones.has("hips"));
+}
+
+/** Returns the main body part of the figure to which the layer belongs, if this figure is rigged without a skeleton. */
+const rootOf = (layer: Layer): Layer | null =>
+  skeletonsOf(layer).length ? null : (App.CharRig?.rootOfLayer(layer, App.project.layers) ?? null);
+
+/**
+ * Users who have rigged a figure without a skeleton may want to move it to one later. Returns the main body part of the
+ * figure that they mean then. Returns null if the skeleton can be meant for several figures.
+ */
+function riggedFigureFor(skeleton: Layer): Layer | null {
+  const { layers } = App.project;
+  const isFree = ({ visible, locked }: Layer) => Boolean(visible && !locked);
+  const roots = eachClipOnce(layers.filter((layer) => layer.rig?.root && rootOf(layer)));
+  // Some parts of the same figure may hang on the skeleton already.
+  const partIds = new Set(roots.flatMap(({ rig }) => Object.values(rig?.parts ?? {})));
+  const parts = layers.filter(({ id }) => partIds.has(id));
+  const others = layers.filter((layer) => !rootOf(layer) && !parts.some((part) => isPiece(part, layer)));
+  const isCandidate = (layer: Layer) => {
+    const movers = skeletonsOf(layer);
+    return movers.length ? movers.includes(skeleton) : isFree(layer);
+  };
+  if (nameFigure(others.filter(isCandidate))) return null;
+  const free = roots.filter(isFree);
+  const [only = null, ...more] = free.length ? free : roots;
+  return more.length ? null : only;
+}
+
 /**
  * Returns a function that tells whether a layer stays where it is when layers are attached to the skeleton by their
  * names: it belongs to another figure, and the user hasn't selected it in order to move it to this skeleton.
- *
- * A figure may also be rigged without a skeleton. If it is the only one that the skeleton can be meant for, it doesn't
- * count as another figure.
  */
 export function staysElsewhere(skeleton: Layer): (layer: Layer) => boolean {
-  const { layers } = App.project;
-  const isElsewhere = (layer: Layer) => {
+  const meant = riggedFigureFor(skeleton);
+  return (layer) => {
+    if (App.state.selection.includes(layer.id)) return false;
     const movers = skeletonsOf(layer);
-    return movers.length > 0 && !movers.includes(skeleton);
+    if (movers.length) return !movers.includes(skeleton);
+    const root = rootOf(layer);
+    return root !== null && !(meant && isPiece(root, meant));
   };
-  const isRigged = (layer: Layer) =>
-    !skeletonsOf(layer).length && Boolean(App.CharRig?.rootOfLayer(layer, layers));
-  const rigged = new Set(layers.filter(isRigged));
-  const roots = [...rigged].filter(({ rig }) => rig?.root);
-  // Some parts of the same figure may hang on the skeleton already.
-  const partIds = new Set(roots.flatMap(({ rig }) => Object.values(rig?.parts ?? {})));
-  const others = layers.filter(
-    (layer) => !rigged.has(layer) && !partIds.has(layer.id) && !isElsewhere(layer),
-  );
-  const isOneOfSeveral =
-    eachClipOnce(roots).length > 1 || new Set(others.flatMap(bonesNamedBy)).size >= MIN_BONES_OF_FIGURE;
-  return (layer) =>
-    !App.state.selection.includes(layer.id) && (isElsewhere(layer) || (isOneOfSeveral && rigged.has(layer)));
 }
 
 /** Returns why a layer with the name of a body part wasn't attached, as the end of a sentence. */
