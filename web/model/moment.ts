@@ -96,7 +96,9 @@ export interface Here {
   exists(): boolean;
   /**
    * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. If
-   * the user has opened another composition, the selection there stays. Returns null if the place no longer exists.
+   * the user has opened another composition, the selection there stays. It also stays while the user is typing: the
+   * text field would otherwise disappear, and the next letters would run shortcuts. Returns null if the place no longer
+   * exists.
    */
   edit<T>(label: string, work: () => T): T | null;
 }
@@ -123,6 +125,7 @@ export function here(): Here {
   const { mark, openId: compId } = App.project;
   const { time } = App.state;
   const exists = () => App.project.mark === mark && App.project.comps.has(compId);
+  const isTyping = () => App.Keyboard?.isTyping(document.activeElement);
   const run = <T>(label: string, work: () => T): T => {
     const isOpen = App.project.openId === compId;
     if (isOpen && App.state.time === time) return work();
@@ -133,6 +136,10 @@ export function here(): Here {
     compId,
     time,
     exists,
-    edit: (label, work) => (exists() ? App.edit(label, () => run(label, work)) : null),
+    edit(label, work) {
+      if (!exists()) return null;
+      const edit = () => run(label, work);
+      return App.edit(label, () => (isTyping() ? App.keepSelection(edit) : edit()));
+    },
   };
 }

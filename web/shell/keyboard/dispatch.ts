@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { reg } from "../../core/registry";
 import { firstInput, type InputEventName } from "../../ui/first-input";
+import { applyTyped } from "../../ui/focus-now";
 import { inOrder, isBusy } from "../../ui/input-order";
 import { OWN_ALT, topModal } from "../../ui/modal";
 import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
@@ -61,19 +62,14 @@ function pressAltInField(event: KeyboardEvent): boolean {
 
 const SAVING = ["project.save", "project.saveAs"];
 
-/**
- * Saves the project when Ctrl+S is pressed inside a text field. The field first loses the focus, because many fields
- * only then apply what was typed. It gets the focus back if it still exists, so that the user can continue typing.
- */
+/** Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
   const id = Keyboard.resolve(Keyboard.combo(event));
   if (id === undefined || !SAVING.includes(id) || (!event.ctrlKey && !event.metaKey)) return false;
   event.preventDefault();
   event.stopPropagation();
-  const field = event.target as HTMLElement;
-  field.blur();
-  if (field.isConnected) field.focus({ preventScroll: true });
+  applyTyped(event.target as HTMLElement);
   if (!event.repeat) App.runCommand(id);
   return true;
 }

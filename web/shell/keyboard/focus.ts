@@ -23,12 +23,6 @@ export function isTyping(element: EventTarget | null): boolean {
   return element instanceof HTMLTextAreaElement || editable(element);
 }
 
-/**
- * Whether the user is typing text at this moment. Then don't select what arrives by itself, such as imported files: the
- * text field would disappear, and the next letters would run shortcuts.
- */
-export const isTypingNow = (): boolean => isTyping(document.activeElement);
-
 export function unfocus(element: EventTarget | null): void {
   if (element instanceof HTMLElement && element.matches(PRESSABLE)) element.blur();
 }
