@@ -213,8 +213,9 @@ test("keys act on keyframes that were just pasted, and on a drawing that was jus
   expect(await changeBy(() => app.keys("Delete"))).toEqual({ layers: -1 });
 });
 
-test("keys act on a figure that was picked by its hips, although another clip is selected", async () => {
+test("keys act on a figure that was picked by its hips, although a new copy of a clip is selected", async () => {
   await PICKS.clip();
+  await app.keys("Control+d", "v");
   const [x, y] = await app.eval(() => {
     const { Skeleton } = window.App;
     return Skeleton!.jointWorld(Skeleton!.solve(Skeleton!.activeSkel()!), "pelvis")!;
