@@ -6,9 +6,6 @@ import { Viewer } from "../../../panels/viewer/api";
 import { pickEntry } from "../../../shell/commands/list-entry";
 import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 
-/** The card in the properties panel with the settings of the chosen path. */
-const PICKED_CARD = ".prop-card.active, .prop-card:has(.shape-path.active)";
-
 /** Keeps track of the path whose vertices are visible. */
 export const edited = {
   state: { layerId: null, maskId: null, sel: [], picked: false },
@@ -26,7 +23,7 @@ export const edited = {
     Masks.setActive(layerId, maskId);
     const run = (command: string) => () => App.runCommand(command);
     const actions = { delete: run("mask.deleteActive"), copy: run("path.copy"), cut: run("path.cut") };
-    pickEntry(actions, PICKED_CARD);
+    pickEntry(actions, ".prop-card");
     History.announce({ structure: true });
   },
 
