@@ -6,6 +6,7 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { util } from "../core/util";
+import { isTypingNow } from "../ui/typing";
 import { Inplace } from "./inplace/api";
 import { isPiece, pieceAt, piecesOf } from "./pieces";
 import { Project } from "./project/api";
@@ -125,7 +126,6 @@ export function here(): Here {
   const { mark, openId: compId } = App.project;
   const { time } = App.state;
   const exists = () => App.project.mark === mark && App.project.comps.has(compId);
-  const isTyping = () => App.Keyboard?.isTyping(document.activeElement);
   const run = <T>(label: string, work: () => T): T => {
     const isOpen = App.project.openId === compId;
     if (isOpen && App.state.time === time) return work();
@@ -139,7 +139,7 @@ export function here(): Here {
     edit(label, work) {
       if (!exists()) return null;
       const edit = () => run(label, work);
-      return App.edit(label, () => (isTyping() ? App.keepSelection(edit) : edit()));
+      return App.edit(label, () => (isTypingNow() ? App.keepSelection(edit) : edit()));
     },
   };
 }

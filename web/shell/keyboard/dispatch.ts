@@ -4,13 +4,13 @@ import { firstInput, type InputEventName } from "../../ui/first-input";
 import { applyTyped } from "../../ui/focus-now";
 import { inOrder, isBusy } from "../../ui/input-order";
 import { OWN_ALT, topModal } from "../../ui/modal";
+import { isTyping } from "../../ui/typing";
 import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import {
   dialogOpen,
   isField,
   isLeftList,
-  isTyping,
   leaveButton,
   leaveChosen,
   leaveFieldOnPress,
